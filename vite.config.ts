@@ -1,0 +1,35 @@
+import { resolve } from "node:path";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+/** A running server to talk to while the page is served with hot reload. */
+const serverAddress = `http://127.0.0.1:${process.env.PLENARA_DEV_SERVER_PORT ?? "7890"}`;
+
+export default defineConfig({
+  root: resolve(import.meta.dirname, "web-ui"),
+  plugins: [react(), tailwindcss()],
+  build: {
+    outDir: resolve(import.meta.dirname, "dist/web-ui"),
+    emptyOutDir: true,
+    target: "es2022",
+    rolldownOptions: {
+      output: {
+        // The server lets browsers keep only names that carry a hexadecimal hash.
+        hashCharacters: "hex",
+        entryFileNames: "assets/[name].[hash:10].js",
+        chunkFileNames: "assets/[name].[hash:10].js",
+        assetFileNames: "assets/[name].[hash:10][extname]",
+      },
+    },
+  },
+  server: {
+    host: "127.0.0.1",
+    proxy: {
+      "/api": serverAddress,
+      "/trpc": { target: serverAddress, ws: true },
+      "/ws": { target: serverAddress, ws: true },
+      "/changelog.json": serverAddress,
+    },
+  },
+});
