@@ -1,0 +1,115 @@
+import { z } from "zod";
+import { columnSchema } from "./board.js";
+import { cardDefaultsSchema } from "./project.js";
+
+const text = z.string().optional();
+const flag = z.boolean().optional();
+const enabled = z.object({ enabled: z.boolean() }).optional();
+const apiKey = z.looseObject({ apiKey: text }).optional();
+const mcpTransport = z.enum(["http", "stdio"]);
+
+const workflow = z
+  .object({
+    provider: z.enum(["claude-code", "anthropic", "openai", "gemini", "custom"]),
+    model: text,
+  })
+  .optional();
+
+export const cloudSectionSchema = z.looseObject({
+  enabled: z.boolean().default(false),
+  workersUrl: z.string().default(""),
+  machineId: text,
+  deviceId: text,
+  isPlatform: flag,
+  mcpTransport: mcpTransport.default("http"),
+});
+export type CloudSection = z.infer<typeof cloudSectionSchema>;
+
+export const clientOrganizationSchema = z.looseObject({
+  name: z.string(),
+  workersUrl: z.string(),
+  mcpTransport: mcpTransport.optional(),
+  pagesUrl: text,
+});
+export type ClientOrganization = z.infer<typeof clientOrganizationSchema>;
+
+export const editorSectionSchema = z.looseObject({
+  keymap: z.enum(["default", "jetbrains", "vim", "emacs"]).default("default"),
+  palette: text,
+  customBase: text,
+  customColors: z.record(z.string(), z.string()).optional(),
+  lockFilesDuringTurns: flag,
+  keepAwakeDuringTurns: flag,
+});
+
+export const appConfigSchema = z.looseObject({
+  defaultAgent: z.string(),
+  theme: z.enum(["dark", "light"]),
+  port: z.number(),
+  defaultColumns: z.array(columnSchema),
+  maxConcurrentTasks: z.number().int().min(1).default(5),
+  coworkerHandoffEnabled: z.boolean().default(false),
+  projectBrowseStartPath: text,
+  reviewBaseUrl: text,
+  quellanBaseUrl: text,
+  quellanClientId: text,
+  dnaRepo: text,
+  studioBaseUrl: text,
+  studioToken: text,
+  orgPagesUrl: text,
+  activeOrganization: text,
+  marrowbyBaseUrl: text,
+  marrowbyApiToken: text,
+  marrowbyIssuedToken: text,
+  studioExportsDir: text,
+  studioDesignsDir: text,
+  rirorazServerPath: text,
+  claudeBaseDir: text,
+  cloudflareAccountId: text,
+  googleOAuthClientId: text,
+  googleOAuthClientSecret: text,
+  linkBrowser: z.enum(["system", "chrome", "safari", "firefox", "edge", "arc"]).optional(),
+  teamHarnessSetup: flag,
+  marrowbyFromQuellan: flag,
+  getStartedDismissed: flag,
+  boardMcp: flag,
+  clientOrganizations: z.record(z.string(), clientOrganizationSchema).optional(),
+  showcase: z
+    .looseObject({
+      enabled: z.boolean().default(false),
+      pagesProject: z.string().default("designs"),
+      publicUrl: text,
+      title: z.string().default("Preview Showcase"),
+      crossMachineSync: z.boolean().default(false),
+    })
+    .optional(),
+  cloud: cloudSectionSchema.optional(),
+  content: z
+    .looseObject({
+      seoTitleMax: z.number().int().min(1).default(60),
+      seoDescriptionMax: z.number().int().min(1).default(160),
+    })
+    .optional(),
+  models: z
+    .looseObject({
+      providers: z
+        .looseObject({
+          anthropic: apiKey,
+          openai: apiKey,
+          gemini: apiKey,
+          custom: z.looseObject({ baseUrl: z.string(), apiKey: text }).optional(),
+        })
+        .optional(),
+      workflows: z.looseObject({ chat: workflow, content: workflow, research: workflow }).optional(),
+    })
+    .optional(),
+  gmail: z.looseObject({ enabled: flag }).optional(),
+  integrations: z
+    .looseObject({ gmail: enabled, outlook: enabled, github: enabled, gitlab: enabled, teamwork: enabled })
+    .optional(),
+  email: z.looseObject({ provider: z.enum(["gmail", "o365"]).default("gmail") }).optional(),
+  cardDefaults: cardDefaultsSchema.optional(),
+  repoBaseRefs: z.record(z.string(), z.string()).optional(),
+  editor: editorSectionSchema.optional(),
+});
+export type AppConfig = z.infer<typeof appConfigSchema>;

@@ -1,0 +1,25 @@
+import type { LinkedTask } from "./board.js";
+
+const PROVIDERS: readonly unknown[] = ["github", "gitlab", "teamwork"];
+
+/** The team cloud keeps a linked task as JSON text; what does not hold together is no linked task. */
+export function parseLinkedTask(text: unknown): LinkedTask | undefined {
+  if (typeof text !== "string") return undefined;
+  try {
+    const value: unknown = JSON.parse(text);
+    return isLinkedTask(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isLinkedTask(value: unknown): value is LinkedTask {
+  if (typeof value !== "object" || value === null) return false;
+  const { provider, id, url, title } = value as Partial<Record<keyof LinkedTask, unknown>>;
+  return (
+    PROVIDERS.includes(provider) &&
+    typeof id === "string" &&
+    typeof url === "string" &&
+    typeof title === "string"
+  );
+}

@@ -1,0 +1,66 @@
+import { z } from "zod";
+
+/** What an agent left running when its turn ended. */
+export const backgroundWorkSchema = z.object({
+  count: z.number(),
+  /** Distinct kinds, in order of first appearance. */
+  kinds: z.array(z.string()),
+  descriptions: z.array(z.string()),
+  observedAt: z.string(),
+  shellOnly: z.boolean().optional(),
+  /** Since when the session has held background work without a break. */
+  heldSince: z.string().optional(),
+});
+export type BackgroundWork = z.infer<typeof backgroundWorkSchema>;
+
+export const sessionStateSchema = z.enum(["idle", "running", "paused", "review", "completed", "failed"]);
+export type SessionState = z.infer<typeof sessionStateSchema>;
+
+export const timeLogDraftSchema = z.object({
+  description: z.string(),
+  tagIds: z.array(z.number().int().positive()),
+  updatedAt: z.string(),
+});
+export type TimeLogDraft = z.infer<typeof timeLogDraftSchema>;
+
+export const timeLoggedSchema = z.object({
+  entryId: z.union([z.string(), z.number()]),
+  destination: z.enum(["teamwork", "clockify", "marrowby"]),
+  at: z.string(),
+});
+export type TimeLogged = z.infer<typeof timeLoggedSchema>;
+
+export interface SessionRecord {
+  /** The card's id. */
+  taskId: string;
+  state: SessionState;
+  pid: number | null;
+  /** The worktree, or the project's folder. */
+  workspacePath: string;
+  startedAt: string;
+  updatedAt: string;
+  lastOutputAt: string;
+  exitCode: number | null;
+  latestActivity: { text: string; toolName: string | null; timestamp: string } | null;
+  checkpoint: { ref: string; commit: string; createdAt: string } | null;
+  /** Texts that the agent has not been given yet. */
+  pendingPrompt?: string[];
+  awaitingFirstTurn?: boolean;
+  contextDismissedAt?: number;
+  /** The agent's own id of the conversation, and when it was learnt. */
+  claudeSessionId: string | null;
+  claudeSessionCapturedAt: string | null;
+  interruptedAt?: string;
+  tmuxSocket?: string;
+  /** The card's `totalTimeMs` when this record was made. */
+  cardTimeMsAtStart?: number;
+  backgroundWork?: BackgroundWork;
+  brainTokenFingerprint?: string;
+  mcpTransport?: "http" | "stdio";
+  timeLogDraft?: TimeLogDraft;
+  timeLogged?: TimeLogged;
+  ticketCommentDraft?: { text: string; updatedAt: string };
+  ticketCommentPosted?: { issueKey: string; at: string };
+}
+
+export type SessionMap = Record<string, SessionRecord>;

@@ -1,0 +1,76 @@
+import { chmod, type FileHandle, open, realpath, rename, rm, stat } from "node:fs/promises";
+import { isMissing } from "./file-error.js";
+
+/** Tells two states of a file apart. The time alone does not: successive writes often carry the same one. */
+export type FileSignature = string;
+
+interface ReplaceOptions {
+  mode?: number;
+  /** Asked when the text is complete and only the rename is left; a no leaves the target as it is. */
+  mayRename?: () => Promise<boolean>;
+}
+
+/**
+ * Puts new text in the place of a file: readers see the old or the new, never a mix.
+ * Gives the signature of the new file, or null when `mayRename` said no.
+ */
+export async function replaceFile(
+  path: string,
+  data: string | Uint8Array,
+  { mode = 0o600, mayRename }: ReplaceOptions = {},
+): Promise<FileSignature | null> {
+  const temporary = `${path}.tmp`;
+  // A leftover of a killed process may still be open elsewhere; never write into it.
+  await rm(temporary, { force: true });
+  try {
+    const file = await open(temporary, "wx", mode);
+    let signature: FileSignature;
+    try {
+      await file.writeFile(data);
+      await file.chmod(mode).catch(() => undefined);
+      signature = await signatureOfHandle(file);
+    } finally {
+      await file.close();
+    }
+    if (mayRename && !(await mayRename())) return null;
+    await rename(temporary, path);
+    return signature;
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+}
+
+/** For files that belong to other programs: their mode stays, and a link stays a link. */
+export async function replaceForeignFile(path: string, data: string, newFileMode = 0o600): Promise<void> {
+  let target = path;
+  let mode = newFileMode;
+  try {
+    target = await realpath(path);
+    mode = (await stat(target)).mode & 0o777;
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+  }
+  await replaceFile(target, data, { mode });
+}
+
+export async function signatureOf(path: string): Promise<FileSignature | null> {
+  try {
+    return format(await stat(path, { bigint: true }));
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+}
+
+export async function signatureOfHandle(file: FileHandle): Promise<FileSignature> {
+  return format(await file.stat({ bigint: true }));
+}
+
+function format(stats: { mtimeNs: bigint; size: bigint; ino: bigint }): FileSignature {
+  return `${stats.mtimeNs}:${stats.size}:${stats.ino}`;
+}
+
+/** Sets a mode only where it differs: setting it anew changes the file's change time. */
+export async function ensureMode(path: string, mode: number): Promise<void> {
+  if (((await stat(path)).mode & 0o777) !== mode) await chmod(path, mode);
+}

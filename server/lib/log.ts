@@ -1,0 +1,28 @@
+type Level = "info" | "warn" | "error";
+
+let isServer = false;
+
+/** Only the server may write its log to standard output: everywhere else that belongs to an answer. */
+export function logToStandardOutput(): void {
+  isServer = true;
+}
+
+/** One line that begins with the tag of the component, as "[sessions] lock compromised". */
+export function log(tag: string, message: string, level: Level = "info"): void {
+  const line = `[${tag}] ${message}`;
+  if (isServer && level === "info") console.log(line);
+  else console.error(line);
+}
+
+export function logWarning(tag: string, message: string): void {
+  log(tag, message, "warn");
+}
+
+/** Says what failed and why, without the stack: a log line is read by people. */
+export function logFailure(tag: string, what: string, error: unknown): void {
+  log(tag, `${what}: ${errorMessage(error)}`, "error");
+}
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,140 @@
+import { mkdir, open, readdir, readFile, realpath } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { ensureMode, type FileSignature, replaceFile, signatureOfHandle } from "../lib/atomic-write.js";
+import { isMissing } from "../lib/file-error.js";
+import { type LockTimes, STATE_FILE_LOCK, withFileLock } from "../lib/file-lock.js";
+import { KeyedQueue } from "../lib/keyed-queue.js";
+import { getDataDir } from "./paths.js";
+
+/** A file is there but can't be read or does not parse. It is never overwritten and never judged. */
+export class UnreadableFileError extends Error {
+  override name = "UnreadableFileError";
+  readonly path: string;
+
+  constructor(path: string) {
+    super(`${path} exists but could not be read; refusing to overwrite it.`);
+    this.path = path;
+  }
+}
+
+/** What a state file held at one moment. `value` is null when there is no file. */
+export interface FileState<T> {
+  value: T | null;
+  signature: FileSignature | null;
+}
+
+export interface UpdateOptions {
+  lock?: LockTimes;
+  /** False where a missing folder means that its owner was removed: the change then fails with ENOENT. */
+  createFolder?: boolean;
+}
+
+/** Given back by a change that found nothing to change. */
+export const UNCHANGED: unique symbol = Symbol("unchanged");
+
+const queue = new KeyedQueue();
+
+/** For what can be fetched or made again: null for a missing, unreadable or unparsable file. */
+export async function readJsonFile<T>(path: string): Promise<T | null> {
+  try {
+    return JSON.parse(await readFile(path, "utf8"));
+  } catch {
+    return null;
+  }
+}
+
+/** For state: only a missing file is empty; any other failure is an `UnreadableFileError`. */
+export async function readStateFile<T extends object>(path: string): Promise<FileState<T>> {
+  let text: string;
+  let signature: FileSignature;
+  try {
+    const file = await open(path, "r");
+    try {
+      signature = await signatureOfHandle(file);
+      text = await file.readFile("utf8");
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    if (isMissing(error)) return { value: null, signature: null };
+    throw new UnreadableFileError(path);
+  }
+  return { value: parseState<T>(text, path), signature };
+}
+
+function parseState<T extends object>(text: string, path: string): T {
+  let value: T | null;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw new UnreadableFileError(path);
+  }
+  if (typeof value !== "object" || value === null) throw new UnreadableFileError(path);
+  return value;
+}
+
+/** Writes a file that is made whole. Where the new content depends on the old, use `updateJsonFile`. */
+export async function writeJsonFile(path: string, value: unknown): Promise<void> {
+  await changeFile(path, {}, async () => ({ write: value }));
+}
+
+/**
+ * The one way to change a state file: reads it, changes it and puts it back while no other process can.
+ * The change may run again when the lock was lost meanwhile, so it must have no effects of its own.
+ */
+export function updateJsonFile<T extends object>(
+  path: string,
+  change: (current: T | null) => T | typeof UNCHANGED | Promise<T | typeof UNCHANGED>,
+  options: UpdateOptions = {},
+): Promise<FileState<T>> {
+  return changeFile<T>(path, options, async (target) => {
+    const current = await readStateFile<T>(target);
+    const next = await change(current.value);
+    return next === UNCHANGED ? { keep: current } : { write: next };
+  });
+}
+
+type Outcome<T> = { keep: FileState<T> } | { write: T };
+
+function changeFile<T>(
+  path: string,
+  { lock = STATE_FILE_LOCK, createFolder = true }: UpdateOptions,
+  produce: (target: string) => Promise<Outcome<T>>,
+): Promise<FileState<T>> {
+  const wanted = resolve(path);
+  return queue.run(wanted, async () => {
+    if (createFolder) await ensureDir(dirname(wanted));
+    // Where a link leads, so that the link stays and all its names share one lock.
+    const target = await realpath(wanted).catch(() => wanted);
+    for (;;) {
+      const state = await withFileLock(target, lock, async (held) => {
+        const outcome = await produce(target);
+        if ("keep" in outcome) return outcome.keep;
+        const signature = await replaceFile(target, serialise(outcome.write), { mayRename: held.isOurs });
+        return signature && { value: outcome.write, signature };
+      });
+      if (state) return state;
+    }
+  });
+}
+
+function serialise(value: unknown): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+export async function ensureDir(path: string): Promise<void> {
+  await mkdir(path, { recursive: true, mode: 0o700 });
+}
+
+/** Makes the data directory and the files directly in it private, whatever made them. */
+export async function tightenDataDir(): Promise<void> {
+  const folder = getDataDir();
+  try {
+    await ensureMode(folder, 0o700);
+    const entries = await readdir(folder, { withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile());
+    await Promise.all(files.map((file) => ensureMode(join(folder, file.name), 0o600).catch(() => undefined)));
+  } catch {
+    // Nothing to tighten yet, or not ours to change.
+  }
+}

@@ -1,0 +1,139 @@
+import { existsSync, readFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { assertPlainName } from "../lib/plain-name.js";
+import { outsideArchive, programRoot, resourcePath } from "../lib/program.js";
+
+export { getPkgVersion } from "../lib/program.js";
+
+/** Read anew on each call, so that a process may choose the place before it first uses a path. */
+export function getDataDir(): string {
+  return folderFromEnvironment("PLENARA_DATA_DIR", "ORVELLO_DATA_DIR") ?? join(homedir(), ".plenara");
+}
+
+export function getDefaultWorktreeDir(): string {
+  return (
+    folderFromEnvironment("PLENARA_WORKTREE_DIR", "ORVELLO_WORKTREE_DIR") ??
+    join(homedir(), ".plenara", "worktrees")
+  );
+}
+
+/** An empty variable counts as unset: read as a path it would mean the current folder. */
+function folderFromEnvironment(...names: string[]): string | null {
+  for (const name of names) {
+    const value = process.env[name];
+    if (value) return resolve(value);
+  }
+  return null;
+}
+
+const below = (...parts: string[]) => join(getDataDir(), ...parts);
+
+export const getConfigPath = () => below("config.json");
+export const getFoldersPath = () => below("folders.json");
+export const getCoworkerSkillsDir = () => below("coworker-skills");
+export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
+export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
+export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
+export const getAccountUsagePath = () => below("account-usage.json");
+export const getPublishHistoryPath = () => below("publish-history.json");
+
+export const getProjectsDir = () => below("projects");
+export const getProjectDir = (slug: string) => below("projects", assertPlainName(slug, "project"));
+export const getProjectMetaPath = (slug: string) => join(getProjectDir(slug), "meta.json");
+export const getProjectBoardPath = (slug: string) => join(getProjectDir(slug), "board.json");
+export const getProjectSessionsPath = (slug: string) => join(getProjectDir(slug), "sessions.json");
+export const getCardAssetsDir = (slug: string, cardId: string) =>
+  join(getProjectDir(slug), "card-assets", assertPlainName(cardId, "card id"));
+export const getMarrowbyNoticesDir = (slug: string) => join(getProjectDir(slug), "marrowby-notices");
+export const getProjectSeoDecisionsPath = (slug: string) => join(getProjectDir(slug), "seo-decisions.json");
+export const getProjectSeoMapPath = (slug: string) => join(getProjectDir(slug), "seo-redirect-map.json");
+
+export function assertFocusSessionId(id: string): string {
+  if (!/^[A-Za-z0-9-]{1,64}$/.test(id)) throw new Error("Invalid session id");
+  return id;
+}
+
+export const getFocusDir = () => below("focus", "sessions");
+export const getFocusSessionDir = (id: string) => join(getFocusDir(), assertFocusSessionId(id));
+export const getFocusSessionPath = (id: string) => join(getFocusSessionDir(id), "session.json");
+export const getFocusAssetsDir = (id: string) => join(getFocusSessionDir(id), "assets");
+export const getFocusChildrenDir = (id: string) => join(getFocusSessionDir(id), "children");
+export const getFocusLocalChatPath = (id: string) => join(getFocusSessionDir(id), "local-chat.json");
+export const getFocusMcpConfigPath = (id: string) =>
+  below("mcp-overrides", `__focus__${assertFocusSessionId(id)}.json`);
+
+export const getBlueprintsDir = () => below("blueprints");
+export const getBlueprintPath = (id: string) =>
+  join(getBlueprintsDir(), `${assertPlainName(id, "blueprint id")}.json`);
+export const getBlueprintImageTmpDir = (id: string) =>
+  join(getBlueprintsDir(), "tmp-images", assertPlainName(id, "blueprint id"));
+
+/** What ships with the app; a set variable is taken as it is, without a look. */
+export const getBundledSkillsDir = () => process.env.PLENARA_HARNESS_DIR || resourcePath("harness/skills");
+export const getBundledHarnessRepoDir = () => process.env.PLENARA_HARNESS_DIR || resourcePath("harness/repo");
+export const getBundledStudioDir = () => process.env.PLENARA_STUDIO_DIR || resourcePath("studio");
+export const getVendoredSkillsDir = () => resourcePath("vendored-skills");
+export const getBundledCursorWrapper = () => resourcePath("cursor/plenara-memory.sh");
+
+export function getBundledEmailDir(): string {
+  const harness = process.env.PLENARA_HARNESS_DIR;
+  return harness ? join(dirname(harness), "email") : resourcePath("harness/email");
+}
+
+/** Chip packages are only read, so they may stay inside the archive. */
+export function getChipPackagesDir(): string {
+  const packaged = join(programRoot(), "resources", "chips");
+  return existsSync(packaged) ? packaged : outsideArchive(packaged);
+}
+
+export interface HarnessVersion {
+  tag: string | null;
+  commit: string;
+  syncedAt: string;
+  skillCount: number;
+}
+
+export function getBundledHarnessVersion(): HarnessVersion | null {
+  const stamp = readStamp(join(getBundledSkillsDir(), ".harness-version"));
+  if (typeof stamp?.commit !== "string" || typeof stamp.skillCount !== "number") return null;
+  return {
+    tag: textOr(stamp.tag, null),
+    commit: stamp.commit,
+    syncedAt: textOr(stamp.syncedAt, ""),
+    skillCount: stamp.skillCount,
+  };
+}
+
+export interface StudioVersion {
+  commit: string | null;
+  tag: string | null;
+  dirty: string[];
+  bundledAt: string;
+  files: number;
+}
+
+export function getBundledStudioVersion(folder = getBundledStudioDir()): StudioVersion | null {
+  const stamp = readStamp(join(folder, ".studio-version"));
+  if (typeof stamp?.files !== "number") return null;
+  const dirty: unknown[] = Array.isArray(stamp.dirty) ? stamp.dirty : [];
+  return {
+    commit: textOr(stamp.commit, null),
+    tag: textOr(stamp.tag, null),
+    dirty: dirty.filter((path) => typeof path === "string"),
+    bundledAt: textOr(stamp.bundledAt, ""),
+    files: stamp.files,
+  };
+}
+
+function textOr<T>(value: unknown, otherwise: T): string | T {
+  return typeof value === "string" ? value : otherwise;
+}
+
+function readStamp(path: string): Record<string, unknown> | null {
+  try {
+    return JSON.parse(readFileSync(path, "utf8"));
+  } catch {
+    return null;
+  }
+}
