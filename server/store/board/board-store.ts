@@ -34,28 +34,36 @@ export type CardInput = Pick<Card, "title" | "prompt" | "columnId" | "isolation"
 
 export interface CardQuery {
   excludeColumns?: string[];
+  /** With a column: the cards updated last. Without one: those created last. Newest first. */
   limit?: number;
 }
 
-/** One project's board, wherever it is kept. */
+/**
+ * One project's board, wherever it is kept.
+ *
+ * Lists belong to the caller, the records in them to the store: they are frozen, so that an unchanged board
+ * is handed out again and again without a copy. Change a card with `updateCard`.
+ */
 export interface BoardStore {
   /** The project's slug. */
   readonly slug: string;
-  getColumns(): Promise<Column[]>;
-  addColumn(title: string, position: number): Promise<Column>;
+  /** Set while the board can't be reached for want of a token. Don't keep such a store: it never recovers. */
+  readonly signedOut?: true;
+  getColumns(): Promise<Readonly<Column>[]>;
+  addColumn(title: string, position: number): Promise<Readonly<Column>>;
   reorderColumns(columnIds: string[]): Promise<void>;
   removeColumn(columnId: string): Promise<void>;
   renameColumn(columnId: string, title: string): Promise<void>;
-  createCard(input: CardInput): Promise<Card>;
-  getCards(columnId?: string, query?: CardQuery): Promise<Card[]>;
-  getCard(cardId: string): Promise<Card | null>;
+  createCard(input: CardInput): Promise<Readonly<Card>>;
+  getCards(columnId?: string, query?: CardQuery): Promise<Readonly<Card>[]>;
+  getCard(cardId: string): Promise<Readonly<Card> | null>;
   moveCard(cardId: string, targetColumnId: string): Promise<void>;
   deleteCard(cardId: string): Promise<void>;
-  updateCard(cardId: string, patch: Partial<Card>): Promise<Card>;
+  updateCard(cardId: string, patch: Partial<Card>): Promise<Readonly<Card>>;
   reorderCards(columnId: string, cardIds: string[]): Promise<void>;
   trashCard(cardId: string): Promise<void>;
   emptyTrash(): Promise<void>;
-  getDependencies(): Promise<Dependency[]>;
+  getDependencies(): Promise<Readonly<Dependency>[]>;
   addDependency(from: string, to: string): Promise<void>;
   removeDependency(from: string, to: string): Promise<void>;
   hasUnmetDependencies(cardId: string): Promise<boolean>;

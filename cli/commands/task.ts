@@ -1,0 +1,21 @@
+import { openContext } from "../open-context.js";
+import { oneLine, print } from "../output.js";
+
+const LONGEST_TITLE = 60;
+
+export async function createTask(
+  project: string,
+  prompt: string,
+  options: { direct?: boolean; base: string },
+): Promise<void> {
+  const context = await openContext();
+  const board = await context.getBoardManager(project);
+  const card = await board.createCard({
+    title: [...prompt].slice(0, LONGEST_TITLE).join(""),
+    prompt,
+    columnId: "backlog",
+    isolation: options.direct ? "direct" : "worktree",
+    baseRef: options.base,
+  });
+  print(oneLine(`Created card ${card.id}: "${card.title}"`));
+}

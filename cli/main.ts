@@ -1,0 +1,30 @@
+#!/usr/bin/env node
+import type { AppConfig } from "../common/records/config.js";
+import { COMMANDS } from "./command-table.js";
+import { fail, printError } from "./output.js";
+import type { CommandCall } from "./parser.js";
+import { installProcessHooks, surviveErrors } from "./process-hooks.js";
+
+// Agents wait for some of these commands at every step they take. So the command is found before anything
+// else is loaded, and what it does not need never is.
+installProcessHooks();
+run(process.argv.slice(2)).catch(fail);
+
+async function run(words: readonly string[]): Promise<void> {
+  // Before anything touches the data directory: help must come also when that one is damaged.
+  const call = bareCall(words) ?? (await import("./parser.js")).parseCommandLine(words);
+  if (!call) return;
+  if (call.row.isService) surviveErrors();
+  const { prepareRuntime } = await import("../server/boot/runtime.js");
+  const config = await prepareRuntime();
+  await prepareTokens(call.row.path, config);
+  const action = await call.row.load(config);
+  await action(...call.input);
+}
+
+/** A command that takes no words and was given none needs no parser. */
+function bareCall(words: readonly string[]): CommandCall | null {
+  const row = COMMANDS.find(({ path }) => path === words[0]);
+  if (words.length !== 1 || !row || row.arguments || row.options) return null;
+  return { row, input: [] };
+}

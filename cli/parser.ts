@@ -1,0 +1,39 @@
+import { Command, CommanderError } from "commander";
+import { getPkgVersion } from "../server/lib/program.js";
+import { COMMANDS, type CommandRow } from "./command-table.js";
+
+/** A command and what its action is called with. */
+export interface CommandCall {
+  row: CommandRow;
+  input: unknown[];
+}
+
+/** Null when the words were refused or asked for help or the version: that has been answered then. */
+export function parseCommandLine(words: readonly string[]): CommandCall | null {
+  let call: CommandCall | null = null;
+  const program = new Command("plenara").version(getPkgVersion()).exitOverride();
+  // With an action of its own the program would take a mistyped command for an argument, and have no `help`.
+  const namesCommand = words.some((word) => !word.startsWith("-"));
+
+  for (const row of COMMANDS) {
+    const command = row.path ? program.command(row.path) : program;
+    command.description(row.description);
+    for (const { name, description } of row.arguments ?? []) command.argument(name, description);
+    for (const option of row.options ?? []) {
+      command.option(option.flags, option.description, option.default);
+    }
+    if (command === program && namesCommand) continue;
+    command.action((...input: unknown[]) => {
+      // The last one is the parser's own command object.
+      call = { row, input: input.slice(0, -1) };
+    });
+  }
+
+  try {
+    program.parse(words, { from: "user" });
+  } catch (error) {
+    if (!(error instanceof CommanderError)) throw error;
+    process.exitCode = error.exitCode;
+  }
+  return call;
+}

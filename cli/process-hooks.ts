@@ -1,0 +1,25 @@
+import { logWarning } from "../server/lib/log.js";
+import { fail } from "./output.js";
+
+let isService = false;
+
+/** For what runs for hours: a mistake in one task must not end the others. */
+export function surviveErrors(): void {
+  isService = true;
+}
+
+export function installProcessHooks(): void {
+  // A reader that left, as after `| head -1`, is no reason to stop the work half-way.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => undefined);
+  process.on("uncaughtException", (error) => reportEscaped("uncaughtException", error));
+  process.on("unhandledRejection", (reason) => reportEscaped("unhandledRejection", reason));
+}
+
+function reportEscaped(kind: string, error: unknown): void {
+  if (isService) logWarning(kind, stackOf(error));
+  else fail(error);
+}
+
+function stackOf(error: unknown): string {
+  return error instanceof Error ? (error.stack ?? error.message) : String(error);
+}

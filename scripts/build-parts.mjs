@@ -1,0 +1,56 @@
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { ROOT } from "./run.mjs";
+import { filesBelow, stampOf } from "./source-files.mjs";
+
+const DIST = join(ROOT, "dist");
+const STAMP = join(DIST, ".built-from");
+const SOURCES = [
+  "common",
+  "server",
+  "cli",
+  "mcp",
+  "desktop",
+  "web-ui",
+  "package-lock.json",
+  "vite.config.ts",
+];
+
+/** A program that runs for days may still load a chunk of an earlier build. */
+const OLD_CHUNKS_KEPT_MS = 24 * 60 * 60 * 1000;
+
+export async function buildIfStale({ isForced = false } = {}) {
+  const stamp = stampOf(SOURCES.map((name) => join(ROOT, name)));
+  if (!isForced && readText(STAMP) === stamp) return true;
+  console.error("Building…");
+  rmSync(STAMP, { force: true });
+  const { buildPrograms, buildPage } = await import("./bundle.mjs");
+  try {
+    const [programs, page] = await Promise.all([buildPrograms(DIST), buildPage()]);
+    const { writeNotices } = await import("./notices.mjs");
+    writeNotices(join(DIST, "web-ui", "third-party-notices.txt"), [...programs.inputs, ...page.inputs]);
+    removeOldChunks(programs.outputs);
+  } catch (error) {
+    console.error(error.message);
+    return false;
+  }
+  mkdirSync(DIST, { recursive: true });
+  writeFileSync(STAMP, stamp);
+  return true;
+}
+
+function removeOldChunks(current) {
+  const page = join(DIST, "web-ui");
+  for (const path of filesBelow(DIST)) {
+    if (path.startsWith(page) || current.includes(path) || path === STAMP) continue;
+    if (Date.now() - statSync(path).mtimeMs > OLD_CHUNKS_KEPT_MS) rmSync(path);
+  }
+}
+
+function readText(path) {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,67 @@
+import { readFileSync } from "node:fs";
+import { dirname, join, normalize } from "node:path";
+import { LOADED_ON_DEMAND, PAGE_ROOMS, SERVER_ROOMS } from "./rooms.mjs";
+import { sourceFiles } from "./source-files.mjs";
+
+const IMPORT =
+  /(?:^|[^.\w$])(?:(import|export)\s+(type\s+)?[^"'()]*?\bfrom\s*|(import)\s*|(import)\s*\(\s*)["']([^"'\n]+)["']/g;
+
+/** Every import that goes to the right, as "file:line: import — rule". */
+export function findWrongImports(root, files = sourceFiles(root)) {
+  const wrong = [];
+  for (const file of files) {
+    if (isTest(file)) continue;
+    const text = withoutComments(readFileSync(join(root, file), "utf8"));
+    for (const found of text.matchAll(IMPORT)) {
+      const target = found[5];
+      if (!target.startsWith(".")) continue;
+      const how = found[4] ? "on demand" : found[2] ? "type" : "value";
+      const rule = brokenRule(file, normalize(join(dirname(file), target)), how);
+      if (rule) wrong.push(`${file}:${lineOf(text, found.index + found[0].length)}: ${target} — ${rule}`);
+    }
+  }
+  return wrong;
+}
+
+function isTest(file) {
+  return /\.test\.tsx?$/.test(file) || /^(test|bench|scripts)\//.test(file) || /^[^/]+$/.test(file);
+}
+
+/** Comments become blanks, so that lines keep their numbers. */
+function withoutComments(text) {
+  const blank = (comment) => comment.replace(/[^\n]/g, " ");
+  return text.replace(/\/\*[\s\S]*?\*\//g, blank).replace(/(^|\s)\/\/[^\n]*/g, blank);
+}
+
+function lineOf(text, index) {
+  return text.slice(0, index).split("\n").length;
+}
+
+function brokenRule(file, target, how) {
+  for (const rooms of [SERVER_ROOMS, PAGE_ROOMS]) {
+    const from = placeOf(file, rooms);
+    const to = placeOf(target, rooms);
+    if (!from) continue;
+    if (!to) continue;
+    if (to.room === from.room || to.rank < from.rank) return null;
+    if (to.rank > from.rank) return `${from.room} may not import from ${to.room}, which lies to its right`;
+    const isOnDemand = LOADED_ON_DEMAND.some((way) => way.from === from.room && way.to === to.room);
+    if (isOnDemand && how === "on demand") return null;
+    return `${from.room} and ${to.room} are neighbours and don't import each other`;
+  }
+  if (placeOf(file, PAGE_ROOMS) && placeOf(target, SERVER_ROOMS)) {
+    return how === "type" ? null : "the page may import only types from the server";
+  }
+  return `${dirname(file)} may not import from ${dirname(target)}`;
+}
+
+function placeOf(path, rooms) {
+  let place = null;
+  rooms.forEach((neighbours, rank) => {
+    for (const room of neighbours) {
+      const fits = path === room || path.startsWith(`${room}/`);
+      if (fits && (!place || room.length > place.room.length)) place = { room, rank };
+    }
+  });
+  return place;
+}

@@ -1,0 +1,22 @@
+import { findWrongImports } from "./check-imports.mjs";
+import { ROOT, runTool } from "./run.mjs";
+
+/** Runs every check and reports all findings before it fails. Gives the names of those that failed. */
+export function check() {
+  const failed = [];
+  if (!runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]))
+    failed.push("format and lint");
+  if (!runTool("typescript/bin/tsc", ["--noEmit", "-p", ROOT])) failed.push("types");
+  const wrong = findWrongImports(ROOT);
+  for (const line of wrong) console.error(line);
+  if (wrong.length > 0) failed.push("import direction");
+  return failed;
+}
+
+if (import.meta.url === `file://${process.argv[1]}`) {
+  const failed = check();
+  console.error(
+    failed.length > 0 ? `Failed: ${failed.join(", ")}` : "Format, types and imports are in order.",
+  );
+  process.exitCode = failed.length > 0 ? 1 : 0;
+}

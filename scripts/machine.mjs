@@ -1,0 +1,42 @@
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { run } from "./run.mjs";
+
+/** What the tests run beside Node.js, with the Debian package that brings it. */
+const TOOLS = [
+  { package: "git", isThere: () => isOnPath("git") },
+  { package: "tmux", isThere: () => isOnPath("tmux") },
+  { package: "chromium", isThere: () => isOnPath("chromium") },
+  { package: "procps", isThere: () => isOnPath("ps") },
+  { package: "lsof", isThere: () => isOnPath("lsof") },
+  { package: "fonts-noto-core", isThere: () => existsSync("/usr/share/fonts/truetype/noto") },
+];
+
+/** Installs what is missing where that is possible; elsewhere names it and how to get it. */
+export function ensureTools() {
+  const missing = TOOLS.filter((tool) => !tool.isThere()).map((tool) => tool.package);
+  if (missing.length === 0) return true;
+  if (process.platform === "darwin") return missingOnMac(missing);
+  const isDebian = existsSync("/usr/bin/apt-get");
+  if (!isDebian || process.getuid?.() !== 0) {
+    const install = isDebian ? `sudo apt-get install ${missing.join(" ")}` : "your system's package manager";
+    console.error(`The tests need ${missing.join(", ")}. Get them with: ${install}`);
+    return false;
+  }
+  const options = { env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" }, stdio: ["ignore", 2, 2] };
+  return (
+    run("apt-get", ["update", "-qq"], options) &&
+    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...missing], options)
+  );
+}
+
+function missingOnMac(missing) {
+  const needed = missing.filter((name) => !name.startsWith("fonts-"));
+  if (needed.length === 0) return true;
+  console.error(`The tests need ${needed.join(", ")}. Get them with: brew install ${needed.join(" ")}`);
+  return false;
+}
+
+function isOnPath(name) {
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
+}

@@ -1,0 +1,29 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join, sep } from "node:path";
+
+const LICENCE_FILE = /^(licen[sc]e|copying|notice)(\.|-|$)/i;
+
+/** Name, version and licence text of every package that one of these files came from. */
+export function writeNotices(target, files) {
+  const folders = [...new Set(files.map(packageFolderOf).filter(Boolean))].sort();
+  const notices = folders.map(noticeOf);
+  writeFileSync(target, `${notices.join(`\n${"-".repeat(78)}\n\n`)}`);
+}
+
+function packageFolderOf(file) {
+  const marker = `${sep}node_modules${sep}`;
+  const start = file.lastIndexOf(marker);
+  if (start < 0) return null;
+  const words = file.slice(start + marker.length).split(sep);
+  const name = words[0].startsWith("@") ? words.slice(0, 2) : words.slice(0, 1);
+  return join(file.slice(0, start + marker.length), ...name);
+}
+
+function noticeOf(folder) {
+  const manifest = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+  const texts = readdirSync(folder)
+    .filter((name) => LICENCE_FILE.test(name))
+    .map((name) => readFileSync(join(folder, name), "utf8").trim());
+  const licence = texts.length > 0 ? texts.join("\n\n") : `Licence: ${manifest.license ?? "not stated"}`;
+  return `${manifest.name} ${manifest.version}\n\n${licence}\n`;
+}

@@ -1,0 +1,37 @@
+/**
+ * The rooms of the house, from left to right. A file imports from its own room and from rooms to its left.
+ * Rooms that share a line are neighbours and don't import each other. The longest path that fits names the room.
+ */
+export const SERVER_ROOMS = [
+  ["common"],
+  ["server/lib"],
+  ["server/store"],
+  ["server/agents"],
+  ["server/focus", "server/cloud", "server/integrations", "server/cowork", "server/sites", "server/lab"],
+  ["server/api"],
+  ["server/http"],
+  ["server/boot"],
+  ["cli", "mcp", "desktop"],
+];
+
+export const PAGE_ROOMS = [
+  ["common"],
+  ["web-ui/kit"],
+  ["web-ui/theme"],
+  ["web-ui/shell"],
+  [
+    "web-ui/board",
+    "web-ui/card",
+    "web-ui/focus",
+    "web-ui/brain",
+    "web-ui/settings",
+    "web-ui/cowork",
+    "web-ui/sites",
+    "web-ui/lab",
+  ],
+  ["web-ui/shell/app-root"],
+  ["web-ui"],
+];
+
+/** The one way across between neighbours: a row of the command table loads an MCP server when it runs. */
+export const LOADED_ON_DEMAND = [{ from: "cli", to: "mcp" }];

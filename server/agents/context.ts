@@ -1,0 +1,153 @@
+import type { Card } from "../../common/records/board.js";
+import type { ProjectMeta } from "../../common/records/project.js";
+import type { BoardStore } from "../store/board/board-store.js";
+import type { CloudAccess, StoreContext } from "../store/context.js";
+import type { BranchCommit } from "./git/inspect-worktree.js";
+import type { TerminalManager } from "./terminal/terminal-manager.js";
+
+/** What the life of a session needs of the server. */
+export interface AgentsContext extends StoreContext {
+  terminalManager: TerminalManager;
+  /** The port the server listens on; 0 in a process that serves nothing. */
+  port: number;
+  getFocusStore(): Promise<FocusLinks>;
+  ticketSync: TicketFollower;
+  timeAutoLog: { idle(): Promise<void> };
+  brain: BrainServices;
+  scope: ScopeServices;
+  teamwork: TeamworkServices;
+  designs: DesignServices;
+  lab: LabServices;
+}
+
+/**
+ * The owners of the following services lie further right and can't be imported here. Each has its body in its
+ * owner's folder; the boot hands them in.
+ */
+export interface FocusLinks {
+  list(): Promise<FocusSessionLink[]>;
+}
+
+export interface FocusSessionLink {
+  id: string;
+  name: string;
+  isTemplate?: boolean;
+  cardLink?: { projectSlug: string; cardId: string } | null;
+  workingProjectDir?: string | null;
+  createdAt?: string;
+  updatedAt?: string;
+  lastSpawnedAt?: string | null;
+}
+
+export interface TicketFollower {
+  /** Returns at once and works on the card's own chain. */
+  sessionPaused(slug: string, board: BoardStore, cardId: string): void;
+  /** Resolves when nothing is under way: a short command waits for it before it ends. */
+  idle(): Promise<void>;
+}
+
+export type BrainSyncPhase = "start" | "heartbeat" | "end";
+
+export interface BrainSyncResult {
+  pulled: string[];
+  pushed: string[];
+  merged: string[];
+  conflicts: string[];
+  unchanged: string[];
+  deferred: string[];
+  errors: string[];
+}
+
+export interface BrainHeartbeat {
+  cardId: string;
+  slug: string;
+  folder: string;
+  cloud: CloudAccess;
+  syncExtra: string[];
+  isStillSynced(): Promise<boolean>;
+  isAlive(): boolean;
+}
+
+/** The team's shared memory in a repository. */
+export interface BrainServices {
+  syncBrain(
+    slug: string,
+    folder: string,
+    cloud: CloudAccess,
+    syncExtra: string[],
+    phase: BrainSyncPhase,
+  ): Promise<BrainSyncResult>;
+  /** The same behind the process's one queue, for work that nobody waits for. */
+  queueBrainSync(
+    slug: string,
+    folder: string,
+    cloud: CloudAccess,
+    syncExtra: string[],
+    phase: BrainSyncPhase,
+  ): Promise<BrainSyncResult>;
+  startBrainSyncHeartbeat(heartbeat: BrainHeartbeat): void;
+  stopBrainSyncHeartbeat(cardId: string): void;
+  /** The project's core memory as Markdown and a blank line; empty when there is none or it can't be had. */
+  coreMemory(slug: string, cloud: CloudAccess): Promise<string>;
+  readSyncWrittenBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
+  readSyncRemovedBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
+}
+
+/** What was agreed with the client. */
+export interface ScopeServices {
+  /** The scope in words and a blank line; empty when there is none or it can't be had. */
+  scopeSummary(slug: string, cloud: CloudAccess): Promise<string>;
+  matchCardToScope(
+    card: { slug: string; cardId: string; title: string; prompt: string } & CloudAccess,
+  ): Promise<void>;
+  /** Tells the scope which commits a finished card brought. Never rejects. */
+  traceCommits(trace: { slug: string; cardId: string; commits: BranchCommit[] } & CloudAccess): Promise<void>;
+}
+
+export interface TeamworkPerson {
+  id: number;
+  name: string;
+  email?: string;
+}
+
+export interface TeamworkServices {
+  getTeamworkConfig(): Promise<{ siteUrl: string; apiKey: string } | null>;
+  /** The person behind the configured key; null when the service is not set up or does not answer. */
+  me(): Promise<TeamworkPerson | null>;
+  applyTeamworkColumnTransition(move: {
+    card: Pick<Card, "id" | "teamworkTicketId">;
+    project: ProjectMeta;
+    fromColumnId: string;
+    toColumnId: string;
+  }): Promise<void>;
+}
+
+/** The shared design repository and the studio. */
+export interface DesignServices {
+  /** The instruction that goes with the design skill, and a blank line; empty without that skill. */
+  designSkillInstruction(skills: string[], isRevision: boolean): string;
+  restoreDesignFromRepo(folder: string, dnaRepoPath: string): Promise<boolean>;
+  recoverDesignFromPages(design: {
+    cardId: string;
+    clientSlug: string;
+    title: string;
+    version: number | null;
+    previewUrl: string;
+  }): Promise<{ pushed: boolean; repoPath?: string }>;
+  placeDesignExample(
+    folder: string,
+    uploadPath: string,
+  ): Promise<{ ok: true } | { ok: false; reason: string }>;
+  /** The stored file behind an upload's id; null when it is gone. */
+  resolveStoredUpload(uploadId: string): Promise<{ path: string; name: string } | null>;
+  copyLayoutHistory(skillFolder: string): Promise<boolean>;
+  rebuildLayoutHistory(): void;
+  resolveStudioClient(): Promise<{ error: string } | { client: unknown }>;
+}
+
+/** Architecture boards. */
+export interface LabServices {
+  /** The block about the boards present in a folder; empty when there are none. */
+  labBlock(folder: string): Promise<string>;
+  writeLabBoards(project: ProjectMeta, folder: string): Promise<void>;
+}

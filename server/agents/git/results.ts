@@ -1,0 +1,39 @@
+/** What a push came to. `error` holds at most 400 characters, for the states that failed. */
+export interface PushResult {
+  state: "noRemote" | "upToDate" | "pushed" | "denied" | "rejected" | "failed";
+  branch: string;
+  error?: string;
+}
+
+/** The fast-forward of the base's own checkout was refused because of local changes there. */
+export interface LandBlocked {
+  base: string;
+  /** The folder where the base is checked out. */
+  checkout: string;
+  /** The files that git named. */
+  files: string[];
+  /** Those of them that could not be carried over. */
+  clashing: string[];
+  /** Only when a carry was tried and stopped. */
+  carryError?: string;
+}
+
+/** What merging a card's worktree back came to, exact enough to tell a person what to do next. */
+export interface MergeBackResult {
+  /** The work is on the base (or, for a design-base card, the worktree was closed). */
+  merged: boolean;
+  conflict: boolean;
+  conflictFiles?: string[];
+  /** The uncommitted work could not be committed. */
+  captureFailed?: boolean;
+  baseDiverged?: boolean;
+  landBlocked?: LandBlocked;
+  /** The base moved after the merge, so the fast-forward was impossible. */
+  notFastForward?: boolean;
+  push?: PushResult;
+  worktreeLeftBehind?: boolean;
+  branchLeftBehind?: boolean;
+  /** The reason, for every outcome that is not a clean landing. */
+  error?: string;
+  branchName: string;
+}

@@ -1,0 +1,83 @@
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { posix, win32 } from "node:path";
+
+/** The surroundings of a search; what is left out comes from this machine. */
+export interface FindOptions {
+  platform?: NodeJS.Platform;
+  /** The search path as one text. */
+  path?: string;
+  exists?: (path: string) => boolean;
+  home?: string;
+  /** Windows: the roaming and the local application-data folder. */
+  appData?: string;
+  localAppData?: string;
+  /** Windows: the executable extensions, as in PATHEXT. */
+  extensions?: string;
+}
+
+const DEFAULT_EXTENSIONS = ".COM;.EXE;.BAT;.CMD";
+const USUAL_EXTENSIONS = [".cmd", ".exe", ".ps1", ".bat"];
+const EXTENSION_RANKS = [".exe", ".cmd", ".bat"];
+
+/** The file names under which a program may lie, best first. */
+export function agentCandidateNames(name: string, options: FindOptions = {}): string[] {
+  if ((options.platform ?? process.platform) !== "win32") return [name];
+  const listed = (options.extensions ?? process.env.PATHEXT ?? DEFAULT_EXTENSIONS)
+    .split(";")
+    .map((extension) => extension.trim().toLowerCase())
+    .filter((extension) => extension.startsWith("."));
+  const extensions = [...new Set([...listed, ...USUAL_EXTENSIONS])];
+  return extensions.sort((a, b) => rankOf(a) - rankOf(b)).map((extension) => name + extension);
+}
+
+function rankOf(extension: string): number {
+  const rank = EXTENSION_RANKS.indexOf(extension);
+  return rank === -1 ? EXTENSION_RANKS.length : rank;
+}
+
+/**
+ * Looks for a program on the search path, then where installers put it: a program started from a desktop
+ * often has a shorter search path than the user's terminal.
+ */
+export function findAgentOnPath(name: string, options: FindOptions = {}): string | null {
+  const isWindows = (options.platform ?? process.platform) === "win32";
+  const exists = options.exists ?? existsSync;
+  const join = isWindows ? win32.join : posix.join;
+  const names = agentCandidateNames(name, options);
+  for (const folder of searchFolders(name, isWindows, options)) {
+    for (const candidate of names) {
+      const path = join(folder, candidate);
+      if (exists(path)) return path;
+    }
+  }
+  return null;
+}
+
+function searchFolders(name: string, isWindows: boolean, options: FindOptions): Set<string> {
+  const searchPath = options.path ?? process.env.PATH ?? "";
+  const home = options.home ?? homedir();
+  if (!isWindows) {
+    const folders = searchPath.split(":").map((folder) => folder.trim());
+    const usual = ["/opt/homebrew/bin", "/usr/local/bin", posix.join(home, ".local", "bin")];
+    return new Set([...folders.filter(Boolean), ...usual]);
+  }
+  const roaming = options.appData ?? (process.env.APPDATA || win32.join(home, "AppData", "Roaming"));
+  const local = options.localAppData ?? (process.env.LOCALAPPDATA || win32.join(home, "AppData", "Local"));
+  return new Set([
+    ...searchPath.split(";").map(windowsFolder).filter(Boolean),
+    win32.join(roaming, "npm"),
+    win32.join(local, "Programs", name),
+    win32.join(home, ".local", "bin"),
+  ]);
+}
+
+/** Entries of a Windows search path may stand in quotes and end in backslashes. */
+function windowsFolder(entry: string): string {
+  return entry
+    .trim()
+    .replace(/^"(.*)"$/, "$1")
+    .trim()
+    .replace(/\\+$/, "")
+    .trim();
+}

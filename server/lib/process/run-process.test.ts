@@ -1,0 +1,91 @@
+import { describe, expect, it } from "vitest";
+import { isAlive } from "../../../test/bench/index.js";
+import { cutUtf8 } from "./process-result.js";
+import { type ProcessResult, type RunOptions, runProcess, runProcessSync } from "./run-process.js";
+
+type Runner = (
+  command: string,
+  args: string[],
+  options?: RunOptions,
+) => ProcessResult | Promise<ProcessResult>;
+
+const runners: [string, Runner][] = [
+  ["runProcess", runProcess],
+  ["runProcessSync", runProcessSync],
+];
+
+const ended = { code: 0, stdout: "", stderr: "", timedOut: false, truncated: false };
+const big = "x".repeat(1_000_000);
+
+describe.each(runners)("%s", (_, run) => {
+  it.each<[string, string, RunOptions, Partial<ProcessResult>]>([
+    [
+      "gives both outputs and the exit code",
+      "echo out; echo err >&2; exit 3",
+      {},
+      { code: 3, stdout: "out\n", stderr: "err\n" },
+    ],
+    ["hands over the input and closes it", "cat", { input: "grüße" }, { stdout: "grüße" }],
+    ["closes the input when there is none", "cat; echo end", {}, { stdout: "end\n" }],
+    ["does not mind a child that leaves its input unread", "exit 0", { input: big }, {}],
+    ["replaces the whole environment", "echo [$HOME][$WORD]", { env: { WORD: "a" } }, { stdout: "[][a]\n" }],
+    ["tells a death by signal", "kill -9 $$", {}, { code: -1 }],
+  ])("%s", async (_, script, options, expected) => {
+    expect(await run("/bin/sh", ["-c", script], options)).toEqual({ ...ended, ...expected });
+  });
+
+  it("tells why a program did not start", async () => {
+    const result = await run("/no/such/program", []);
+    expect(result).toMatchObject({ code: -1, timedOut: false, truncated: false });
+    expect(result.stderr).toContain("ENOENT");
+  });
+
+  it("stops a program at its time limit, with what it started", async () => {
+    const result = await run("/bin/sh", ["-c", "sleep 60 & echo $!; wait"], { timeoutMs: 300 });
+    expect(result).toMatchObject({ code: -1, timedOut: true, truncated: false });
+    await expect.poll(() => isAlive(Number(result.stdout))).toBe(false);
+  });
+
+  it("stops a program that prints more than the cap", async () => {
+    const result = await run("/bin/sh", ["-c", "while :; do echo ää; done"], { maxBytes: 100_000 });
+    expect(result).toMatchObject({ code: -1, truncated: true, timedOut: false });
+    expect(Buffer.byteLength(result.stdout)).toBeLessThanOrEqual(100_000);
+    expect(result.stdout).not.toContain("\uFFFD");
+  });
+});
+
+describe("runProcess", () => {
+  it("starts nothing for a signal that is set already, and ends the child of one set later", async () => {
+    expect(await runProcess("/bin/sh", ["-c", "echo ran"], { signal: AbortSignal.abort() })).toEqual({
+      ...ended,
+      code: -1,
+      stderr: "aborted",
+    });
+    const abort = new AbortController();
+    const running = runProcess("sleep", ["60"], { signal: abort.signal, timeoutMs: 60_000 });
+    abort.abort();
+    expect(await running).toMatchObject({ code: -1, timedOut: false });
+  });
+
+  it("does not wait for a grandchild that keeps the output open", async () => {
+    const result = await runProcess("/bin/sh", ["-c", "sleep 30 & echo $!; exit 4"], { timeoutMs: 20_000 });
+    process.kill(Number(result.stdout), "SIGKILL");
+    expect(result).toMatchObject({ code: 4, timedOut: false });
+  });
+
+  it("keeps every character when they arrive in pieces", async () => {
+    const script = "printf '\\303'; sleep 0.05; printf '\\274'";
+    expect((await runProcess("/bin/sh", ["-c", script])).stdout).toBe("ü");
+  });
+});
+
+describe("cutUtf8", () => {
+  it.each([
+    ["abc", 3, "abc"],
+    ["aü", 2, "a"],
+    ["a😀b", 4, "a"],
+    ["a😀b", 5, "a😀"],
+  ])("cuts %j to %i bytes", (text, limit, expected) => {
+    expect(cutUtf8(text, limit)).toBe(expected);
+  });
+});

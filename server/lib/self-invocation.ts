@@ -1,0 +1,105 @@
+import { existsSync, realpathSync } from "node:fs";
+import { once } from "./once.js";
+import { programFile } from "./program.js";
+
+/**
+ * The commands that this build's command line knows, by their path; the empty one starts the server. Code that
+ * writes a command line into a file for an agent looks here first, since it can't import the command line.
+ */
+export const CLI_COMMANDS: readonly string[] = ["", "add", "remove", "list", "task", "status", "config"];
+
+export function hasCliCommand(path: string): boolean {
+  return CLI_COMMANDS.includes(path);
+}
+
+/** How the running process was started. */
+export interface CliRuntime {
+  execPath: string;
+  /** The desktop's executable is a browser, unless a variable tells it to run a script. */
+  isDesktop: boolean;
+  /** The built program; null in a checkout that was never built. */
+  cliEntry: string | null;
+  /** The script that this process runs, when there is one. */
+  argv1: string | null;
+}
+
+/** How a process starts this program's own command line again. */
+export interface CliInvocation {
+  exec: string;
+  /** Stand before any command. */
+  args: string[];
+  env: Record<string, string>;
+}
+
+/**
+ * Paths are real ones: the command lines end up in the agent's settings and are known again by their text,
+ * so each file may have one spelling only, through whatever link the program was started.
+ */
+export const cliRuntimeInfo = once((): CliRuntime => {
+  const entry = programFile();
+  return {
+    execPath: process.execPath,
+    isDesktop: process.versions.electron !== undefined,
+    cliEntry: existsSync(entry) ? realpathSync(entry) : null,
+    argv1: realPathOf(process.argv[1]),
+  };
+});
+
+function realPathOf(path: string | undefined): string | null {
+  if (!path) return null;
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+export function cliInvocation(runtime: CliRuntime = cliRuntimeInfo()): CliInvocation {
+  const script = runtime.cliEntry ?? runtime.argv1;
+  if (script === null) return { exec: "plenara", args: [], env: {} };
+  return {
+    exec: runtime.execPath,
+    args: [script],
+    env: runtime.isDesktop ? { ELECTRON_RUN_AS_NODE: "1" } : {},
+  };
+}
+
+export function shellQuote(word: string): string {
+  return `'${word.replaceAll("'", "'\\''")}'`;
+}
+
+/** One line for a POSIX shell; every word is quoted, so none can end the command. */
+export function cliShellCommand(invocation: CliInvocation, args: readonly string[]): string {
+  const variables = Object.entries(invocation.env).map(([name, value]) => `${name}=${shellQuote(value)} `);
+  const words = [invocation.exec, ...invocation.args, ...args].map(shellQuote);
+  return variables.join("") + words.join(" ");
+}
+
+/** The agent's hook events that report to this program, with what the agent matches them against. */
+export const AGENT_HOOK_EVENTS: readonly { event: string; matcher?: string }[] = [
+  { event: "Stop" },
+  { event: "SubagentStop" },
+  { event: "PreToolUse", matcher: "*" },
+  { event: "PostToolUse", matcher: "*" },
+  { event: "UserPromptSubmit" },
+  { event: "Notification", matcher: "permission_prompt" },
+];
+
+const EVENT = AGENT_HOOK_EVENTS.map(({ event }) => event).join("|");
+const WORD = "'(?:[^']|'\\\\'')*'";
+const OWN_HOOKS = [
+  `'hooks' 'ingest' '--event' '(?:${EVENT})' '--source' ${WORD} '--task-id' ${WORD} # plenara`,
+  `'memory-capture' '--slug' ${WORD} # plenara-memory-capture`,
+  `'hooks' 'scope-check' '--slug' ${WORD} # plenara-scope-check`,
+].map((form) => new RegExp(`^${form}$`));
+
+/**
+ * Whether a hook command in an agent's settings is one that this program wrote. It must match to the last
+ * character: what is taken for our own runs without the user's approval.
+ */
+export function isAppHookCommand(command: string, invocation: CliInvocation = cliInvocation()): boolean {
+  const prefix = `${cliShellCommand(invocation, [])} `;
+  if (!command.startsWith(prefix)) return false;
+  const rest = command.slice(prefix.length);
+  return OWN_HOOKS.some((form) => form.test(rest));
+}

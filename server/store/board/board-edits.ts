@@ -1,0 +1,66 @@
+import type { Board, Card } from "../../../common/records/board.js";
+import { isInProgress, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { slugify } from "../../../common/slug.js";
+import type { CardQuery } from "./board-store.js";
+
+/** An id that no column has yet. "trash" has no column, but its cards would show in a column of that id. */
+export function freeColumnId(title: string, columns: readonly { id: string }[]): string {
+  const wanted = slugify(title) || "column";
+  const taken = new Set([TRASH_COLUMN, ...columns.map((column) => column.id)]);
+  let id = wanted;
+  for (let number = 2; taken.has(id); number++) id = `${wanted}-${number}`;
+  return id;
+}
+
+/** Changes a card's column and keeps the account of its time In Progress. */
+export function putInColumn(card: Card, columnId: string, now: Date): void {
+  const wasInProgress = isInProgress(card.columnId);
+  const willBeInProgress = isInProgress(columnId);
+  if (wasInProgress && !willBeInProgress && typeof card.inProgressSince === "number") {
+    card.totalTimeMs = (card.totalTimeMs ?? 0) + now.getTime() - card.inProgressSince;
+    card.inProgressSince = null;
+  }
+  if (!wasInProgress && willBeInProgress) card.inProgressSince = now.getTime();
+  card.columnId = columnId;
+  if (columnId !== TRASH_COLUMN) card.trashedAt = null;
+  card.updatedAt = now.toISOString();
+}
+
+export function putInTrash(card: Card, now: Date): void {
+  putInColumn(card, TRASH_COLUMN, now);
+  card.trashedAt = now.getTime();
+}
+
+/** A blocker that is gone never reaches Done, so dependencies go with their cards. */
+export function removeCards(board: Board, isRemoved: (card: Card) => boolean): void {
+  const gone = new Set(board.cards.filter(isRemoved).map((card) => card.id));
+  board.cards = board.cards.filter((card) => !gone.has(card.id));
+  board.dependencies = board.dependencies.filter(({ from, to }) => !gone.has(from) && !gone.has(to));
+}
+
+/** The named cards first, in the order of their names, then the column's other cards as they stood. */
+export function orderColumn(cards: readonly Card[], columnId: string, cardIds: readonly string[]): Card[] {
+  const places = new Map(cardIds.map((id, place) => [id, place]));
+  const placeOf = (card: Card) => places.get(card.id) ?? cardIds.length;
+  const ordered = cards.filter((card) => card.columnId === columnId).sort((a, b) => placeOf(a) - placeOf(b));
+  return [...cards.filter((card) => card.columnId !== columnId), ...ordered];
+}
+
+export function selectCards(
+  cards: readonly Card[],
+  columnId: string | undefined,
+  { excludeColumns = [], limit = 0 }: CardQuery,
+): Card[] {
+  const chosen = cards.filter(
+    (card) =>
+      (columnId === undefined || card.columnId === columnId) && !excludeColumns.includes(card.columnId),
+  );
+  if (!(limit > 0)) return chosen;
+  // In one column the latest arrivals count: a card that took months must not vanish as it reaches Done.
+  const time = columnId === undefined ? "createdAt" : "updatedAt";
+  return chosen.sort((a, b) => compare(b[time], a[time]) || compare(a.id, b.id)).slice(0, Math.floor(limit));
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}

@@ -1,0 +1,218 @@
+import type { Board, Card, Column, Dependency } from "../../../common/records/board.js";
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { type FileSignature, signatureOf } from "../../lib/atomic-write.js";
+import { type FileState, readStateFile, UNCHANGED } from "../json-file.js";
+import { getProjectBoardPath } from "../paths.js";
+import { updateProjectFile } from "../projects/project-file.js";
+import {
+  freeColumnId,
+  orderColumn,
+  putInColumn,
+  putInTrash,
+  removeCards,
+  selectCards,
+} from "./board-edits.js";
+import { boardFrom, freezeDeep } from "./board-file.js";
+import type { BoardStore, CardInput, CardQuery } from "./board-store.js";
+import { drawCardId } from "./draw-card-id.js";
+import { asStored, newCard } from "./new-card.js";
+
+/** Keeps a project's board in its `board.json`, beside other processes that do the same. */
+export class BoardManager implements BoardStore {
+  readonly slug: string;
+  private readonly path: string;
+  /** The board of the file's latest known state, frozen. Kept as a promise, so that polls share one reading. */
+  private known: { signature: FileSignature; board: Promise<Board> } | undefined;
+
+  constructor(slug: string) {
+    this.slug = slug;
+    this.path = getProjectBoardPath(slug);
+  }
+
+  async readBoard(): Promise<Board> {
+    const board = await this.current();
+    return {
+      ...board,
+      columns: [...board.columns],
+      dependencies: [...board.dependencies],
+      cards: [...board.cards],
+    };
+  }
+
+  /** Puts a whole board in the place of the present one. The other operations keep what others changed. */
+  async writeBoard(board: Board): Promise<void> {
+    const copy = structuredClone(board);
+    await this.change((present) => {
+      Object.assign(present, copy);
+    });
+  }
+
+  async getColumns(): Promise<Readonly<Column>[]> {
+    const { columns } = await this.current();
+    return [...columns].sort((a, b) => a.position - b.position);
+  }
+
+  async addColumn(title: string, position: number): Promise<Readonly<Column>> {
+    const column: Column = { id: "", title, locked: false, gateType: null, position };
+    await this.change(({ columns }) => {
+      column.id = freeColumnId(title, columns);
+      for (const other of columns) if (other.position >= position) other.position++;
+      columns.push(column);
+    });
+    return column;
+  }
+
+  async reorderColumns(columnIds: string[]): Promise<void> {
+    await this.change(({ columns }) => {
+      for (const column of columns) {
+        const place = columnIds.indexOf(column.id);
+        if (place !== -1) column.position = place;
+      }
+    });
+  }
+
+  async removeColumn(columnId: string): Promise<void> {
+    await this.change((board) => {
+      if (!findUnlocked(board.columns, columnId)) return UNCHANGED;
+      board.columns = board.columns.filter((column) => column.id !== columnId);
+      // Without their column the cards would show nowhere.
+      const now = new Date();
+      for (const card of board.cards) if (card.columnId === columnId) putInTrash(card, now);
+    });
+  }
+
+  async renameColumn(columnId: string, title: string): Promise<void> {
+    await this.change(({ columns }) => {
+      const column = findUnlocked(columns, columnId);
+      if (!column) return UNCHANGED;
+      column.title = title;
+    });
+  }
+
+  async createCard(input: CardInput): Promise<Readonly<Card>> {
+    const card = newCard(await drawCardId(), input);
+    await this.change(({ cards }) => {
+      cards.push(card);
+    });
+    return card;
+  }
+
+  async getCards(columnId?: string, query: CardQuery = {}): Promise<Readonly<Card>[]> {
+    return selectCards((await this.current()).cards, columnId, query);
+  }
+
+  async getCard(cardId: string): Promise<Readonly<Card> | null> {
+    return findCard(await this.current(), cardId) ?? null;
+  }
+
+  async moveCard(cardId: string, targetColumnId: string): Promise<void> {
+    await this.change((board) => {
+      const card = findCard(board, cardId);
+      if (!card) return UNCHANGED;
+      putInColumn(card, targetColumnId, new Date());
+    });
+  }
+
+  async deleteCard(cardId: string): Promise<void> {
+    await this.change((board) => {
+      removeCards(board, (card) => card.id === cardId);
+    });
+  }
+
+  async updateCard(cardId: string, patch: Partial<Card>): Promise<Readonly<Card>> {
+    const changed = await this.change((board) => {
+      const card = cardOf(board, cardId);
+      const next = { ...card, ...patch, id: cardId, updatedAt: new Date().toISOString() };
+      board.cards[board.cards.indexOf(card)] = asStored(next);
+    });
+    return cardOf(changed, cardId);
+  }
+
+  async reorderCards(columnId: string, cardIds: string[]): Promise<void> {
+    await this.change((board) => {
+      board.cards = orderColumn(board.cards, columnId, cardIds);
+    });
+  }
+
+  async trashCard(cardId: string): Promise<void> {
+    await this.change((board) => {
+      const card = findCard(board, cardId);
+      if (!card) throw new Error(`Card ${cardId} not found`);
+      putInTrash(card, new Date());
+    });
+  }
+
+  async emptyTrash(): Promise<void> {
+    await this.change((board) => {
+      removeCards(board, (card) => card.columnId === TRASH_COLUMN);
+    });
+  }
+
+  async getDependencies(): Promise<Readonly<Dependency>[]> {
+    return [...(await this.current()).dependencies];
+  }
+
+  async addDependency(from: string, to: string): Promise<void> {
+    await this.change(({ dependencies }) => {
+      dependencies.push({ from, to });
+    });
+  }
+
+  async removeDependency(from: string, to: string): Promise<void> {
+    await this.change((board) => {
+      board.dependencies = board.dependencies.filter((pair) => pair.from !== from || pair.to !== to);
+    });
+  }
+
+  async hasUnmetDependencies(cardId: string): Promise<boolean> {
+    const board = await this.current();
+    return board.dependencies.some(
+      ({ from, to }) => to === cardId && findCard(board, from)?.columnId !== DONE_COLUMN,
+    );
+  }
+
+  private async current(): Promise<Board> {
+    const signature = await signatureOf(this.path).catch(() => null);
+    if (signature === null) return this.frozen(await readStateFile<Board>(this.path));
+    if (this.known?.signature !== signature) {
+      const board = readStateFile<Board>(this.path).then((state) => this.frozen(state));
+      const reading = { signature, board };
+      this.known = reading;
+      board.catch(() => {
+        if (this.known === reading) this.known = undefined;
+      });
+    }
+    return this.known.board;
+  }
+
+  /** The edit may run again on a newer board, when the file's lock was lost meanwhile. */
+  private async change(edit: (board: Board) => undefined | typeof UNCHANGED): Promise<Board> {
+    const state = await updateProjectFile<Board>(this.slug, this.path, (stored) => {
+      const board = boardFrom(stored, this.path);
+      return edit(board) === UNCHANGED ? UNCHANGED : board;
+    });
+    const board = this.frozen(state);
+    this.known = state.signature ? { signature: state.signature, board: Promise.resolve(board) } : undefined;
+    return board;
+  }
+
+  private frozen({ value }: FileState<Board>): Board {
+    return freezeDeep(boardFrom(value, this.path));
+  }
+}
+
+function findCard(board: Board, cardId: string): Card | undefined {
+  return board.cards.find((card) => card.id === cardId);
+}
+
+function cardOf(board: Board, cardId: string): Card {
+  const card = findCard(board, cardId);
+  if (!card) throw new Error(`Card "${cardId}" not found`);
+  return card;
+}
+
+function findUnlocked(columns: readonly Column[], columnId: string): Column | undefined {
+  const column = columns.find(({ id }) => id === columnId);
+  if (column?.locked) throw new Error(`Column "${columnId}" is locked`);
+  return column;
+}

@@ -1,0 +1,153 @@
+import { beforeAll, describe, expect, it } from "vitest";
+import type { Replacement } from "../../../test/bench/cloud-http.js";
+import { openTeamCloud, type TeamCloud } from "../../../test/bench/team-cloud.js";
+import { CloudBoardClient } from "./cloud-board-client.js";
+import { cardInput } from "./project.fixture.js";
+
+let cloud: TeamCloud;
+beforeAll(async () => {
+  cloud = await openTeamCloud();
+});
+
+let count = 0;
+function openBoard() {
+  const slug = `site-${++count}`;
+  const project = cloud.addProject(slug);
+  const times = { silenceLimitMs: 200, retryBaseMs: 1 };
+  const store = new CloudBoardClient(slug, `${cloud.url}//`, cloud.token, times);
+  const requests = () => cloud.requests.filter(({ path }) => path.startsWith(`/api/projects/${slug}/`));
+  const replace = (reply: Replacement) => cloud.replace(`* /api/projects/${slug}/**`, reply);
+  return { slug, project, store, requests, replace };
+}
+
+describe("CloudBoardClient", () => {
+  it.each<[string, Replacement, number]>([
+    ["an overloaded cloud", { status: 503, json: { error: "Busy" } }, 5],
+    ["a reason in the message of a 500", { status: 500, json: { error: "D1 is overloaded" } }, 5],
+    ["a dropped connection", { drop: true }, 5],
+    ["a failure", { status: 500, json: { error: "Broken" } }, 1],
+    [
+      "a refusal whose address holds a known word",
+      { status: 404, json: { error: "x", path: "/timeout" } },
+      1,
+    ],
+    ["silence", { silent: true }, 1],
+    ["a sign-in page", { text: "<html>Sign in</html>" }, 1],
+  ])("repeats reads and changes after %s as often as it helps", async (_, reply, times) => {
+    const { store, requests, replace } = openBoard();
+    const restore = replace(reply);
+    await expect(store.getColumns()).rejects.toThrow();
+    await expect(store.moveCard("aaaaa", "done")).rejects.toThrow();
+    expect(requests()).toHaveLength(2 * times);
+    await expect(store.addDependency("aaaaa", "bbbbb")).rejects.toThrow();
+    await expect(store.deleteCard("aaaaa")).rejects.toThrow();
+    expect(requests()).toHaveLength(2 * times + 2);
+    restore();
+    expect(await store.getColumns()).toHaveLength(4);
+  });
+
+  it("goes on after a failure that passes", async () => {
+    const { store, replace } = openBoard();
+    replace({ status: 429, json: {}, times: 2 });
+    expect(await store.getColumns()).toHaveLength(4);
+  });
+
+  it.each<[string, Replacement]>([
+    ["a page", { text: "<html>Sign in</html>" }],
+    ["no text", { text: "" }],
+    ["an object", { json: { success: true } }],
+  ])("never takes %s for an empty board", async (_, reply) => {
+    const { store, replace } = openBoard();
+    replace(reply);
+    for (const read of [store.getColumns(), store.getCards(), store.getDependencies(), store.emptyTrash()]) {
+      await expect(read).rejects.toThrow("The team cloud sent an answer that could not be read.");
+    }
+  });
+
+  it("tells a missing card from a missing project or an odd answer", async () => {
+    const { store, project, replace } = openBoard();
+    expect(await store.getCard("aaaaa")).toBeNull();
+    replace({ text: "<html>Sign in</html>", times: 1 });
+    await expect(store.getCard("aaaaa")).rejects.toThrow("could not be read");
+    replace({ json: {}, times: 1 });
+    expect(await store.getCard("aaaaa")).toBeNull();
+    cloud.projects.delete(project.slug);
+    await expect(store.getCard("aaaaa")).rejects.toMatchObject({
+      message: "Cloud: Project not found",
+      status: 404,
+      reason: "Project not found",
+    });
+  });
+
+  it("takes an empty answer to a change as done", async () => {
+    const { store, replace } = openBoard();
+    replace({ text: "" });
+    await store.moveCard("aaaaa", "done");
+    await store.removeDependency("aaaaa", "bbbbb");
+    expect(await store.createCard(cardInput("One"))).toMatchObject({ title: "One" });
+  });
+
+  it("lets no id lead to another address", async () => {
+    const { store, requests, slug } = openBoard();
+    for (const id of ["..", ".", "", "a/b", "a\\b", "a\n"]) {
+      await expect(store.deleteCard(id)).rejects.toMatchObject({ code: "BAD_REQUEST" });
+      await expect(store.removeDependency("a", id)).rejects.toMatchObject({ code: "BAD_REQUEST" });
+    }
+    expect(requests()).toEqual([]);
+    await expect(store.deleteCard("a?b#c %2e")).rejects.toThrow("Card not found");
+    expect(requests()[0]?.path).toBe(`/api/projects/${slug}/cards/a%3Fb%23c%20%252e`);
+    expect(() => new CloudBoardClient("..", cloud.url, cloud.token)).toThrow("Invalid");
+  });
+
+  it("reads rows with their defaults and with lists as text", async () => {
+    const { store, project } = openBoard();
+    project.cards.push(
+      { id: "aaaaa", title: "One" },
+      {
+        id: "bbbbb",
+        title: "Two",
+        column_id: "in-progress",
+        yolo: 1,
+        auto_complete: 0,
+        skills: '["dna"]',
+        tags: ["a"],
+        tools: "nonsense",
+        primary_assignee_user_id: 12,
+        repo_base_refs: '{"api":"dev","web":1}',
+        dna_sync_failure: '{"code":"c","reason":"r","at":"t"}',
+        source_email: '{"messageId":"m"}',
+        linked_task: '{"provider":"elsewhere"}',
+        in_progress_since: "2025-01-01T00:00:00.000Z",
+      },
+    );
+    expect(await store.getCards()).toEqual([
+      expect.objectContaining({
+        id: "aaaaa",
+        prompt: "",
+        columnId: "backlog",
+        isolation: "worktree",
+        baseRef: "main",
+        effort: "high",
+        autoComplete: undefined,
+        skills: [],
+        tools: undefined,
+        inProgressSince: null,
+        totalTimeMs: 0,
+      }),
+      expect.objectContaining({
+        columnId: "in-progress",
+        dangerouslySkipPermissions: true,
+        autoComplete: false,
+        skills: ["dna"],
+        tags: ["a"],
+        tools: [],
+        primaryAssigneeUserId: 12,
+        repoBaseRefs: { api: "dev" },
+        dnaSyncFailure: { code: "c", reason: "r", at: "t" },
+        sourceEmail: undefined,
+        linkedTask: undefined,
+        inProgressSince: Date.UTC(2025, 0, 1),
+      }),
+    ]);
+  });
+});

@@ -1,0 +1,35 @@
+import { RpcError } from "../../lib/rpc-error.js";
+import { CLOUD_NOT_CONFIGURED } from "../cloud/cloud-api.js";
+import type { BoardStore } from "./board-store.js";
+
+/**
+ * Stands for a board in the team cloud while this machine has no token for it. The project's empty local board
+ * in its place would look like lost cards, and end their agents.
+ */
+export function signedOutBoard(slug: string): BoardStore {
+  const refuse = async (): Promise<never> => {
+    throw new RpcError("PRECONDITION_FAILED", CLOUD_NOT_CONFIGURED);
+  };
+  return {
+    slug,
+    signedOut: true,
+    getColumns: refuse,
+    addColumn: refuse,
+    reorderColumns: refuse,
+    removeColumn: refuse,
+    renameColumn: refuse,
+    createCard: refuse,
+    getCards: refuse,
+    getCard: refuse,
+    moveCard: refuse,
+    deleteCard: refuse,
+    updateCard: refuse,
+    reorderCards: refuse,
+    trashCard: refuse,
+    emptyTrash: refuse,
+    getDependencies: refuse,
+    addDependency: refuse,
+    removeDependency: refuse,
+    hasUnmetDependencies: refuse,
+  };
+}

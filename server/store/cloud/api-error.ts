@@ -1,0 +1,19 @@
+/**
+ * The sentence of a refusal by the team cloud. Without a text in the answer only the status is left to tell;
+ * the label says whose answer it was.
+ */
+export function formatApiError(body: unknown, status: number, label: string): string {
+  const { error, message, path, method } = textsOf(body);
+  if (!error && !message) return label ? `${label} API error: ${status}` : `HTTP ${status}`;
+  const text = error && message && !message.includes(error) ? `${error}: ${message}` : message || error;
+  const place = path ? ` (${method ? `${method} ` : ""}${path})` : "";
+  return `${label ? `${label}: ` : ""}${text}${place}`;
+}
+
+function textsOf(body: unknown): Record<"error" | "message" | "path" | "method", string> {
+  const read = (key: string) => {
+    const value = typeof body === "object" && body !== null ? Reflect.get(body, key) : "";
+    return typeof value === "string" ? value : "";
+  };
+  return { error: read("error"), message: read("message"), path: read("path"), method: read("method") };
+}

@@ -1,0 +1,123 @@
+import { join } from "node:path";
+import { logFailure, logWarning } from "../../lib/log.js";
+import type { CloudAccess } from "../context.js";
+import { getDataDir } from "../paths.js";
+import { AuditOutbox, type AuditSender, type NewAuditEvent } from "./audit-outbox.js";
+import { cloudFetch } from "./cloud-fetch.js";
+import { withoutTrailingSlashes } from "./platform-cloud-config.js";
+
+const UPLOAD_EVERY_MS = 300_000;
+const REQUEST_LIMIT_MS = 15_000;
+
+let current: AuditOutbox | null = null;
+let uploader: AuditSender | null = null;
+/** What `recordAudit` started and did not wait for. */
+const running = new Set<Promise<unknown>>();
+
+function outbox(): AuditOutbox {
+  const path = join(getDataDir(), "audit", "outbox.jsonl");
+  if (current?.path !== path) current = new AuditOutbox(path);
+  return current;
+}
+
+/** Records an event in the background. Never fails and never holds up the action that it tells of. */
+export function recordAudit(event: NewAuditEvent): void {
+  const target = outbox();
+  inBackground(async () => {
+    try {
+      await target.record(event);
+    } catch (error) {
+      return logFailure("audit", "could not record an event", error);
+    }
+    await flush(target);
+  });
+}
+
+function inBackground(task: () => Promise<void>): void {
+  const work = task().finally(() => running.delete(work));
+  running.add(work);
+}
+
+/** Resolves when all recorded events are in the outbox. A short command waits for it before it ends. */
+export async function auditSettled(): Promise<void> {
+  while (running.size > 0) await Promise.all(running);
+}
+
+async function flush(target: AuditOutbox): Promise<void> {
+  if (!uploader) return;
+  try {
+    await target.flush(uploader);
+  } catch (error) {
+    logFailure("audit", "could not send the recorded events", error);
+  }
+}
+
+/** Sends the outbox now, after each recorded event and every five minutes. Gives the way to stop it. */
+export function startAuditUploads(getCloud: () => CloudAccess | null): () => void {
+  const own = createAuditUploader(getCloud);
+  uploader = own;
+  const upload = () => inBackground(() => flush(outbox()));
+  upload();
+  const timer = setInterval(upload, UPLOAD_EVERY_MS);
+  timer.unref();
+  return () => {
+    clearInterval(timer);
+    if (uploader === own) uploader = null;
+  };
+}
+
+export function createAuditUploader(getCloud: () => CloudAccess | null): AuditSender {
+  return async (batch) => {
+    const cloud = getCloud();
+    if (!cloud?.workersUrl || !cloud.apiToken) return "keep";
+    try {
+      const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/api/audit`, {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify({ events: batch }),
+        signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+      });
+      await response.body?.cancel();
+      if (response.status === 400) {
+        logWarning("audit", "the brain refused a batch of audit events as malformed; dropped");
+      }
+      return response.ok || response.status === 400 ? "sent" : "keep";
+    } catch {
+      return "keep";
+    }
+  };
+}
+
+/** What a completion tells of one repository. */
+interface RepositoryResult {
+  /** The child repository of a project that has several. */
+  repo: string | null;
+  result: {
+    merged: boolean;
+    branchName?: string;
+    push?: { state: string; branch: string };
+  };
+}
+
+/** The events of a completed card: each merge and each push. */
+export function auditMergeResults(
+  project: string,
+  card: { id: string; title: string } | null,
+  baseRef: string | null,
+  results: readonly RepositoryResult[],
+): NewAuditEvent[] {
+  const subject = card ? `card ${card.id} ${card.title}` : project;
+  return results.flatMap(({ repo, result: { merged, branchName, push } }) => {
+    const events: NewAuditEvent[] = [];
+    if (merged) {
+      const detail = { branch: branchName ?? null, into: baseRef, repo };
+      events.push({ kind: "merge", project, subject, detail });
+    }
+    if (push) {
+      const ok = push.state === "pushed" || push.state === "upToDate";
+      const detail = { branch: push.branch, state: push.state, ok, repo };
+      events.push({ kind: "push", project, subject, detail });
+    }
+    return events;
+  });
+}

@@ -1,0 +1,135 @@
+import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
+import type { StoreContext } from "../context.js";
+import { bearer } from "../tokens/bearer.js";
+import { CLOUD_SILENCE_LIMIT_MS, withSilenceLimit, withTokenRefresh } from "./cloud-fetch.js";
+import { withoutTrailingSlashes } from "./platform-cloud-config.js";
+import { recordTokenOutcome } from "./token-outcome.js";
+
+/** What a procedure needs to call the team cloud. The token is renewed in here during a call. */
+export interface CloudConnection {
+  baseUrl: string;
+  apiToken: string;
+}
+
+export const CLOUD_NOT_CONFIGURED =
+  "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
+
+export function requireCloudConnection(ctx: Pick<StoreContext, "getCloudConfig">): CloudConnection {
+  const access = ctx.getCloudConfig();
+  if (!access) throw new RpcError("PRECONDITION_FAILED", CLOUD_NOT_CONFIGURED);
+  return { baseUrl: withoutTrailingSlashes(access.workersUrl), apiToken: access.apiToken };
+}
+
+interface Answer<T> {
+  status: number;
+  ok: boolean;
+  /** Null when the body is no JSON. */
+  json: { value: T } | null;
+  isEmpty: boolean;
+}
+
+async function ask<T>(
+  connection: CloudConnection,
+  path: string,
+  init: RequestInit,
+  limitMs = CLOUD_SILENCE_LIMIT_MS,
+): Promise<Answer<T>> {
+  return withSilenceLimit(async (signal) => {
+    const response = await withTokenRefresh(connection, (token) => {
+      const headers = new Headers(init.headers);
+      headers.set("authorization", bearer(token));
+      return fetch(`${connection.baseUrl}${path}`, { ...init, headers, signal });
+    });
+    const text = await response.text();
+    return { status: response.status, ok: response.ok, json: parse<T>(text), isEmpty: !text.trim() };
+  }, limitMs);
+}
+
+function parse<T>(text: string): { value: T } | null {
+  try {
+    return { value: JSON.parse(text) };
+  } catch {
+    return null;
+  }
+}
+
+export async function cloudGet<T = unknown>(
+  connection: CloudConnection,
+  path: string,
+  options: { timeoutMs?: number } = {},
+): Promise<T> {
+  const { ok, status, json } = await ask<T>(connection, path, {}, options.timeoutMs);
+  recordTokenOutcome(connection.apiToken, status, ok ? null : json?.value);
+  if (!ok) throw new RpcError(codeOf(status, { 404: "NOT_FOUND" }), `Usage endpoint failed: HTTP ${status}`);
+  // A sign-in page of some network in between also answers with 200.
+  if (!json) throw unreadableAnswer();
+  return json.value;
+}
+
+/** Null when the cloud has nothing to say about a write that it took. */
+export async function cloudPut<T = unknown>(
+  connection: CloudConnection,
+  path: string,
+  body: unknown,
+): Promise<T | null> {
+  const { ok, status, json, isEmpty } = await ask<T>(connection, path, {
+    method: "PUT",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(body),
+  });
+  if (!ok) throw new RpcError(codeOf(status), `Usage endpoint failed: HTTP ${status}`);
+  if (!json && !isEmpty) throw unreadableAnswer();
+  return json?.value ?? null;
+}
+
+/** Null when the answer has no JSON body. */
+export async function cloudRequest<T = unknown>(
+  connection: CloudConnection,
+  path: string,
+  method: string,
+  body?: unknown,
+): Promise<T | null>;
+/** With options the body is sent as it is. */
+export async function cloudRequest<T = unknown>(
+  connection: CloudConnection,
+  path: string,
+  method: string,
+  body: BodyInit,
+  options: { contentType?: string },
+): Promise<T | null>;
+export async function cloudRequest<T>(
+  connection: CloudConnection,
+  path: string,
+  method: string,
+  body?: unknown,
+  options?: { contentType?: string },
+): Promise<T | null> {
+  const init: RequestInit = { method };
+  if (body !== undefined) {
+    init.headers = { "content-type": options?.contentType ?? "application/json" };
+    init.body = options && isRawBody(body) ? body : JSON.stringify(body);
+  }
+  const { ok, status, json } = await ask<T>(connection, path, init);
+  recordTokenOutcome(connection.apiToken, status, json?.value);
+  if (ok) return json?.value ?? null;
+  const code = codeOf(status, { 400: "BAD_REQUEST", 404: "NOT_FOUND" });
+  throw new RpcError(code, errorTextOf(json?.value) ?? `Admin users endpoint failed: HTTP ${status}`);
+}
+
+function isRawBody(body: unknown): body is BodyInit {
+  return typeof body === "string" || body instanceof Uint8Array || body instanceof Blob;
+}
+
+function codeOf(status: number, more: Record<number, RpcErrorCode> = {}): RpcErrorCode {
+  if (status === 403) return "FORBIDDEN";
+  return more[status] ?? "INTERNAL_SERVER_ERROR";
+}
+
+function errorTextOf(json: unknown): string | null {
+  const text = typeof json === "object" && json !== null ? Reflect.get(json, "error") : null;
+  return typeof text === "string" ? text : null;
+}
+
+function unreadableAnswer(): RpcError {
+  return new RpcError("INTERNAL_SERVER_ERROR", "The team cloud's answer could not be read.");
+}

@@ -1,0 +1,46 @@
+import { RpcError } from "../../lib/rpc-error.js";
+import { type OrgConnections, orgConnectionsSnapshot } from "./org-connections.js";
+import { cloudflareSettings, type MachineSettings } from "./org-settings.js";
+import { withoutTrailingSlashes } from "./platform-cloud-config.js";
+
+export const ORG_NOT_SET_UP_MESSAGE = "Your organization hasn't set this up yet.";
+
+export type FeatureGate = { on: true } | { on: false; reason: string };
+export type FeatureGateName = "reviewLinks" | "designPublishing" | "email" | "fennick";
+
+/** Which features the organization has set up for its members. */
+export function featureGates(
+  connections: OrgConnections["connections"],
+): Record<FeatureGateName, FeatureGate> {
+  const gate = (kind: string, ...fields: string[]): FeatureGate => {
+    const connection = Object.hasOwn(connections, kind) ? connections[kind] : undefined;
+    const isOn = connection?.configured && fields.every((field) => isFilled(connection.config[field]));
+    return isOn ? { on: true } : { on: false, reason: ORG_NOT_SET_UP_MESSAGE };
+  };
+  return {
+    reviewLinks: gate("cloudflare", "reviewBaseUrl"),
+    designPublishing: gate("cloudflare", "accountId", "designsBucket", "designsPublicUrl"),
+    email: gate("email"),
+    fennick: gate("fennick"),
+  };
+}
+
+function isFilled(value: unknown): boolean {
+  return typeof value === "string" && value.trim() !== "";
+}
+
+export function featureGate(name: FeatureGateName): FeatureGate {
+  return featureGates(orgConnectionsSnapshot().connections)[name];
+}
+
+export function requireOrgFeature(name: FeatureGateName): void {
+  const gate = featureGate(name);
+  if (!gate.on) throw new RpcError("PRECONDITION_FAILED", gate.reason);
+}
+
+/** The address below which review links are served; undefined while the organization has none. */
+export function orgReviewBaseUrl(config: MachineSettings): string | undefined {
+  if (!featureGate("reviewLinks").on) return undefined;
+  const { reviewBaseUrl } = cloudflareSettings(config);
+  return reviewBaseUrl && withoutTrailingSlashes(reviewBaseUrl);
+}

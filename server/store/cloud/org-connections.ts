@@ -1,0 +1,115 @@
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { StoreContext } from "../context.js";
+import { readJsonFile, writeJsonFile } from "../json-file.js";
+import { getDataDir } from "../paths.js";
+import { cloudGet, requireCloudConnection } from "./cloud-api.js";
+
+/** What an organization set up once for all its members. Secrets are only named, never told. */
+export interface OrgConnection {
+  configured: boolean;
+  config: Record<string, unknown>;
+  secrets: Record<string, boolean | "minted">;
+}
+
+export interface Organization {
+  name: string;
+  /** It runs on a cloud of its own instead of the platform's. */
+  environmentIsCustom: boolean;
+}
+
+interface Mirror {
+  connections: Record<string, OrgConnection>;
+  organization?: Organization;
+}
+
+export interface OrgConnections extends Mirror {
+  /** The values may be out of date. */
+  stale: boolean;
+  /** An answer of the cloud or a copy of one has been seen. */
+  known: boolean;
+}
+
+const FETCH_LIMIT_MS = 10_000;
+
+let snapshot: OrgConnections = { connections: {}, stale: false, known: false };
+
+/** As last loaded in this process. */
+export function orgConnectionsSnapshot(): OrgConnections {
+  return snapshot;
+}
+
+export function fetchOrgConnections(ctx: Pick<StoreContext, "getCloudConfig">): () => Promise<unknown> {
+  return async () =>
+    cloudGet(requireCloudConnection(ctx), "/api/org-connections", { timeoutMs: FETCH_LIMIT_MS });
+}
+
+/**
+ * Asks the team cloud for the organization's connections and keeps a copy of the answer; without one that copy
+ * stands in. Never fails.
+ */
+export async function loadOrgConnections(
+  fetchConnections: () => Promise<unknown>,
+  dataDir = getDataDir(),
+): Promise<OrgConnections> {
+  const path = join(dataDir, "org-connections.json");
+  const mirror = await readJsonFile<unknown>(path);
+  const answer = await fetchConnections().catch(() => null);
+  const freshness = freshnessOf(answer);
+  if (freshness) {
+    const current = normalise(answer);
+    snapshot = { ...current, stale: freshness === "stale", known: true };
+    if (!isDeepStrictEqual(mirror, current)) await writeJsonFile(path, current).catch(() => undefined);
+  } else {
+    const isKnown = isRecord(mirror) && isRecord(mirror.connections);
+    snapshot = { ...normalise(isKnown ? mirror : null), stale: true, known: isKnown };
+  }
+  return snapshot;
+}
+
+/** An older cloud does not say how fresh its answer is; from it, an empty one says nothing. */
+function freshnessOf(answer: unknown): "live" | "stale" | null {
+  if (!isRecord(answer)) return null;
+  switch (answer.upstream) {
+    case "live":
+    case "unconfigured":
+      return "live";
+    case "stale":
+      return "stale";
+    case undefined:
+      return isRecord(answer.connections) && Object.keys(answer.connections).length > 0 ? "live" : null;
+    default:
+      return null;
+  }
+}
+
+function normalise(document: unknown): Mirror {
+  const { connections, organization } = isRecord(document) ? document : {};
+  const mirror: Mirror = { connections: mapValues(connections, normaliseConnection) };
+  if (isRecord(organization) && typeof organization.name === "string") {
+    mirror.organization = {
+      name: organization.name,
+      environmentIsCustom: organization.environmentIsCustom === true,
+    };
+  }
+  return mirror;
+}
+
+function normaliseConnection(connection: unknown): OrgConnection {
+  const { configured, config, secrets } = isRecord(connection) ? connection : {};
+  return {
+    configured: Boolean(configured),
+    config: isRecord(config) ? config : {},
+    // Should the cloud ever send a secret itself, it stops here.
+    secrets: mapValues(secrets, (value) => (value === false || value === "minted" ? value : true)),
+  };
+}
+
+function mapValues<T>(record: unknown, change: (value: unknown) => T): Record<string, T> {
+  if (!isRecord(record)) return {};
+  return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]));
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

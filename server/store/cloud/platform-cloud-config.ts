@@ -1,0 +1,78 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import type { CloudAccess } from "../context.js";
+import { getBrainToken, getOrgBrainToken } from "../tokens/minted-tokens.js";
+
+/** The team cloud as the configuration and the token store describe it; any of it may still be missing. */
+export interface CloudSettings extends CloudAccess {
+  enabled: boolean;
+  mcpTransport: "http" | "stdio";
+  machineId?: string;
+  deviceId?: string;
+}
+
+type CloudConfig = Pick<AppConfig, "cloud">;
+type OrganizationConfig = Pick<
+  AppConfig,
+  "cloud" | "activeOrganization" | "clientOrganizations" | "orgPagesUrl"
+>;
+
+/** Null without a cloud section. */
+export function cloudConfigOf({ cloud }: CloudConfig): CloudSettings | null {
+  if (!cloud) return null;
+  return {
+    enabled: cloud.enabled === true,
+    workersUrl: cloud.workersUrl ?? "",
+    apiToken: getBrainToken(),
+    mcpTransport: cloud.mcpTransport ?? "http",
+    machineId: cloud.machineId,
+    deviceId: cloud.deviceId,
+  };
+}
+
+/** The same, but null also for a cloud that is not the team platform. */
+export function platformCloudConfig(config: CloudConfig): CloudSettings | null {
+  return config.cloud?.isPlatform === false ? null : cloudConfigOf(config);
+}
+
+/** The cloud of the client organization that the user switched to, else the machine's own. */
+export function activeOrgCloudConfig(config: OrganizationConfig): CloudSettings | null {
+  const organization = activeOrganization(config);
+  if (!organization) return cloudConfigOf(config);
+  return {
+    enabled: true,
+    workersUrl: organization.workersUrl,
+    apiToken: getOrgBrainToken(organization.id),
+    mcpTransport: organization.mcpTransport ?? "http",
+  };
+}
+
+/** Address and token, when the settings are switched on and complete; else nothing is sent anywhere. */
+export function usableCloud(settings: CloudSettings | null): CloudAccess | null {
+  const workersUrl = settings?.workersUrl.trim();
+  const apiToken = settings?.apiToken.trim();
+  return settings?.enabled && workersUrl && apiToken ? { workersUrl, apiToken } : null;
+}
+
+/** Where the organization's own pages are served, if it has any. */
+export function orgPagesUrl(config: OrganizationConfig): string | null {
+  const organization = activeOrganization(config);
+  if (organization) return organization.pagesUrl || pagesBelow(organization.workersUrl);
+  if (config.orgPagesUrl) return config.orgPagesUrl;
+  if (config.cloud?.isPlatform === false && config.cloud.workersUrl)
+    return pagesBelow(config.cloud.workersUrl);
+  return null;
+}
+
+function pagesBelow(workersUrl: string): string {
+  return `${withoutTrailingSlashes(workersUrl)}/pages`;
+}
+
+export function withoutTrailingSlashes(url: string): string {
+  return url.trim().replace(/\/+$/, "");
+}
+
+function activeOrganization({ activeOrganization: id, clientOrganizations }: OrganizationConfig) {
+  if (!id || !clientOrganizations || !Object.hasOwn(clientOrganizations, id)) return null;
+  const organization = clientOrganizations[id];
+  return organization ? { ...organization, id } : null;
+}

@@ -1,0 +1,45 @@
+import type { StoreContext } from "../context.js";
+import { type FeatureGate, type FeatureGateName, featureGates, orgReviewBaseUrl } from "./feature-gates.js";
+import { fetchOrgConnections, loadOrgConnections } from "./org-connections.js";
+import {
+  cloudflareSettings,
+  type OrgConnectionKind,
+  type OrgSetting,
+  resolveOrgSetting,
+} from "./org-settings.js";
+
+/** The design repository is not shown with the others. */
+type ShownKind = Exclude<OrgConnectionKind, "dna">;
+type ConnectionsContext = Pick<StoreContext, "config" | "getCloudConfig">;
+
+export async function readConnections(ctx: ConnectionsContext): Promise<Record<ShownKind, OrgSetting>> {
+  const snapshot = await loadOrgConnections(fetchOrgConnections(ctx));
+  const resolve = (kind: ShownKind) => resolveOrgSetting(kind, snapshot, ctx.config);
+  return {
+    voxbury: resolve("voxbury"),
+    ai: resolve("ai"),
+    cloudflare: resolve("cloudflare"),
+    fennick: resolve("fennick"),
+    email: resolve("email"),
+    thumbnails: resolve("thumbnails"),
+    entra: resolve("entra"),
+    google: resolve("google"),
+  };
+}
+
+export interface GatesAnswer {
+  gates: Record<FeatureGateName, FeatureGate>;
+  reviewBaseUrl?: string;
+  designsPublicUrl?: string;
+  stale: boolean;
+}
+
+export async function readGates(ctx: ConnectionsContext): Promise<GatesAnswer> {
+  const { connections, stale } = await loadOrgConnections(fetchOrgConnections(ctx));
+  const answer: GatesAnswer = { gates: featureGates(connections), stale };
+  const reviewBaseUrl = orgReviewBaseUrl(ctx.config);
+  if (reviewBaseUrl) answer.reviewBaseUrl = reviewBaseUrl;
+  const { designsPublicUrl } = cloudflareSettings(ctx.config);
+  if (answer.gates.designPublishing.on && designsPublicUrl) answer.designsPublicUrl = designsPublicUrl;
+  return answer;
+}

@@ -1,0 +1,103 @@
+import { errorMessage } from "../../lib/log.js";
+
+/** Why the team's workspace can't be used yet. */
+export type PendingWorkspace = "building" | "failed" | "suspended";
+
+/** How an attempt to get this machine's team-cloud token ended. */
+export type ClaimState = PendingWorkspace | "held" | "claimed" | "unclaimed";
+
+let pending: PendingWorkspace | null = null;
+
+/** Null when nothing is known to stand in the way of the team's workspace. */
+export function pendingWorkspace(): PendingWorkspace | null {
+  return pending;
+}
+
+export function setWorkspaceClaimState(state: ClaimState): void {
+  if (state === "claimed" || state === "held") pending = null;
+  else if (state !== "unclaimed") pending = state;
+}
+
+/** The cloud refused the current token since the workspace is not paid for. */
+export function workspaceSuspended(): void {
+  pending = "suspended";
+}
+
+/** The cloud accepted the current token, so the workspace runs again. */
+export function workspaceAnswered(): void {
+  if (pending === "suspended") pending = null;
+}
+
+export interface ClaimSteps {
+  /** The sign-in as it is stored at that moment. */
+  loadSession(): Promise<{ accessToken: string } | null> | { accessToken: string } | null;
+  claim(accessToken: string): Promise<ClaimState>;
+  /** Brings the claimed credentials into the live configuration. */
+  reload(): Promise<unknown> | unknown;
+  log(message: string): void;
+}
+
+const CLAIM_AGAIN_MS: Record<PendingWorkspace | "unclaimed", number> = {
+  building: 30_000,
+  failed: 120_000,
+  unclaimed: 120_000,
+  suspended: 600_000,
+};
+const MOST_FAILED_CLAIMS = 5;
+
+let steps: ClaimSteps | null = null;
+let timer: NodeJS.Timeout | undefined;
+let failedClaims = 0;
+
+/**
+ * While the team's workspace is not ready, claims its token again from time to time. There is one such watch in
+ * a process; a later call gives it new steps.
+ */
+export function watchWorkspaceClaim(state: ClaimState, newSteps: ClaimSteps): void {
+  if (state !== "building" && state !== "failed" && state !== "suspended") return;
+  steps = newSteps;
+  failedClaims = 0;
+  claimLater(state);
+}
+
+function claimLater(state: PendingWorkspace | "unclaimed"): void {
+  clearTimeout(timer);
+  timer = setTimeout(() => void claimAgain(), CLAIM_AGAIN_MS[state]);
+  timer.unref();
+}
+
+async function claimAgain(): Promise<void> {
+  const used = steps;
+  if (!used) return;
+  const state = await claimOnce(used);
+  // New steps came with a timer of their own.
+  if (steps !== used) return;
+  if (state === "unclaimed") failedClaims++;
+  else failedClaims = 0;
+
+  if (state === "claimed" || state === "held") {
+    steps = null;
+    if (state === "claimed") await reloadClaimed(used);
+  } else if (failedClaims >= MOST_FAILED_CLAIMS) {
+    steps = null;
+    used.log(`quellan: stopped waiting for the team workspace after ${MOST_FAILED_CLAIMS} failed claims`);
+  } else claimLater(state);
+}
+
+async function claimOnce(used: ClaimSteps): Promise<ClaimState> {
+  try {
+    const session = await used.loadSession();
+    return session ? await used.claim(session.accessToken) : "unclaimed";
+  } catch {
+    return "unclaimed";
+  }
+}
+
+async function reloadClaimed(used: ClaimSteps): Promise<void> {
+  try {
+    await used.reload();
+  } catch (error) {
+    used.log(`quellan: could not reload the claimed credentials: ${errorMessage(error)}`);
+  }
+  used.log("quellan: the team workspace is ready; claimed its credential");
+}

@@ -1,0 +1,61 @@
+import { join } from "node:path";
+import { archiveSearchSnippets, matchesQuery } from "./archive-search.js";
+import { type PatchOf, RecordList } from "./record-list.js";
+import type { ArchivedItemRow, CoworkerItem } from "./records.js";
+
+type NewItem = Pick<CoworkerItem, "type" | "title" | "input" | "links"> & { status?: string };
+
+/** The requests that agents work on outside of boards. */
+export class CoworkerStore {
+  private readonly items: RecordList<CoworkerItem>;
+
+  constructor(dataDir: string) {
+    this.items = new RecordList(join(dataDir, "coworker", "items.json"), "CoworkerItem");
+  }
+
+  readAll(): Promise<readonly Readonly<CoworkerItem>[]> {
+    return this.items.readAll();
+  }
+
+  create({ type, title, input, status = "working", links }: NewItem): Promise<Readonly<CoworkerItem>> {
+    return this.items.append(({ id, createdAt, updatedAt }) => ({
+      id,
+      type,
+      title,
+      input,
+      status,
+      links,
+      createdAt,
+      updatedAt,
+    }));
+  }
+
+  async list({ includeArchived = false } = {}): Promise<Readonly<CoworkerItem>[]> {
+    const items = await this.items.newestFirst();
+    return includeArchived ? items : items.filter((item) => !item.archived);
+  }
+
+  async listArchived({ query = "" } = {}): Promise<ArchivedItemRow[]> {
+    const archived = (await this.items.newestFirst()).filter((item) => item.archived);
+    return archived
+      .filter((item) => matchesQuery(item, query))
+      .map((item) => {
+        const { id, type, title, updatedAt } = item;
+        const snippet = archiveSearchSnippets(item, query);
+        return { id, type, title, updatedAt, ...(snippet && { snippet }) };
+      });
+  }
+
+  get(id: string): Promise<Readonly<CoworkerItem> | null> {
+    return this.items.get(id);
+  }
+
+  /** Goes one level deep: `links` and `output` are replaced whole. */
+  update(id: string, patch: PatchOf<CoworkerItem>): Promise<Readonly<CoworkerItem>> {
+    return this.items.update(id, patch);
+  }
+
+  remove(id: string): Promise<void> {
+    return this.items.remove(id);
+  }
+}

@@ -1,0 +1,23 @@
+import type { CoworkerItem, Patch } from "./records.js";
+
+interface PlannedChange {
+  id: string;
+  patch: Patch<CoworkerItem>;
+}
+
+/** What removing a project does to its items: back to the main list, or into the archive with it. */
+export function planProjectRemoval(
+  items: readonly CoworkerItem[],
+  projectId: string,
+  mode: "move-to-main" | "archive",
+): PlannedChange[] {
+  const patch = mode === "archive" ? { archived: true } : { projectId: undefined };
+  return items.filter((item) => item.projectId === projectId).map(({ id }) => ({ id, patch }));
+}
+
+/** Brings back all archived items of a project, whenever they were archived. */
+export function planProjectRestore(items: readonly CoworkerItem[], projectId: string): PlannedChange[] {
+  return items
+    .filter((item) => item.projectId === projectId && item.archived)
+    .map(({ id }) => ({ id, patch: { archived: false } }));
+}

@@ -1,0 +1,86 @@
+import { randomUUID } from "node:crypto";
+import { UnreadableFileError, updateJsonFile } from "../json-file.js";
+import { asStored, StateCache } from "../state-cache.js";
+import type { Patch } from "./records.js";
+
+interface Identity {
+  id: string;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** A list of records in one file, the newest at its end. What it hands out is shared, so it is frozen. */
+export class RecordList<Item extends Identity> {
+  private readonly path: string;
+  private readonly kind: string;
+  private readonly cache: StateCache<Item[]>;
+
+  /** `kind` names the records where one is not found. */
+  constructor(path: string, kind: string) {
+    this.path = path;
+    this.kind = kind;
+    this.cache = new StateCache<Item[]>(
+      () => path,
+      (items) => this.checked(items),
+    );
+  }
+
+  async readAll(): Promise<readonly Readonly<Item>[]> {
+    return (await this.cache.read()) ?? [];
+  }
+
+  async get(id: string): Promise<Readonly<Item> | null> {
+    return (await this.readAll()).find((item) => item.id === id) ?? null;
+  }
+
+  /** Of two from the same moment, the one that was added later comes first. */
+  async newestFirst(): Promise<Readonly<Item>[]> {
+    const items = [...(await this.readAll())].reverse();
+    return items.sort((a, b) => (a.createdAt === b.createdAt ? 0 : a.createdAt < b.createdAt ? 1 : -1));
+  }
+
+  async append(make: (identity: Identity) => Item): Promise<Readonly<Item>> {
+    const now = new Date().toISOString();
+    const item = asStored(make({ id: randomUUID().slice(0, 8), createdAt: now, updatedAt: now }));
+    await this.change((items) => [...items, item]);
+    return item;
+  }
+
+  async update(id: string, patch: PatchOf<Item>): Promise<Readonly<Item>> {
+    const items = await this.change((stored) => {
+      const item = this.existing(stored, id);
+      const { createdAt } = item;
+      const changes = typeof patch === "function" ? patch(item) : patch;
+      const next = asStored({ ...item, ...changes, id, createdAt, updatedAt: new Date().toISOString() });
+      return stored.map((other) => (other === item ? next : other));
+    });
+    return this.existing(items, id);
+  }
+
+  async remove(id: string): Promise<void> {
+    await this.change((items) => {
+      const item = this.existing(items, id);
+      return items.filter((other) => other !== item);
+    });
+  }
+
+  private async change(change: (items: Item[]) => Item[]): Promise<Item[]> {
+    const state = await updateJsonFile<Item[]>(this.path, (items) => change(this.checked(items ?? [])));
+    this.cache.keep(state);
+    return state.value ?? [];
+  }
+
+  private existing(items: readonly Item[], id: string): Item {
+    const item = items.find((other) => other.id === id);
+    if (!item) throw new Error(`${this.kind} not found: ${id}`);
+    return item;
+  }
+
+  private checked(items: Item[]): Item[] {
+    if (!Array.isArray(items)) throw new UnreadableFileError(this.path);
+    return items;
+  }
+}
+
+/** As a function, a patch sees the stored record, so that it can extend what another change has just written. */
+export type PatchOf<Item> = Patch<Item> | ((stored: Readonly<Item>) => Patch<Item>);

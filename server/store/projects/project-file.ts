@@ -1,0 +1,26 @@
+import { isMissing } from "../../lib/file-error.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { type FileState, type UNCHANGED, updateJsonFile } from "../json-file.js";
+
+export function noSuchProject(slug: string): RpcError {
+  return new RpcError(
+    "NOT_FOUND",
+    `No project "${slug}" on this machine. Use the project's slug, as the project list shows it.`,
+  );
+}
+
+/**
+ * Changes a state file in a project's folder. A project that was removed meanwhile stays removed: the change
+ * fails instead of bringing its folder back.
+ */
+export async function updateProjectFile<T extends object>(
+  slug: string,
+  path: string,
+  change: (current: T | null) => T | typeof UNCHANGED,
+): Promise<FileState<T>> {
+  try {
+    return await updateJsonFile<T>(path, change, { createFolder: false });
+  } catch (error) {
+    throw isMissing(error) ? noSuchProject(slug) : error;
+  }
+}

@@ -1,0 +1,86 @@
+import { type Dirent, readdirSync } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import { isPlainName } from "../../../common/plain-name.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { signatureOf } from "../../lib/atomic-write.js";
+import { isMissing } from "../../lib/file-error.js";
+import { readJsonFile } from "../json-file.js";
+import { getProjectDir, getProjectMetaPath, getProjectsDir } from "../paths.js";
+import { updateProjectFile } from "./project-file.js";
+
+export type ProjectWithSlug = ProjectMeta & { slug: string };
+
+/** In no order. A folder without a readable meta is passed over: one damaged file hides one project. */
+export async function readProjects(): Promise<ProjectWithSlug[]> {
+  const folders = await readdir(getProjectsDir(), { withFileTypes: true }).catch(emptyIfMissing);
+  const projects = await Promise.all(folders.filter(isProjectFolder).map(({ name }) => readProject(name)));
+  return projects.filter((project) => project !== null);
+}
+
+export function projectFolders(): string[] {
+  try {
+    const folders = readdirSync(getProjectsDir(), { withFileTypes: true });
+    return folders.filter(isProjectFolder).map(({ name }) => name);
+  } catch (error) {
+    return emptyIfMissing(error);
+  }
+}
+
+/** By slug or id. Slugs go first: they need no search. */
+export async function findProject(key: string): Promise<ProjectWithSlug | null> {
+  const named = isPlainName(key) ? await readProject(key) : null;
+  return named ?? (await readProjects()).find((project) => project.id === key) ?? null;
+}
+
+/** Finds a project with an unreadable meta too, so that the change itself says what is wrong with it. */
+export async function slugForChange(key: string): Promise<string> {
+  const slug = isPlainName(key) && (await hasMeta(key)) ? key : (await findProject(key))?.slug;
+  if (slug === undefined) throw projectNotFound(key);
+  return slug;
+}
+
+export async function changeMeta(slug: string, change: (meta: ProjectMeta) => void): Promise<ProjectMeta> {
+  const missing = () => new Error(`Project meta missing for "${slug}"`);
+  const { value } = await updateProjectFile<ProjectMeta>(slug, getProjectMetaPath(slug), (meta) => {
+    if (!meta) throw missing();
+    meta.updatedAt = new Date().toISOString();
+    change(meta);
+    return meta;
+  });
+  if (!value) throw missing();
+  return value;
+}
+
+export function projectNotFound(key: string): Error {
+  return new Error(`Project "${key}" not found`);
+}
+
+/** Whether there is a `meta.json`, readable or not. */
+export async function hasMeta(slug: string): Promise<boolean> {
+  return (await signatureOf(getProjectMetaPath(slug))) !== null;
+}
+
+export async function hasFolder(slug: string): Promise<boolean> {
+  const entry = await lstat(getProjectDir(slug)).catch(() => null);
+  return entry !== null && isFolder(entry);
+}
+
+async function readProject(slug: string): Promise<ProjectWithSlug | null> {
+  const meta = await readJsonFile<ProjectMeta>(getProjectMetaPath(slug));
+  return typeof meta?.name === "string" ? { ...meta, slug } : null;
+}
+
+/** Names that begin with a dot are no slugs; the registry keeps what it is deleting under one. */
+function isProjectFolder(entry: Dirent): boolean {
+  return isFolder(entry) && !entry.name.startsWith(".");
+}
+
+/** A link may lead to a folder on another disk. */
+function isFolder(entry: Pick<Dirent, "isDirectory" | "isSymbolicLink">): boolean {
+  return entry.isDirectory() || entry.isSymbolicLink();
+}
+
+function emptyIfMissing(error: unknown): [] {
+  if (isMissing(error)) return [];
+  throw error;
+}

@@ -1,0 +1,255 @@
+import { randomBytes } from "node:crypto";
+import { rename, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { isPlainName } from "../../../common/plain-name.js";
+import type { Board } from "../../../common/records/board.js";
+import { defaultColumns } from "../../../common/records/columns.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import type { SessionMap } from "../../../common/records/session.js";
+import { slugify } from "../../../common/slug.js";
+import { readConfigForUpdate } from "../config.js";
+import { ensureDir, readJsonFile, UNCHANGED, updateJsonFile, writeJsonFile } from "../json-file.js";
+import { withNamedLock } from "../named-lock.js";
+import {
+  getProjectBoardPath,
+  getProjectDir,
+  getProjectMetaPath,
+  getProjectSessionsPath,
+  getProjectsDir,
+} from "../paths.js";
+import { isBoundToBrain, normalizeWorkersUrl } from "./cloud-binding.js";
+import { applyMetaPatch, type ProjectMetaPatch } from "./meta-patch.js";
+import { inOrder, nextPosition } from "./order.js";
+import {
+  changeMeta,
+  findProject,
+  hasFolder,
+  hasMeta,
+  type ProjectWithSlug,
+  projectFolders,
+  projectNotFound,
+  readProjects,
+  slugForChange,
+} from "./project-metas.js";
+
+export type { ProjectMetaPatch, ProjectWithSlug };
+
+type WorkersUrl = string | null | undefined;
+
+/** A board as the registry makes it: the list of cards comes with the first one. */
+type NewBoard = Omit<Board, "cards"> & Partial<Pick<Board, "cards">>;
+
+/**
+ * The projects of this machine. Keeps nothing in memory, so every process may have a registry of its own. A `key`
+ * is a project's slug or its id.
+ */
+export class ProjectRegistry {
+  private readonly getWorkersUrl: () => Promise<WorkersUrl>;
+
+  constructor(getWorkersUrl: () => Promise<WorkersUrl> = configuredWorkersUrl) {
+    this.getWorkersUrl = getWorkersUrl;
+  }
+
+  /** A project that syncs with another organization's cloud counts as a local one. */
+  present<Meta extends ProjectMeta>(meta: Meta, workersUrl: WorkersUrl): Meta {
+    return meta.cloudSynced && !isBoundToBrain(meta, workersUrl) ? { ...meta, cloudSynced: false } : meta;
+  }
+
+  add(
+    repoPath: string,
+    name?: string,
+    parentFolderId: string | null = null,
+    slug?: string,
+  ): Promise<ProjectMeta> {
+    return exclusively(async () => {
+      const projects = await readProjects();
+      assertFreeRepoPath(repoPath, projects);
+      const id = randomBytes(8).toString("hex");
+      const shownName = name?.trim() ? name : basename(repoPath) || "Untitled";
+      const newSlug = slugify(slug?.trim() ? slug : shownName) || `project-${id.slice(0, 6)}`;
+      if (await hasMeta(newSlug)) {
+        throw new Error(`A project named "${newSlug}" is already on this machine. Choose another name.`);
+      }
+      const now = new Date().toISOString();
+      const meta: ProjectMeta = {
+        id,
+        name: shownName,
+        repoPath,
+        parentFolderId,
+        createdAt: now,
+        updatedAt: now,
+        syncSkerrow: true,
+        position: nextPosition(projects.filter(isIn(parentFolderId))),
+      };
+      // The meta makes the project, so it comes last. Cards and sessions that are there already stay.
+      await createIfMissing<NewBoard>(getProjectBoardPath(newSlug), {
+        columns: defaultColumns(),
+        dependencies: [],
+      });
+      await createIfMissing<SessionMap>(getProjectSessionsPath(newSlug), {});
+      await writeJsonFile(getProjectMetaPath(newSlug), meta);
+      return meta;
+    });
+  }
+
+  async list(): Promise<ProjectMeta[]> {
+    return (await this.listWithSlugs()).map(withoutSlug);
+  }
+
+  async listWithSlugs(): Promise<ProjectWithSlug[]> {
+    const [projects, workersUrl] = await Promise.all([readProjects(), this.getWorkersUrl()]);
+    return projects.map((project) => this.present(project, workersUrl)).sort(inOrder);
+  }
+
+  /** Also of folders without a readable meta: whoever chooses a new slug has to avoid them too. */
+  slugsInUse(): string[] {
+    return projectFolders();
+  }
+
+  async get(key: string): Promise<ProjectMeta | null> {
+    const project = await findProject(key);
+    return project && this.present(withoutSlug(project), await this.getWorkersUrl());
+  }
+
+  async resolveSlug(key: string): Promise<string | null> {
+    return (await findProject(key))?.slug ?? null;
+  }
+
+  /** Deletes all that is kept here of a project; its working folder is not touched. */
+  remove(key: string): Promise<void> {
+    return exclusively(async () => {
+      const slug = isPlainName(key) && (await hasFolder(key)) ? key : (await findProject(key))?.slug;
+      if (slug === undefined) throw projectNotFound(key);
+      // Out of the way first: a kill, or another process that is just writing there, must not leave half of it.
+      const removed = join(getProjectsDir(), ".removed");
+      await ensureDir(removed);
+      await rename(getProjectDir(slug), join(removed, randomBytes(8).toString("hex")));
+      await rm(removed, { recursive: true, force: true, maxRetries: 3 });
+    });
+  }
+
+  getBoard(slug: string): Promise<NewBoard | null> {
+    return readJsonFile(getProjectBoardPath(slug));
+  }
+
+  /** The slug stays: folders, branches and other machines know the project by it. */
+  async rename(key: string, name: string): Promise<ProjectMeta> {
+    const newName = name.trim();
+    if (!newName) throw new Error("Project name is required");
+    return changeMeta(await slugForChange(key), (meta) => {
+      meta.name = newName;
+    });
+  }
+
+  async setRepoBaseRefs(key: string, refs: Record<string, string>): Promise<ProjectMeta> {
+    return changeMeta(await slugForChange(key), (meta) => {
+      meta.repoBaseRefs = refs;
+    });
+  }
+
+  setRepoPath(key: string, repoPath: string): Promise<ProjectMeta> {
+    return exclusively(async () => {
+      const slug = await slugForChange(key);
+      assertFreeRepoPath(repoPath, (await readProjects()).filter(isOtherThan(slug)));
+      return changeMeta(slug, (meta) => {
+        meta.repoPath = repoPath;
+      });
+    });
+  }
+
+  /** Moves a project into a folder, behind its other projects or to the given place among them. */
+  setParentFolder(key: string, folderId: string | null, position?: number): Promise<ProjectMeta> {
+    return exclusively(async () => {
+      const slug = await slugForChange(key);
+      const siblings = (await readProjects()).filter(isOtherThan(slug)).filter(isIn(folderId)).sort(inOrder);
+      let moved = await changeMeta(slug, (meta) => {
+        meta.parentFolderId = folderId;
+        meta.position = nextPosition(siblings);
+      });
+      if (position === undefined) return moved;
+
+      const order = siblings.map((sibling) => sibling.slug);
+      order.splice(position, 0, slug);
+      const updatedAt = new Date().toISOString();
+      for (const [index, each] of order.entries()) {
+        const meta = await changeMeta(each, placeAt(index, updatedAt));
+        if (each === slug) moved = meta;
+      }
+      return moved;
+    });
+  }
+
+  reorderProjects(folderId: string | null, keys: readonly string[]): Promise<void> {
+    return exclusively(async () => {
+      const projects = await readProjects();
+      const updatedAt = new Date().toISOString();
+      for (const [index, key] of keys.entries()) {
+        const project = projects.find(({ slug }) => slug === key) ?? projects.find(({ id }) => id === key);
+        if (!project) throw projectNotFound(key);
+        if (!isIn(folderId)(project)) {
+          throw new Error(`Project "${key}" parentFolderId mismatch (expected ${folderId})`);
+        }
+        await changeMeta(project.slug, placeAt(index, updatedAt));
+      }
+    });
+  }
+
+  async updateMeta(key: string, patch: ProjectMetaPatch): Promise<ProjectMeta> {
+    const slug = await slugForChange(key);
+    const workersUrl = patch.cloudSynced ? await this.getWorkersUrl() : null;
+    return changeMeta(slug, (meta) => {
+      applyMetaPatch(meta, patch);
+      if (workersUrl) meta.cloudBrain = normalizeWorkersUrl(workersUrl);
+    });
+  }
+
+  /** When a folder is taken away, its projects go where its folders went. */
+  reparentByFolder(oldFolderId: string, newFolderId: string | null): Promise<void> {
+    return exclusively(async () => {
+      for (const { slug } of (await readProjects()).filter(isIn(oldFolderId))) {
+        await changeMeta(slug, (meta) => {
+          meta.parentFolderId = newFolderId;
+        });
+      }
+    });
+  }
+}
+
+async function configuredWorkersUrl(): Promise<WorkersUrl> {
+  return (await readConfigForUpdate()).cloud?.workersUrl;
+}
+
+/** For what depends on more than one project: nobody adds, moves or removes one meanwhile. */
+function exclusively<T>(task: () => Promise<T>): Promise<T> {
+  return withNamedLock("projects", task);
+}
+
+function assertFreeRepoPath(repoPath: string, projects: readonly ProjectMeta[]): void {
+  const owner = repoPath && projects.find((project) => project.repoPath === repoPath);
+  if (owner) {
+    throw new Error(`Duplicate repo path: "${repoPath}" is already registered as "${owner.name}"`);
+  }
+}
+
+async function createIfMissing<T extends object>(path: string, value: T): Promise<void> {
+  await updateJsonFile<T>(path, (current) => (current ? UNCHANGED : value));
+}
+
+function isIn(folderId: string | null): (project: ProjectMeta) => boolean {
+  return (project) => (project.parentFolderId ?? null) === folderId;
+}
+
+function isOtherThan(slug: string): (project: ProjectWithSlug) => boolean {
+  return (project) => project.slug !== slug;
+}
+
+function placeAt(position: number, updatedAt: string): (meta: ProjectMeta) => void {
+  return (meta) => {
+    meta.position = position;
+    meta.updatedAt = updatedAt;
+  };
+}
+
+function withoutSlug({ slug: _, ...meta }: ProjectWithSlug): ProjectMeta {
+  return meta;
+}

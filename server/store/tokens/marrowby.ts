@@ -1,0 +1,65 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import { ENDPOINTS } from "../../lib/endpoints.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { bearer } from "./bearer.js";
+import { getMarrowbyToken, mintedTokenPresence } from "./minted-tokens.js";
+
+/** The ticket service's address and a token for it. */
+export interface MarrowbyCredentials {
+  baseUrl: string;
+  apiToken: string;
+}
+
+type MarrowbySettings = Pick<AppConfig, "marrowbyBaseUrl" | "marrowbyApiToken">;
+
+const REVOKE_LIMIT_MS = 5_000;
+
+export function marrowbyBaseUrl(config: MarrowbySettings): string {
+  return configuredBaseUrl(config) || ENDPOINTS.marrowby;
+}
+
+function configuredBaseUrl(config: MarrowbySettings): string {
+  return textOf(config.marrowbyBaseUrl).replace(/\/+$/, "");
+}
+
+/** A token that this machine was issued comes before one that the user pasted. */
+export function marrowbyCredentials(config: MarrowbySettings): MarrowbyCredentials | null {
+  const apiToken = getMarrowbyToken();
+  return apiToken ? { baseUrl: marrowbyBaseUrl(config), apiToken } : pastedMarrowbyCredentials(config);
+}
+
+export function pastedMarrowbyCredentials(config: MarrowbySettings): MarrowbyCredentials | null {
+  const baseUrl = configuredBaseUrl(config);
+  const apiToken = textOf(config.marrowbyApiToken);
+  return baseUrl && apiToken ? { baseUrl, apiToken } : null;
+}
+
+export function marrowbyCredentialSource(config: MarrowbySettings): "quellan" | "pasted" | null {
+  if (mintedTokenPresence().marrowby) return "quellan";
+  return pastedMarrowbyCredentials(config) ? "pasted" : null;
+}
+
+/** The file may hold anything: people edit it by hand. */
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+/** Asks the ticket service to forget a token. Never fails: the caller forgets it in any case. */
+export async function revokeIssuedMarrowbyToken(config: MarrowbySettings, token: string): Promise<void> {
+  const baseUrl = marrowbyBaseUrl(config);
+  if (!token || !baseUrl.startsWith("https://")) return;
+  try {
+    const response = await fetch(`${baseUrl}/api/v1/integration/token`, {
+      method: "DELETE",
+      headers: { authorization: bearer(token), accept: "application/json" },
+      signal: AbortSignal.timeout(REVOKE_LIMIT_MS),
+    });
+    if (response.status !== 200 && response.status !== 204) warnNotRevoked(`HTTP ${response.status}`);
+  } catch (error) {
+    warnNotRevoked(errorMessage(error));
+  }
+}
+
+function warnNotRevoked(reason: string): void {
+  logWarning("marrowby", `issued token not revoked in Marrowby (${reason}); it is cleared here anyway.`);
+}

@@ -1,0 +1,145 @@
+import { errorMessage } from "../../lib/log.js";
+import { type ConfigPlace, SecretStore, type SecretStoreOptions } from "./secret-store.js";
+
+/** The tokens that this machine is issued: for the team cloud (its "brain") and for the ticket service. */
+export type MintedTokenKind = "brain" | "marrowby";
+
+const ITEMS: Record<MintedTokenKind, string> = { brain: "brain-token", marrowby: "marrowby-token" };
+
+const CONFIG_PLACES = new Map<string, ConfigPlace>([
+  [
+    ITEMS.brain,
+    {
+      label: "brain token",
+      get: (config) => config.cloud?.apiToken,
+      set(config, secret) {
+        if (secret !== undefined) {
+          config.cloud = {
+            enabled: false,
+            workersUrl: "",
+            mcpTransport: "http",
+            ...config.cloud,
+            apiToken: secret,
+          };
+        } else delete config.cloud?.apiToken;
+      },
+    },
+  ],
+  [
+    ITEMS.marrowby,
+    {
+      label: "Marrowby token",
+      get: (config) => config.marrowbyIssuedToken,
+      set(config, secret) {
+        if (secret !== undefined) config.marrowbyIssuedToken = secret;
+        else delete config.marrowbyIssuedToken;
+      },
+    },
+  ],
+]);
+
+/** Commands that an agent starts, often and with the team token in their environment. */
+const ENVIRONMENT_TOKEN_COMMANDS = new Set([
+  "hooks ingest",
+  "hooks scope-check",
+  "memory-capture",
+  "memory-mcp",
+  "docs-mcp",
+  "marrowby-card-mcp",
+  "marrowby-mcp",
+]);
+
+let store: SecretStore | null = null;
+
+/** Fails when the keychain can't be read, as when it is locked; the tokens then count as not initialised. */
+export async function initMintedTokens(options: SecretStoreOptions): Promise<void> {
+  store = new SecretStore(options, CONFIG_PLACES);
+  const { clientOrganizations = {} } = await store.open();
+  if (!store.hasKeychain) return;
+  try {
+    await store.load(Object.keys(clientOrganizations).map(orgItem));
+  } catch (error) {
+    options.log(`minted tokens: could not read an organization's brain token: ${errorMessage(error)}`);
+  }
+}
+
+/** Commands that take the team token from their environment ask the keychain only when that one is refused. */
+export async function initMintedTokensForCommand(
+  command: string,
+  options: SecretStoreOptions,
+): Promise<void> {
+  if (ENVIRONMENT_TOKEN_COMMANDS.has(command) && fromEnvironment("VOXBURY_API_TOKEN")) {
+    store = new SecretStore(options, CONFIG_PLACES);
+  } else await initMintedTokens(options);
+}
+
+export function mintedTokensReadFailure(error: unknown): string {
+  const reason = errorMessage(error);
+  return `minted tokens: could not be read (${reason}); cloud features stay off until Plenara restarts with the Keychain unlocked`;
+}
+
+/** Does nothing when no store was set up in this process. */
+export async function reloadMintedTokens(): Promise<void> {
+  await store?.reload();
+}
+
+export function getBrainToken(): string {
+  return store?.read(ITEMS.brain) || fromEnvironment("VOXBURY_API_TOKEN");
+}
+
+export function getMarrowbyToken(): string {
+  return store?.read(ITEMS.marrowby) || fromEnvironment("MARROWBY_API_TOKEN");
+}
+
+function fromEnvironment(name: string): string {
+  return process.env[name]?.trim() ?? "";
+}
+
+/** Which tokens this machine holds itself, whatever the environment says. */
+export function mintedTokenPresence(): Record<MintedTokenKind, boolean> {
+  return { brain: Boolean(store?.read(ITEMS.brain)), marrowby: Boolean(store?.read(ITEMS.marrowby)) };
+}
+
+export function mintedTokensReady(): boolean {
+  return store?.isReady ?? false;
+}
+
+export function keychainAvailable(): boolean {
+  return Boolean(store?.isReady && store.hasKeychain);
+}
+
+export async function setMintedToken(kind: MintedTokenKind, value: string): Promise<void> {
+  if (value) await readyStore().store(ITEMS[kind], value);
+  else await clearMintedToken(kind);
+}
+
+export async function clearMintedToken(kind: MintedTokenKind): Promise<void> {
+  await readyStore().remove(ITEMS[kind]);
+}
+
+function readyStore(): SecretStore {
+  if (!store?.isReady) throw new Error("Minted tokens are not initialized.");
+  return store;
+}
+
+function orgItem(organization: string): string {
+  return `${ITEMS.brain}:${organization}`;
+}
+
+/** The team-cloud token for a client organization; empty when this machine has none. */
+export function getOrgBrainToken(organization: string): string {
+  return store?.read(orgItem(organization)) ?? "";
+}
+
+export async function setOrgBrainToken(organization: string, token: string): Promise<void> {
+  if (!store || !keychainAvailable()) {
+    throw new Error("Switching organizations needs the login Keychain, and it is not available.");
+  }
+  if (!(await store.storeChecked(orgItem(organization), token))) {
+    throw new Error("The Keychain did not keep the organization's brain token.");
+  }
+}
+
+export async function clearOrgBrainToken(organization: string): Promise<void> {
+  await store?.remove(orgItem(organization));
+}

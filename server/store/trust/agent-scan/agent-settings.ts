@@ -1,0 +1,103 @@
+import { join } from "node:path";
+import { trustEntry } from "../entry.js";
+import { isObject, type JsonObject, ownEntries } from "../json-object.js";
+import type { FolderTrustEntry } from "../types.js";
+import {
+  counts,
+  PERMISSION_KEYS,
+  PROGRAM_KEYS,
+  PROTECTION_KEYS,
+  shownValue,
+  valueAt,
+} from "./agent-rules.js";
+import { type AgentFindings, readWatchedJson, shownPath } from "./findings.js";
+
+const WHEN_STARTED = "applies when Claude starts";
+
+/**
+ * Reads one settings file of the agent. Hooks that `isAppHook` knows are this program's own; it writes them into
+ * the local file only, so anywhere else they count like all others.
+ */
+export function readSettingsFile(
+  path: string,
+  base: string,
+  isAppHook: (command: string) => boolean,
+): Promise<AgentFindings> {
+  const source = shownPath(path, base);
+  const ownHooks = path.endsWith("settings.local.json") ? isAppHook : () => false;
+  return readWatchedJson(path, base, "claude-settings", (settings) => [
+    ...hookEntries(settings, source, ownHooks),
+    ...settingEntries(settings, source),
+  ]);
+}
+
+/** Reads the tool servers that a folder's `.mcp.json` would start. */
+export function readMcpFile(folder: string, base: string): Promise<AgentFindings> {
+  const path = join(folder, ".mcp.json");
+  const source = shownPath(path, base);
+  return readWatchedJson(path, base, "mcp-servers", (settings) => {
+    return ownEntries(valueAt(settings, "mcpServers")).map(([name, server]) =>
+      trustEntry({
+        group: "mcp-servers",
+        key: `mcpServers.${name}`,
+        value: JSON.stringify(server),
+        source,
+        when: "starts when Claude starts",
+      }),
+    );
+  });
+}
+
+function hookEntries(
+  settings: JsonObject,
+  source: string,
+  isOwnHook: (command: string) => boolean,
+): FolderTrustEntry[] {
+  const entry = (key: string, value: unknown, when: string) =>
+    trustEntry({ group: "claude-settings", key, value: shownValue(value), source, when });
+  const hooks = valueAt(settings, "hooks");
+  if (!isObject(hooks)) return counts(hooks) ? [entry("hooks", hooks, "runs on Claude events")] : [];
+
+  return Object.entries(hooks).flatMap(([event, groups]) => {
+    const when = `runs on ${event}`;
+    if (!Array.isArray(groups)) return counts(groups) ? [entry(`hooks.${event}`, groups, when)] : [];
+    return groups.flatMap((group: unknown) => {
+      const matcher = isObject(group) ? group.matcher : undefined;
+      const key = typeof matcher === "string" && matcher ? `hooks.${event} (${matcher})` : `hooks.${event}`;
+      if (!isObject(group) || !Array.isArray(group.hooks)) return [entry(key, group, when)];
+      return group.hooks
+        .filter((hook: unknown) => !isOwn(hook, isOwnHook))
+        .map((hook: unknown) => entry(key, commandOf(hook) ?? hook, when));
+    });
+  });
+}
+
+/** The command, where that is what the hook runs: beside another type it would only hide what happens. */
+function commandOf(hook: unknown): string | null {
+  if (!isObject(hook) || typeof hook.command !== "string") return null;
+  return hook.type === undefined || hook.type === "command" ? hook.command : null;
+}
+
+/** Exactly as this program writes it: one more key could change what the hook does. */
+function isOwn(hook: unknown, isOwnHook: (command: string) => boolean): boolean {
+  if (!isObject(hook) || hook.type !== "command" || Object.keys(hook).length !== 2) return false;
+  return typeof hook.command === "string" && isOwnHook(hook.command);
+}
+
+function settingEntries(settings: JsonObject, source: string): FolderTrustEntry[] {
+  const entry = (key: string, value: unknown, when: string) =>
+    trustEntry({ group: "claude-settings", key, value: shownValue(value), source, when });
+  const programs = PROGRAM_KEYS.map((key) => ({ key, value: valueAt(settings, key) }))
+    .filter(({ value }) => counts(value))
+    .map(({ key, value }) => entry(key, value, "runs when Claude starts or uses it"));
+  const permissions = PERMISSION_KEYS.flatMap((key) => {
+    const value = valueAt(settings, key);
+    if (!counts(value)) return [];
+    if (!Array.isArray(value)) return [entry(key, value, WHEN_STARTED)];
+    return [...new Set(value.map(shownValue))].map((item) => entry(`${key}: ${item}`, item, WHEN_STARTED));
+  });
+  const protections = PROTECTION_KEYS.filter((key) => valueAt(settings, key) === false).map((key) =>
+    entry(key, "false", WHEN_STARTED),
+  );
+  return [...programs, ...permissions, ...protections];
+}

@@ -1,0 +1,93 @@
+import { basename, relative } from "node:path";
+import { errorCode } from "../../../lib/file-error.js";
+import { errorMessage } from "../../../lib/log.js";
+import { digestOf, trustEntry } from "../entry.js";
+import { isInside } from "../git-scan/git-folders.js";
+import { isObject, type JsonObject } from "../json-object.js";
+import { readRegularFile } from "../regular-file.js";
+import type { FolderTrustEntry, FolderTrustGroup } from "../types.js";
+import { type WatchedFile, watchContent } from "../watched-file.js";
+
+/** What one file or folder contributes to the agent's part of a scan. */
+export interface AgentFindings {
+  entries: FolderTrustEntry[];
+  watched: WatchedFile[];
+}
+
+export function joinFindings(parts: readonly AgentFindings[]): AgentFindings {
+  return {
+    entries: parts.flatMap((part) => part.entries),
+    watched: parts.flatMap((part) => part.watched),
+  };
+}
+
+/** Files are named from the checkout's root, so that a finding is the same in each checkout. */
+export function shownPath(path: string, base: string): string {
+  if (path === base) return basename(base);
+  return isInside(path, base) ? relative(base, path) : path;
+}
+
+/** Nothing there, or a file stands where a folder would have to be. */
+export function isAbsent(error: unknown): boolean {
+  return errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR";
+}
+
+export function unreadable(
+  path: string,
+  base: string,
+  value: string,
+  group: FolderTrustGroup = "claude-settings",
+  identity?: string,
+): FolderTrustEntry {
+  const when = "Claude may still load it";
+  return trustEntry({ group, key: "(unreadable)", value, source: shownPath(path, base), when, identity });
+}
+
+/** Reads a watched file and hands its bytes on; a missing one is no finding, an unreadable one is. */
+export async function readWatched(
+  path: string,
+  base: string,
+  judge: (bytes: Buffer) => FolderTrustEntry[],
+  group?: FolderTrustGroup,
+): Promise<AgentFindings> {
+  const watched = [await watchContent(path)];
+  let bytes: Buffer;
+  try {
+    bytes = await readRegularFile(path);
+  } catch (error) {
+    const entries = isAbsent(error) ? [] : [unreadable(path, base, errorMessage(error), group)];
+    return { entries, watched };
+  }
+  return { entries: judge(bytes), watched };
+}
+
+const SHOWN_CHARACTERS = 300;
+
+/** As `readWatched`, for a file that has to hold one JSON object. */
+export function readWatchedJson(
+  path: string,
+  base: string,
+  group: FolderTrustGroup,
+  judge: (settings: JsonObject) => FolderTrustEntry[],
+): Promise<AgentFindings> {
+  return readWatched(
+    path,
+    base,
+    (bytes) => {
+      const text = bytes.toString("utf8").replace(/^\uFEFF/, "");
+      const settings = parseObject(text);
+      if (settings) return judge(settings);
+      return [unreadable(path, base, text.slice(0, SHOWN_CHARACTERS), group, digestOf(bytes))];
+    },
+    group,
+  );
+}
+
+function parseObject(text: string): JsonObject | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isObject(value) ? value : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,218 @@
+import { realpath } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import { shortReason, trustEntry } from "../entry.js";
+import { findIrregularFile, type GitFolders, isInside, resolveGitEntry } from "../git-scan/git-folders.js";
+import { gitlinkPaths, LIST_INDEX } from "../git-scan/index-listing.js";
+import { MAX_INDEX_BYTES, repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry } from "../types.js";
+import { shownPath } from "./findings.js";
+import { pluginManifest } from "./plugin.js";
+import { walkFolder } from "./walk-folder.js";
+
+const MAX_FOLDERS = 2_048;
+const MAX_REPOSITORIES = 2_048;
+const LISTING_MS = 6_000;
+
+/** Everything in a `.claude` folder, such folders that are links, and nested repositories, ignored or not. */
+const LIST_AGENT_FILES = [
+  "ls-files",
+  "-z",
+  "-co",
+  "--",
+  ":(glob)**/.claude/**",
+  ":(glob)**/.claude",
+  ":(glob)**/",
+];
+const LIST_PLUGINS = ":(glob)**/.claude-plugin/plugin.json";
+const CLAUDE_FOLDER = ".claude";
+
+/** A place from which the agent may load something, and from where its files are named. */
+export interface NestedPlace {
+  path: string;
+  base: string;
+  /** The linked worktree that it lies in, if any. */
+  worktree: string | null;
+}
+
+export interface NestedListing {
+  claudeFolders: NestedPlace[];
+  plugins: NestedPlace[];
+  entries: FolderTrustEntry[];
+  /** More nested repositories than are listed. */
+  isCapped: boolean;
+  /** False when a walk without git's help stopped early. */
+  isWalkComplete: boolean;
+  failed: boolean;
+}
+
+interface NestedRepository extends GitFolders {
+  folder: string;
+  workTree: string;
+  base: string;
+  worktree: string | null;
+}
+
+/** Finds the `.claude` folders and plugins below a folder, in the repositories nested in it too. */
+export async function listNested(folder: string, base: string, top: string | null): Promise<NestedListing> {
+  const search = new NestedSearch(folder, base);
+  const git = top === null ? null : await resolveGitEntry(top);
+  if (top === null || git === null) await search.walk({ path: folder, base, worktree: null });
+  else await search.listRepositories({ ...git, folder, workTree: top, base, worktree: null });
+  return search.result();
+}
+
+class NestedSearch {
+  private readonly claudeFolders = new Map<string, NestedPlace>();
+  private readonly plugins = new Map<string, NestedPlace>();
+  private readonly entries: FolderTrustEntry[] = [];
+  private foldersWalked = 0;
+  private isCapped = false;
+  private isWalkComplete = true;
+  private failed = false;
+
+  constructor(
+    private readonly root: string,
+    private readonly base: string,
+  ) {}
+
+  result(): NestedListing {
+    const inOrder = (places: Map<string, NestedPlace>) =>
+      [...places.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
+    return {
+      claudeFolders: inOrder(this.claudeFolders),
+      plugins: inOrder(this.plugins),
+      entries: this.entries,
+      isCapped: this.isCapped,
+      isWalkComplete: this.isWalkComplete,
+      failed: this.failed,
+    };
+  }
+
+  /** Looks through folders that git lists nothing about. */
+  async walk({ path, base, worktree }: NestedPlace): Promise<void> {
+    const enters = ({ name }: { name: string }) => !name.startsWith(".") && name !== "node_modules";
+    for await (const item of walkFolder(path, { followLinks: true, enters })) {
+      if (item.kind !== "folder") continue;
+      if (item.name === CLAUDE_FOLDER) this.claudeFolders.set(item.path, { path: item.path, base, worktree });
+      if (!enters(item)) continue;
+      if (this.foldersWalked >= MAX_FOLDERS) {
+        this.isWalkComplete = false;
+        return;
+      }
+      this.foldersWalked += 1;
+    }
+  }
+
+  /** Asks git level by level, since each repository knows only those directly inside it. */
+  async listRepositories(top: NestedRepository): Promise<void> {
+    const deadline = Date.now() + LISTING_MS;
+    const seen = new Set([top.folder]);
+    for (let level = [top]; level.length > 0; ) {
+      const lists = await mapSideBySide(level, GIT_CALLS_AT_ONCE, (repository) =>
+        listOne(repository, deadline),
+      );
+      const found: NestedPlace[] = [];
+      for (const [index, list] of lists.entries()) {
+        const repository = level[index];
+        if (!repository) continue;
+        if ("reason" in list) {
+          this.addUnreadable(repository, list.reason);
+          if (list.isTimeout || repository === top) return;
+          continue;
+        }
+        for (const path of [...list.paths, ...list.nested]) this.addPath(path, repository);
+        found.push(...list.nested.map((path) => ({ ...repository, path })));
+      }
+      level = [];
+      for (const place of found) {
+        const folder = await realpath(place.path).catch(() => null);
+        if (folder === null || seen.has(folder)) continue;
+        seen.add(folder);
+        const git = await resolveGitEntry(folder);
+        if (!git) await this.walk(place);
+        else if (seen.size > MAX_REPOSITORIES) this.isCapped = true;
+        else level.push(nestedRepository(folder, git, place, top));
+      }
+    }
+  }
+
+  private addPath(path: string, { base, worktree }: NestedRepository): void {
+    const names = relative(base, path).split(sep);
+    for (const [index, name] of names.entries()) {
+      if (name !== CLAUDE_FOLDER) continue;
+      const folder = join(base, ...names.slice(0, index + 1));
+      if (isInside(folder, this.root)) this.claudeFolders.set(folder, { path: folder, base, worktree });
+    }
+    const folder = dirname(dirname(path));
+    if (names.includes(CLAUDE_FOLDER) && path === pluginManifest(folder)) {
+      this.plugins.set(folder, { path: folder, base, worktree });
+    }
+  }
+
+  private addUnreadable({ folder }: NestedRepository, reason: string): void {
+    this.failed = true;
+    this.entries.push(
+      trustEntry({
+        group: "claude-settings",
+        key: "(unreadable file list)",
+        value: folder === this.root ? reason : `In ${shownPath(folder, this.base)}: ${reason}`,
+        source: ".",
+        when: "Claude may load skills, agents and commands from any subfolder",
+      }),
+    );
+  }
+}
+
+/** Another checkout of the same repository names its files as this one does, so what is allowed here is there. */
+function nestedRepository(
+  folder: string,
+  git: GitFolders,
+  place: NestedPlace,
+  top: NestedRepository,
+): NestedRepository {
+  const isWorktree = git.commonDir === top.commonDir;
+  return {
+    ...git,
+    folder,
+    workTree: folder,
+    base: isWorktree ? folder : place.base,
+    worktree: isWorktree ? folder : place.worktree,
+  };
+}
+
+type Listed = { paths: string[]; nested: string[] } | { reason: string; isTimeout: boolean };
+
+async function listOne(repository: NestedRepository, deadline: number): Promise<Listed> {
+  const { folder, gitDir, workTree, base } = repository;
+  const irregular = await findIrregularFile(repository, deadline);
+  if (irregular) {
+    return {
+      reason: `${relative(folder, irregular)} is not a regular file, so git was not run`,
+      isTimeout: false,
+    };
+  }
+  const gitArgs = repositoryArgs(gitDir, workTree);
+  const options = { deadline, maxBytes: MAX_INDEX_BYTES };
+  // A clone inside a `.claude` folder does not know that all of it lies there.
+  const isBelow = relative(base, folder).split(sep).includes(CLAUDE_FOLDER);
+  const [files, index] = await Promise.all([
+    runScanGit(folder, [...gitArgs, ...LIST_AGENT_FILES, ...(isBelow ? [LIST_PLUGINS] : [])], options),
+    runScanGit(folder, [...gitArgs, ...LIST_INDEX], options),
+  ]);
+  for (const { code, stderr } of [files, index]) {
+    if (code === 0) continue;
+    const isTimeout = code === -1;
+    const reason = isTimeout
+      ? "git did not list the repository and the repositories nested in it within 3 seconds a call (6 in all), " +
+        "or could not start"
+      : `git exited with code ${code}`;
+    return { reason: shortReason(stderr) || reason, isTimeout };
+  }
+  const names = files.stdout.split("\0").filter(Boolean);
+  const nested = [...names.filter((name) => name.endsWith("/")), ...gitlinkPaths(index.stdout)];
+  return {
+    paths: names.filter((name) => !name.endsWith("/")).map((name) => join(folder, name)),
+    nested: nested.map((name) => join(folder, name)),
+  };
+}

@@ -1,0 +1,151 @@
+import { realpath } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { isAppHookCommand } from "../../../lib/self-invocation.js";
+import { distinctEntries, trustEntry } from "../entry.js";
+import { exists } from "../git-scan/git-folders.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry } from "../types.js";
+import { readMcpFile, readSettingsFile } from "./agent-settings.js";
+import { AGENT_FOLDERS, readAgentFolders } from "./claude-folder.js";
+import { type AgentFindings, joinFindings, shownPath } from "./findings.js";
+import { CHANGING_NOTE, uniqueMark } from "./listing-digest.js";
+import { listNested, type NestedListing, type NestedPlace } from "./nested-folders.js";
+import { createPluginReader, type PluginReader } from "./plugin.js";
+
+const MAX_PLACES = 2_048;
+
+export interface AgentScanOptions {
+  /** Recognises this program's own hook commands. */
+  isAppHook?: (command: string) => boolean;
+  /** The root of the checkout that the folder lies in; null outside a repository. */
+  top?: string | null;
+  /** The checkout that a linked worktree was made from. */
+  mainCheckout?: string | null;
+}
+
+export interface AgentPart extends AgentFindings {
+  failed: boolean;
+}
+
+/**
+ * What the agent would load in the first of the folders, from there, from the folders above it that are given
+ * too, and from below. Never throws.
+ */
+export async function scanAgentSettings(
+  folders: readonly string[],
+  base: string,
+  { isAppHook = isAppHookCommand, top = null, mainCheckout = null }: AgentScanOptions = {},
+): Promise<AgentPart> {
+  const home = await realpath(homedir()).catch(() => homedir());
+  const readPlugin = createPluginReader();
+  const [chain, main, nested] = await Promise.all([
+    Promise.all(folders.map((folder) => readFolder(folder, base, folder === home, isAppHook, readPlugin))),
+    mainCheckout && top ? readMainCheckout(mainCheckout, top, isAppHook, readPlugin) : [],
+    scanNested(folders, base, top, home, readPlugin),
+  ]);
+  const found = joinFindings([...chain, ...main, nested]);
+  return { entries: distinctEntries(found.entries), watched: found.watched, failed: nested.failed };
+}
+
+/** The home folder's own `.claude` is the user's, and loaded everywhere. */
+async function readFolder(
+  folder: string,
+  base: string,
+  isHome: boolean,
+  isAppHook: (command: string) => boolean,
+  readPlugin: PluginReader,
+): Promise<AgentFindings> {
+  const claude = join(folder, ".claude");
+  const own = isHome
+    ? []
+    : [
+        readSettingsFile(join(claude, "settings.json"), base, isAppHook),
+        readSettingsFile(join(claude, "settings.local.json"), base, isAppHook),
+      ];
+  const folders = isHome ? [] : [readAgentFolders(claude, base, readPlugin)];
+  return joinFindings(await Promise.all([...own, readMcpFile(folder, base), ...folders]));
+}
+
+/** In a linked worktree the agent also takes what only the main checkout has. */
+async function readMainCheckout(
+  mainCheckout: string,
+  top: string,
+  isAppHook: (command: string) => boolean,
+  readPlugin: PluginReader,
+): Promise<AgentFindings[]> {
+  const claude = join(mainCheckout, ".claude");
+  const isHere = await Promise.all(AGENT_FOLDERS.map((name) => exists(join(top, ".claude", name))));
+  const lacking = AGENT_FOLDERS.filter((_, index) => !isHere[index]);
+  const found = await Promise.all([
+    readSettingsFile(join(claude, "settings.local.json"), mainCheckout, isAppHook),
+    readAgentFolders(claude, mainCheckout, readPlugin, lacking),
+  ]);
+  return found.map((findings) => withNote(findings, "read from the main checkout"));
+}
+
+function withNote({ entries, watched }: AgentFindings, note: string): AgentFindings {
+  // The id does not hold the time, so an approval counts for every checkout.
+  return {
+    entries: entries.map((entry) => Object.freeze({ ...entry, when: `${entry.when}; ${note}` })),
+    watched,
+  };
+}
+
+async function scanNested(
+  folders: readonly string[],
+  base: string,
+  top: string | null,
+  home: string,
+  readPlugin: PluginReader,
+): Promise<AgentPart> {
+  const [folder] = folders;
+  if (folder === undefined) return { entries: [], watched: [], failed: false };
+  const listing = await listNested(folder, base, top);
+  const read = new Set([...folders, home].map((path) => join(path, ".claude")));
+  const claudeFolders = listing.claudeFolders.filter((place) => !read.has(place.path));
+  const found = await Promise.all([
+    readPlaces(claudeFolders, base, (place) => readAgentFolders(place.path, place.base, readPlugin)),
+    readPlaces(listing.plugins, base, (place) => readPlugin(place.path, place.base)),
+  ]);
+  const isOver = claudeFolders.length > MAX_PLACES || listing.plugins.length > MAX_PLACES;
+  const notes = [...listing.entries, ...tooManyFolders(listing, isOver)];
+  return { ...joinFindings([...found.flat(), { entries: notes, watched: [] }]), failed: listing.failed };
+}
+
+function readPlaces(
+  places: readonly NestedPlace[],
+  base: string,
+  read: (place: NestedPlace) => Promise<AgentFindings>,
+): Promise<AgentFindings[]> {
+  return mapSideBySide(places.slice(0, MAX_PLACES), FILES_AT_ONCE, async (place) => {
+    const findings = await read(place);
+    if (place.worktree === null) return findings;
+    return withNote(findings, `read from the worktree ${shownPath(place.worktree, base)}`);
+  });
+}
+
+function tooManyFolders({ isWalkComplete, isCapped }: NestedListing, isOver: boolean): FolderTrustEntry[] {
+  if (isWalkComplete && !isCapped && !isOver) return [];
+  const about = {
+    group: "claude-settings",
+    key: "(too many folders)",
+    source: ".",
+    when: "Claude loads them when it works in those folders",
+  } as const;
+  if (!isWalkComplete) {
+    const value =
+      "The scan looked through the first 2048 folders below this one for .claude folders, skipping node_modules " +
+      "and hidden folders. Folders past the first 2048 are not checked, and Claude may load skills, agents and " +
+      "commands from them.";
+    return [trustEntry({ ...about, value })];
+  }
+  const value =
+    "The scan reads at most 2048 .claude folders, 2048 plugin folders and 2048 nested repositories below the " +
+    "folder Claude starts in, and looks through at most 2048 folders of committed nested repositories that have " +
+    "no .git. This one has more. Claude may load skills, agents and commands from the rest.";
+  if (!isCapped) return [trustEntry({ ...about, value })];
+  return [
+    trustEntry({ ...about, value: `${value}\n\n${CHANGING_NOTE}`, identity: `${value}\n${uniqueMark()}` }),
+  ];
+}

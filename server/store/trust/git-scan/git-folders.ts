@@ -1,0 +1,169 @@
+import { access, constants, lstat, readlink, realpath, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
+import { isIrregular, NotRegularFileError, readRegularFile } from "../regular-file.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { isInclude } from "./git-rules.js";
+import { runScanGit } from "./run-scan-git.js";
+
+/** Where a repository keeps its things, as its files say; git itself was not asked. */
+export interface GitFolders {
+  gitDir: string;
+  /** Shared by all work trees of a repository. */
+  commonDir: string;
+}
+
+export function isInside(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+/** The folder itself, then every one above it. */
+export function foldersUpwards(folder: string): string[] {
+  const above = dirname(folder);
+  return above === folder ? [folder] : [folder, ...foldersUpwards(above)];
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** The nearest repository as git will find it: by a `.git` entry, or by a folder that is a repository itself. */
+export async function findRepository(folder: string): Promise<{ top: string; folders: GitFolders | null }> {
+  for (const top of foldersUpwards(folder)) {
+    if (await exists(join(top, ".git"))) return { top, folders: await resolveGitEntry(top) };
+    const signs = await Promise.all(["HEAD", "objects", "refs"].map((name) => exists(join(top, name))));
+    if (signs.every(Boolean)) return { top, folders: { gitDir: top, commonDir: await commonDirOf(top) } };
+  }
+  return { top: folder, folders: null };
+}
+
+/** Follows a folder's `.git`, be it a folder or a file that names one; null when it leads nowhere. */
+export async function resolveGitEntry(workTree: string): Promise<GitFolders | null> {
+  const entry = join(workTree, ".git");
+  try {
+    const isFolder = (await stat(entry)).isDirectory();
+    const gitDir = isFolder ? entry : await readGitLink(entry, workTree);
+    return gitDir && { gitDir: await realpath(gitDir), commonDir: await realpath(await commonDirOf(gitDir)) };
+  } catch {
+    return null;
+  }
+}
+
+async function readGitLink(file: string, workTree: string): Promise<string | null> {
+  const line = await readFirstLine(file);
+  return line.startsWith("gitdir: ") ? resolve(workTree, line.slice("gitdir: ".length)) : null;
+}
+
+async function commonDirOf(gitDir: string): Promise<string> {
+  const link = join(gitDir, "commondir");
+  return (await exists(link)) ? resolve(gitDir, await readFirstLine(link).catch(() => ".")) : gitDir;
+}
+
+async function readFirstLine(file: string): Promise<string> {
+  return (await readRegularFile(file)).toString("utf8").split(/\r?\n/, 1)[0] ?? "";
+}
+
+/** The files that git reads as soon as it works in a repository. */
+export function configFilesOf({ gitDir, commonDir }: GitFolders): string[] {
+  const files = [
+    join(commonDir, "config"),
+    join(commonDir, "config.worktree"),
+    join(gitDir, "config.worktree"),
+  ];
+  return [...new Set(files)];
+}
+
+/**
+ * A pipe or device where git expects a file would hold git up until it is stopped. Gives the first one that a
+ * repository would lead git to, through includes too.
+ */
+export async function findIrregularFile(folders: GitFolders, deadline?: number): Promise<string | null> {
+  const configFiles = configFilesOf(folders);
+  const others = ["HEAD", "index", "commondir"].map((name) => join(folders.gitDir, name));
+  for (const file of [...others, ...configFiles]) if (await isIrregular(file)) return file;
+  return findIrregularInclude(configFiles, deadline);
+}
+
+/** Git itself follows includes ten deep. */
+const INCLUDE_ROUNDS = 11;
+
+async function findIrregularInclude(configFiles: string[], deadline?: number): Promise<string | null> {
+  const seen = new Set<string>();
+  let round = configFiles;
+  for (let count = 0; count < INCLUDE_ROUNDS && round.length > 0; count++) {
+    const files = [...new Set(round)].filter((file) => !seen.has(file));
+    for (const file of files) seen.add(file);
+    const targets = await mapSideBySide(files, GIT_CALLS_AT_ONCE, (file) => readIncludes(file, deadline));
+    round = [];
+    for (const target of targets.flat()) {
+      if (await isIrregular(target)) return target;
+      round.push(target);
+    }
+  }
+  return null;
+}
+
+async function readIncludes(file: string, deadline?: number): Promise<string[]> {
+  try {
+    if (!/include/i.test((await readRegularFile(file)).toString("latin1"))) return [];
+  } catch (error) {
+    // Turned into something else since it was looked at; the caller looks again and stops there.
+    return error instanceof NotRegularFileError ? [file] : [];
+  }
+  // From the root of the file system, where no repository's settings play a part.
+  const args = ["config", "--file", file, "--no-includes", "--list", "-z"];
+  const { stdout } = await runScanGit(parse(file).root, args, { deadline });
+  return parseSettings(stdout)
+    .filter(({ key }) => isInclude(key))
+    .map(({ value }) => includeTarget(value, dirname(file)));
+}
+
+export interface GitSetting {
+  key: string;
+  value: string;
+}
+
+function parseSettings(output: string): GitSetting[] {
+  return output.split("\0").filter(Boolean).map(parseSetting);
+}
+
+/** A setting without a value has no line feed. */
+export function parseSetting(text: string): GitSetting {
+  const end = text.indexOf("\n");
+  return end === -1 ? { key: text, value: "" } : { key: text.slice(0, end), value: text.slice(end + 1) };
+}
+
+/** Not normalised: behind a link, ".." leads elsewhere than the text says. */
+export function includeTarget(value: string, folder: string): string {
+  const path = expandHome(value);
+  return isAbsolute(path) ? path : `${folder}${sep}${path}`;
+}
+
+export function expandHome(path: string): string {
+  return path.startsWith("~/") ? join(process.env.HOME || homedir(), path.slice(2)) : path;
+}
+
+/** How a file of a repository is named to the user, the same in each of its checkouts. */
+export function shownGitPath(path: string, commonDir: string, topLevel: string): string {
+  const plain = resolve(path);
+  if (isInside(plain, commonDir)) return join(".git", relative(commonDir, plain));
+  return isInside(plain, topLevel) ? relative(topLevel, plain) || "." : plain;
+}
+
+/** Whether git would take this for a repository; the agent decides by the same signs. */
+export async function isSoundGitFolder({ gitDir, commonDir }: GitFolders): Promise<boolean> {
+  const head = join(gitDir, "HEAD");
+  try {
+    const target = await readlink(head).catch(() => null);
+    const text = target ?? (await readRegularFile(head)).subarray(0, 255).toString("latin1");
+    const isHead = target === null ? /^(?:ref:\s*refs\/|[0-9a-f]{40})/i.test(text) : text.startsWith("refs/");
+    if (!isHead) return false;
+    await Promise.all(["objects", "refs"].map((name) => access(join(commonDir, name), constants.X_OK)));
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,100 @@
+import { readdir, stat } from "node:fs/promises";
+import { basename, join, relative } from "node:path";
+import { errorMessage } from "../../../lib/log.js";
+import { digestOf, trustEntry } from "../entry.js";
+import { readRegularFile } from "../regular-file.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry } from "../types.js";
+import { type WatchedFile, watchAll } from "../watched-file.js";
+import { isInside } from "./git-folders.js";
+import { repositoryArgs, runScanGit } from "./run-scan-git.js";
+
+export interface HooksFolder {
+  folder: string;
+  gitDir: string;
+  commonDir: string;
+  /** Null where nothing is checked out. */
+  workTree: string | null;
+  /** How a hook's file is named to the user. */
+  shown: (path: string) => string;
+  deadline: number;
+}
+
+export interface HooksFound {
+  entries: FolderTrustEntry[];
+  watched: WatchedFile[];
+  /** Paths below the work tree of hooks that are under version control. */
+  tracked: string[];
+  failed: boolean;
+}
+
+const SHOWN_BYTES = 65_536;
+
+/** Finds the programs that git runs on its events. */
+export async function scanHooks(place: HooksFolder): Promise<HooksFound> {
+  const names = (await readdir(place.folder).catch(() => [])).sort();
+  const paths = names.map((name) => join(place.folder, name));
+  const watched = await watchAll([place.folder, ...paths]);
+
+  const candidates = paths.filter((path) => !path.endsWith(".sample"));
+  const runnable = await mapSideBySide(candidates, FILES_AT_ONCE, isRunnable);
+  const hooks = candidates.filter((_, index) => runnable[index]);
+  const { tracked, failed } = await findTracked(hooks, place);
+  const entries = await mapSideBySide(hooks, FILES_AT_ONCE, (path) =>
+    Date.now() < place.deadline
+      ? readHook(path, place.shown(path), tracked.has(path))
+      : Promise.resolve(null),
+  );
+  return {
+    entries: entries.filter((entry) => entry !== null),
+    watched,
+    tracked: [...tracked.values()],
+    failed,
+  };
+}
+
+async function isRunnable(path: string): Promise<boolean> {
+  const stats = await stat(path).catch(() => null);
+  if (!stats?.isFile()) return false;
+  return process.platform === "win32" || (stats.mode & 0o111) !== 0;
+}
+
+/** Hooks that came with the repository's commits change with them, and are not asked about each time. */
+async function findTracked(
+  hooks: readonly string[],
+  { gitDir, commonDir, workTree, deadline }: HooksFolder,
+): Promise<{ tracked: Map<string, string>; failed: boolean }> {
+  const tracked = new Map<string, string>();
+  if (workTree === null) return { tracked, failed: false };
+  const inWorkTree = hooks.filter((path) => isInside(path, workTree) && !isInside(path, commonDir));
+  if (inWorkTree.length === 0) return { tracked, failed: false };
+
+  const paths = new Map(inWorkTree.map((path) => [relative(workTree, path), path]));
+  const args = ["--literal-pathspecs", "ls-files", "-z", "--", ...paths.keys()];
+  const listing = await runScanGit(workTree, [...repositoryArgs(gitDir, workTree), ...args], { deadline });
+  if (listing.code !== 0) return { tracked, failed: true };
+  for (const name of listing.stdout.split("\0")) {
+    const path = paths.get(name);
+    if (path) tracked.set(path, name);
+  }
+  return { tracked, failed: false };
+}
+
+async function readHook(path: string, source: string, isTracked: boolean): Promise<FolderTrustEntry> {
+  const about = {
+    group: "git-hooks",
+    key: basename(path),
+    source,
+    when: "runs on its git event",
+  } as const;
+  try {
+    const body = await readRegularFile(path);
+    const more = body.length - SHOWN_BYTES;
+    const text = body.subarray(0, SHOWN_BYTES).toString("utf8");
+    const value = more > 0 ? `${text}\n[${more} more bytes not shown]` : text;
+    return trustEntry({ ...about, value, identity: isTracked ? "tracked" : digestOf(body) });
+  } catch (error) {
+    const value = `could not read this file: ${errorMessage(error)}`;
+    return trustEntry({ ...about, value, identity: digestOf(value) });
+  }
+}

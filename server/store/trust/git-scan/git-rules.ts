@@ -1,0 +1,85 @@
+import type { FolderTrustGroup } from "../types.js";
+
+interface GitRule {
+  keys: RegExp;
+  when: string;
+  group?: FolderTrustGroup;
+  /** Whether this value makes git run something; by default every value that is not blank does. */
+  runs?: (value: string) => boolean;
+}
+
+const SWITCH = /^(?:true|false|yes|no|on|off|1|0|)$/i;
+const runsUnlessSwitch = (value: string) => !SWITCH.test(value);
+const runsUnlessSwitchOrNumber = (value: string) => !SWITCH.test(value) && !/^[+-]?\d+$/.test(value);
+const runsAsShellCommand = (value: string) => value.startsWith("!");
+/** Such an address is a command line that git runs to reach the repository. */
+const isCommandAddress = (value: string) => /^ext::/i.test(value);
+const allowsProtocol = (value: string) => /^(?:always|user)$/i.test(value);
+
+const TRANSFER = "runs on fetch, pull and push";
+
+/**
+ * The settings that make git run a program; the first rule that fits a key counts. Keys come as git lists them:
+ * in lower case but for the name in the middle, which may hold any character but a line feed.
+ */
+const RULES: readonly GitRule[] = [
+  { keys: /^core\.hookspath$/, when: "chooses where hooks are read from" },
+  { keys: /^hook\..+\.command$/s, when: "runs on the hook's event", group: "git-hooks" },
+  { keys: /^filter\..+\.(?:clean|smudge|process)$/s, when: "runs on status, add, diff and switch" },
+  { keys: /^diff\..+\.(?:command|textconv)$/s, when: "runs on diff, log and show" },
+  { keys: /^diff\.external$/, when: "runs on diff" },
+  { keys: /^merge\..+\.driver$/s, when: "runs on merge" },
+  { keys: /^core\.(?:sshcommand|gitproxy|askpass)$/, when: TRANSFER },
+  { keys: /^credential\.(?:.+\.)?helper$/s, when: TRANSFER },
+  { keys: /^remote\..+\.(?:uploadpack|receivepack|vcs)$/s, when: TRANSFER },
+  { keys: /^remote\..+\.(?:url|pushurl)$/s, when: TRANSFER, runs: isCommandAddress },
+  { keys: /^url\.ext::.*\.(?:insteadof|pushinsteadof)$/is, when: TRANSFER },
+  { keys: /^protocol\.(?:.+\.)?allow$/s, when: TRANSFER, runs: allowsProtocol },
+  { keys: /^core\.fsmonitor$/, when: "runs on status", runs: runsUnlessSwitch },
+  { keys: /^gpg\.(?:.+\.)?program$/s, when: "runs on signed commits and tags" },
+  { keys: /^gpg\.ssh\.defaultkeycommand$/, when: "runs on signed commits and tags" },
+  { keys: /^core\.alternaterefscommand$/, when: "runs on fetch and push" },
+  { keys: /^gc\.recentobjectshook$/, when: "runs on gc" },
+  { keys: /^trailer\..+\.(?:command|cmd)$/s, when: "runs on commits with trailers" },
+  { keys: /^submodule\..+\.update$/s, when: "runs on submodule update", runs: runsAsShellCommand },
+  { keys: /^(?:sequence\.editor|core\.editor|core\.pager)$/, when: "runs on interactive git commands" },
+  { keys: /^pager\..+$/s, when: "runs on interactive git commands", runs: runsUnlessSwitchOrNumber },
+  { keys: /^alias\..+$/s, when: "runs when the alias is used", runs: runsAsShellCommand },
+  { keys: /^(?:mergetool|difftool)\..+\.(?:cmd|path)$/s, when: "runs on mergetool and difftool" },
+  { keys: /^guitool\..+\.cmd$/s, when: "runs from git gui" },
+  { keys: /^browser\..+\.(?:cmd|path)$/s, when: "runs on help --web and instaweb" },
+  { keys: /^help\.browser$/, when: "runs on help --web" },
+  { keys: /^interactive\.difffilter$/, when: "runs on add -p" },
+  {
+    keys: /^(?:branch\..+\.(?:remote|pushremote)|remote\.pushdefault|checkout\.defaultremote|submodule\..+\.url)$/s,
+    when: TRANSFER,
+    runs: isCommandAddress,
+  },
+];
+
+export interface RiskySetting {
+  group: FolderTrustGroup;
+  when: string;
+}
+
+/** What a repository's own setting would run, or null when it runs nothing. */
+export function judgeGitSetting(key: string, value: string): RiskySetting | null {
+  const rule = RULES.find(({ keys }) => keys.test(key));
+  const runs = rule?.runs ?? ((text: string) => text.trim() !== "");
+  return rule && runs(value) ? { group: rule.group ?? "git-settings", when: rule.when } : null;
+}
+
+/** The filter driver that a setting belongs to. */
+export function filterDriverOf(key: string): string | undefined {
+  return /^filter\.(.+)\.(?:clean|smudge|process)$/s.exec(key)?.[1];
+}
+
+/** The hook that a setting defines, which may lie in several settings. */
+export function configHookOf(key: string): string | undefined {
+  return /^hook\.(.+)\.[^.]+$/s.exec(key)?.[1];
+}
+
+/** The file that an include setting names, whatever its condition. */
+export function isInclude(key: string): boolean {
+  return key === "include.path" || /^includeif\..+\.path$/s.test(key);
+}

@@ -1,0 +1,84 @@
+import { digestOf, distinctEntries, trustEntry } from "../entry.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry, GitPart } from "../types.js";
+import { type GitFindings, READ_ON_EVERY_COMMAND, scanConfig } from "./git-config.js";
+import { type GitFolders, shownGitPath } from "./git-folders.js";
+import { findModules, nothingFound, type SubmoduleSearch, walkGitlinks } from "./git-submodules.js";
+import { locateRepository, type Repository } from "./locate-repository.js";
+
+export const WHOLE_SCAN_MS = 10_000;
+
+/** What git would run in a folder; null when the folder is in no repository. Never throws. */
+export async function scanGitSettings(folder: string): Promise<GitPart | null> {
+  const deadline = Date.now() + WHOLE_SCAN_MS;
+  const located = await locateRepository(folder, deadline);
+  if (!located) return null;
+  return "unreadable" in located ? located.unreadable : scanRepository(located.repository, deadline);
+}
+
+export async function scanRepository(repository: Repository, deadline: number): Promise<GitPart> {
+  const { commonDir, topLevel, hasWorkTree } = repository;
+  const read = (folders: GitFolders, workTree: string | null) =>
+    scanConfig({ ...folders, workTree, shownIn: { commonDir, topLevel }, deadline });
+
+  const [own, search] = await Promise.all([read(repository, topLevel), findModules(repository, deadline)]);
+  // The repository's own folder may be known under this name too, through a link.
+  const modules = [...search.gitFolders];
+  const [ofModules, ofCheckouts] = await Promise.all([
+    mapSideBySide(modules, GIT_CALLS_AT_ONCE, (gitDir) =>
+      Date.now() < deadline ? read({ gitDir, commonDir: gitDir }, null) : Promise.resolve(nothingFound()),
+    ),
+    hasWorkTree && search.isComplete
+      ? walkGitlinks(repository, own.trackedHooks, search, deadline, read)
+      : Promise.resolve([]),
+  ]);
+  const found = [own, ...ofModules, ...ofCheckouts];
+  const entries = found.flatMap((findings) => findings.entries);
+  if (!search.isComplete) entries.push(tooManySubmodules(search, repository));
+  const isLate = Date.now() >= deadline;
+  if (isLate) entries.push(timedOut(entries));
+  return {
+    commonDir,
+    topLevel,
+    entries: distinctEntries(entries).sort(inShownOrder),
+    filterDrivers: namesOf(found, "filterDrivers"),
+    configHooks: namesOf(found, "configHooks"),
+    watched: found.flatMap((findings) => findings.watched),
+    failed: isLate || found.some((findings) => findings.failed),
+  };
+}
+
+function inShownOrder(a: FolderTrustEntry, b: FolderTrustEntry): number {
+  return a.group.localeCompare(b.group) || a.source.localeCompare(b.source) || a.key.localeCompare(b.key);
+}
+
+function namesOf(found: readonly GitFindings[], list: "filterDrivers" | "configHooks"): string[] {
+  return [...new Set(found.flatMap((findings) => findings[list]))].sort();
+}
+
+function tooManySubmodules(search: SubmoduleSearch, { commonDir, topLevel }: Repository): FolderTrustEntry {
+  const shown = search.lookedThrough.map((path) => shownGitPath(path, commonDir, topLevel));
+  return trustEntry({
+    group: "git-settings",
+    key: "(too many submodules)",
+    value:
+      "The scan reads at most 64 submodule and embedded repository git folders, looking through at most 2048 " +
+      "folders, 8 deep, and stopped there. Git may read the rest.",
+    source: ".git/modules",
+    when: "git reads them on commands that recurse into submodules",
+    identity: digestOf(shown.sort().join("\n")),
+  });
+}
+
+function timedOut(entries: readonly FolderTrustEntry[]): FolderTrustEntry {
+  const ids = entries.map((entry) => entry.id);
+  return trustEntry({
+    group: "git-settings",
+    key: "(scan timed out)",
+    value:
+      "The scan stopped after 10 seconds, before it read all of this repository's settings. Git may read the rest.",
+    source: ".git",
+    when: READ_ON_EVERY_COMMAND,
+    identity: digestOf(ids.sort().join("\n")),
+  });
+}

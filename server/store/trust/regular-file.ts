@@ -1,0 +1,64 @@
+import { constants, type Stats } from "node:fs";
+import { type FileHandle, open, stat } from "node:fs/promises";
+
+export const MAX_FILE_BYTES = 8 * 1024 * 1024;
+const CHUNK_BYTES = 64 * 1024;
+
+export class NotRegularFileError extends Error {
+  override name = "NotRegularFileError";
+
+  constructor() {
+    super("not a regular file, so it was not read");
+  }
+}
+
+/**
+ * Reads a file of a folder that nobody vouched for. A named pipe there would hold up a plain read for ever,
+ * and four of them all file access of this process; so it opens without blocking and looks before it reads.
+ */
+export async function readRegularFile(path: string): Promise<Buffer> {
+  assertRegular(await stat(path));
+  // Windows lacks the flag, and such pipes.
+  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    const stats = await file.stat();
+    assertRegular(stats);
+    if (stats.size > MAX_FILE_BYTES) throw tooLarge(stats);
+    return await readChunks(file, stats);
+  } finally {
+    await file.close();
+  }
+}
+
+async function readChunks(file: FileHandle, stats: Stats): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  for (let total = 0; ; ) {
+    const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(CHUNK_BYTES), 0, CHUNK_BYTES, null);
+    if (bytesRead === 0) return Buffer.concat(chunks);
+    total += bytesRead;
+    if (total > MAX_FILE_BYTES) throw tooLarge(stats);
+    chunks.push(buffer.subarray(0, bytesRead));
+  }
+}
+
+function assertRegular(stats: Stats): void {
+  if (!stats.isFile()) throw new NotRegularFileError();
+}
+
+function tooLarge(stats: Stats): Error {
+  return new Error(`over 8 MB, so it was not read (${sizeAndChange(stats)})`);
+}
+
+export function sizeAndChange(stats: Stats): string {
+  return `${stats.size} bytes, changed ${stats.ctime.toISOString()}`;
+}
+
+/** True for a pipe, a device, a socket or a folder; false for a file and where nothing is. */
+export async function isIrregular(path: string): Promise<boolean> {
+  const stats = await stat(path).catch(() => null);
+  return stats !== null && !stats.isFile();
+}
+
+export async function isRegular(path: string): Promise<boolean> {
+  return (await stat(path).catch(() => null))?.isFile() ?? false;
+}

@@ -1,0 +1,137 @@
+import { realpath } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { scanAgentSettings } from "./agent-scan/scan-agent-settings.js";
+import { fingerprintOf } from "./entry.js";
+import { foldersUpwards, isInside, isSoundGitFolder, resolveGitEntry } from "./git-scan/git-folders.js";
+import { locateRepository, type Repository } from "./git-scan/locate-repository.js";
+import { scanRepository, WHOLE_SCAN_MS } from "./git-scan/scan-git-settings.js";
+import type { FolderTrustScan, GitPart } from "./types.js";
+import { areUnchanged, isPresent, type WatchedFile, watchAll, watchPresence } from "./watched-file.js";
+
+export interface ScanOptions {
+  /** Reads everything again, whatever the last scan found. */
+  fresh?: boolean;
+}
+
+const CACHED_SCANS = 256;
+/** What could not be read now may be readable soon. */
+const FAILED_SCAN_MS = 30_000;
+
+const cache = new Map<string, { scan: FolderTrustScan; expires: number }>();
+const scanning = new KeyedQueue();
+
+/** What a folder's own settings would make git and the agent run. Never throws. */
+export async function scanFolder(
+  path: string,
+  { fresh = false }: ScanOptions = {},
+): Promise<FolderTrustScan> {
+  const root = await realpath(path).catch(() => null);
+  if (root === null) return emptyScan(resolve(path));
+  if (fresh) return scanAndKeep(root);
+  // Whoever waited for another's scan of the same folder takes that one.
+  return (
+    (await cachedScan(root)) ?? scanning.run(root, async () => (await cachedScan(root)) ?? scanAndKeep(root))
+  );
+}
+
+async function cachedScan(root: string): Promise<FolderTrustScan | null> {
+  const kept = cache.get(root);
+  if (!kept || kept.expires <= Date.now()) return null;
+  return (await areUnchanged(kept.scan.watched)) ? kept.scan : null;
+}
+
+async function scanAndKeep(root: string): Promise<FolderTrustScan> {
+  const began = Date.now();
+  const { scan, failed } = await buildScan(root);
+  cache.delete(root);
+  cache.set(root, { scan, expires: failed ? began + FAILED_SCAN_MS : Number.POSITIVE_INFINITY });
+  const [oldest] = cache.keys();
+  if (cache.size > CACHED_SCANS && oldest !== undefined) cache.delete(oldest);
+  return scan;
+}
+
+function emptyScan(path: string): FolderTrustScan {
+  const nothing = { git: null, gitEntries: [], entries: [], fingerprint: "", watched: [] };
+  return { key: path, root: path, displayName: basename(path), ...nothing };
+}
+
+async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed: boolean }> {
+  const deadline = Date.now() + WHOLE_SCAN_MS;
+  const surroundings = await watchSurroundings(root);
+  const located = await locateRepository(root, deadline);
+  const place = located && ("unreadable" in located ? located.unreadable : located.repository);
+  const [git, agent] = await Promise.all([
+    located && "repository" in located
+      ? scanRepository(located.repository, deadline)
+      : (located?.unreadable ?? null),
+    scanAgentPart(root, place),
+  ]);
+
+  const gitEntries = Object.freeze([...(git?.entries ?? [])]);
+  const entries = Object.freeze([...gitEntries, ...agent.entries]);
+  const scan: FolderTrustScan = Object.freeze({
+    key: git?.commonDir ?? root,
+    root,
+    displayName: displayNameOf(root, git),
+    git: git && Object.freeze(git),
+    gitEntries,
+    entries,
+    fingerprint: fingerprintOf(entries),
+    watched: distinct([...surroundings(git), ...(git?.watched ?? []), ...agent.watched]),
+  });
+  return { scan, failed: agent.failed || (git?.failed ?? false) };
+}
+
+/** Notes where a repository could begin, and the user's own git settings, before git is asked. */
+async function watchSurroundings(root: string): Promise<(git: GitPart | null) => WatchedFile[]> {
+  const config = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+  const global = process.env.GIT_CONFIG_GLOBAL;
+  const userSettings = global ? [global] : [join(homedir(), ".gitconfig"), join(config, "git", "config")];
+  const [settings, entries] = await Promise.all([
+    watchAll(userSettings),
+    Promise.all(foldersUpwards(root).map((folder) => watchPresence(join(folder, ".git")))),
+  ]);
+  return (git) => {
+    const nearest = entries.findIndex(isPresent);
+    // Above the repository's own entry nothing changes what git finds.
+    return [...settings, ...(git && nearest !== -1 ? entries.slice(0, nearest + 1) : entries)];
+  };
+}
+
+type RepositoryPlace = Pick<Repository, "commonDir" | "topLevel">;
+
+async function scanAgentPart(root: string, repository: RepositoryPlace | null) {
+  const top = repository && (await findCheckoutRoot(root, repository));
+  if (!repository || !top) return scanAgentSettings([root], root);
+  const { commonDir, topLevel } = repository;
+  const last = isInside(top, topLevel) ? topLevel : top;
+  const main = basename(commonDir) === ".git" ? dirname(commonDir) : null;
+  const chain = foldersUpwards(root).filter((folder) => isInside(folder, last));
+  return scanAgentSettings(chain, top, { top, mainCheckout: main === top ? null : main });
+}
+
+/** The root as the agent finds it, which goes by the files and not by git's settings. */
+async function findCheckoutRoot(
+  root: string,
+  { commonDir, topLevel }: RepositoryPlace,
+): Promise<string | null> {
+  for (const folder of foldersUpwards(root)) {
+    const git = await resolveGitEntry(folder);
+    if (git?.commonDir === commonDir && (await isSoundGitFolder(git))) return folder;
+  }
+  return isInside(root, topLevel) ? topLevel : null;
+}
+
+/** All checkouts of a repository carry the name of its main one. */
+function displayNameOf(root: string, git: GitPart | null): string {
+  if (!git) return basename(root);
+  return basename(basename(git.commonDir) === ".git" ? dirname(git.commonDir) : git.topLevel);
+}
+
+/** Several parts of a scan note the same file; one look at it is enough. */
+function distinct(watched: readonly WatchedFile[]): WatchedFile[] {
+  const byState = new Map(watched.map((record) => [`${record.kind}\0${record.path}\0${record.sig}`, record]));
+  return [...byState.values()];
+}

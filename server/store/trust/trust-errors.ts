@@ -1,0 +1,33 @@
+import { RpcError } from "../../lib/rpc-error.js";
+import { displayText } from "./display-text.js";
+import type { TrustScope } from "./types.js";
+
+/**
+ * Refuses to run git or the agent where the folder's own settings would run programs. It passes through every
+ * catch unchanged: its cause makes the page offer to allow the folder.
+ */
+export class FolderNotTrustedError extends RpcError {
+  override name = "FolderNotTrustedError";
+  readonly folder: string;
+  readonly displayName: string;
+
+  constructor({ root, displayName }: { root: string; displayName: string }, scope: TrustScope) {
+    const purpose = scope === "git" ? "running this git command" : "starting Claude";
+    super(
+      "PRECONDITION_FAILED",
+      `${displayText(displayName)}'s settings run programs. Allow the folder before ${purpose} in it.`,
+      { type: "FOLDER_NOT_TRUSTED", folder: root, displayName },
+    );
+    this.folder = root;
+    this.displayName = displayName;
+  }
+}
+
+/** What the user was shown is no longer what the folder holds. */
+export class StaleFingerprintError extends Error {
+  override name = "StaleFingerprintError";
+
+  constructor() {
+    super("The folder's settings changed while the prompt was open. Review the new list.");
+  }
+}

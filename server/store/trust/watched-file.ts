@@ -1,0 +1,113 @@
+import { stat } from "node:fs/promises";
+import { gitlinksDigest, LIST_INDEX } from "./git-scan/index-listing.js";
+import { MAX_INDEX_BYTES, runScanGit } from "./git-scan/run-scan-git.js";
+import { isRegular } from "./regular-file.js";
+import { FILES_AT_ONCE, mapSideBySide } from "./side-by-side.js";
+
+/** A path that a scan depended on, and what it looked like then. */
+export type WatchedFile = ContentRecord | PresenceRecord | GitlinksRecord;
+
+interface ContentRecord {
+  readonly kind: "content";
+  readonly path: string;
+  readonly sig: string;
+}
+
+/** For a `.git`: whether one is there matters, not what happens inside it. */
+interface PresenceRecord {
+  readonly kind: "presence";
+  readonly path: string;
+  readonly sig: string;
+}
+
+/** A repository's index: it changes all the time, its submodules hardly ever. */
+interface GitlinksRecord {
+  readonly kind: "gitlinks";
+  readonly path: string;
+  sig: string;
+  readonly top: string;
+  readonly gitArgs: readonly string[];
+  readonly gitlinks: string;
+  readonly tracked: readonly string[];
+}
+
+const MISSING = "missing";
+/** File systems keep times in steps; two changes within one step look the same. */
+const TIME_STEP_MS = 20;
+
+/**
+ * Notes a file or folder whose content is read from `readSince` on. One that changed about then gets a mark
+ * that never matches again, since what was read may be older than what it now looks like.
+ */
+export async function watchContent(path: string, readSince = Date.now()): Promise<WatchedFile> {
+  const stats = await stat(path, { bigint: true }).catch(() => null);
+  if (!stats) return { kind: "content", path, sig: MISSING };
+  const isFresh = Number(stats.ctimeNs / 1_000_000n) >= readSince - TIME_STEP_MS;
+  return { kind: "content", path, sig: contentSig(stats) + (isFresh ? ":changed-while-read" : "") };
+}
+
+export function watchAll(paths: readonly string[], readSince = Date.now()): Promise<WatchedFile[]> {
+  return mapSideBySide(paths, FILES_AT_ONCE, (path) => watchContent(path, readSince));
+}
+
+export async function watchPresence(path: string): Promise<WatchedFile> {
+  return { kind: "presence", path, sig: await presenceSignature(path) };
+}
+
+export function isPresent(record: WatchedFile): boolean {
+  return record.sig !== MISSING;
+}
+
+/** The index at `path`, whose signature was taken before `listing` was asked for. */
+export function watchGitlinks(
+  { path, sig }: WatchedFile,
+  repository: { top: string; gitArgs: readonly string[] },
+  listing: string,
+  tracked: readonly string[],
+): WatchedFile {
+  return { kind: "gitlinks", path, sig, ...repository, gitlinks: gitlinksDigest(listing, tracked), tracked };
+}
+
+export async function contentSignature(path: string): Promise<string> {
+  const stats = await stat(path, { bigint: true }).catch(() => null);
+  return stats ? contentSig(stats) : MISSING;
+}
+
+function contentSig(stats: {
+  size: bigint;
+  mtimeNs: bigint;
+  ctimeNs: bigint;
+  ino: bigint;
+  mode: bigint;
+}): string {
+  return [stats.size, stats.mtimeNs, stats.ctimeNs, stats.ino, stats.mode].join(":");
+}
+
+async function presenceSignature(path: string): Promise<string> {
+  const stats = await stat(path, { bigint: true }).catch(() => null);
+  if (!stats) return MISSING;
+  return stats.isDirectory() ? "dir" : ["file", stats.size, stats.mtimeNs, stats.ino].join(":");
+}
+
+/** Whether a new scan would read the same again. */
+export async function areUnchanged(watched: readonly WatchedFile[]): Promise<boolean> {
+  let isSame = true;
+  await mapSideBySide(watched, FILES_AT_ONCE, async (record) => {
+    if (isSame && !(await isUnchanged(record))) isSame = false;
+  });
+  return isSame;
+}
+
+async function isUnchanged(record: WatchedFile): Promise<boolean> {
+  if (record.kind === "presence") return (await presenceSignature(record.path)) === record.sig;
+  const sig = await contentSignature(record.path);
+  if (sig === record.sig) return true;
+  if (record.kind === "content" || !(await isRegular(record.path))) return false;
+
+  const index = await runScanGit(record.top, [...record.gitArgs, ...LIST_INDEX], {
+    maxBytes: MAX_INDEX_BYTES,
+  });
+  if (index.code !== 0 || gitlinksDigest(index.stdout, record.tracked) !== record.gitlinks) return false;
+  record.sig = sig;
+  return true;
+}

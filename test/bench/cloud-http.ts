@@ -1,0 +1,120 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { setTimeout as sleep } from "node:timers/promises";
+
+export interface CloudRequest {
+  method: string;
+  /** As it came, so that a test sees what was encoded. */
+  path: string;
+  query: Record<string, string>;
+  /** The bearer token, without its word. */
+  token?: string;
+  headers: IncomingMessage["headers"];
+  /** Parsed where it is JSON, else the text; undefined when empty. */
+  body: unknown;
+}
+
+/** What goes back: JSON, or a text that need not be any. */
+export interface CloudReply {
+  /** Default 200. */
+  status?: number;
+  json?: unknown;
+  text?: string;
+  headers?: Record<string, string>;
+  delayMs?: number;
+  /** Cuts the connection instead of answering. */
+  drop?: boolean;
+  /** Takes the request and never answers. */
+  silent?: boolean;
+}
+
+export interface Replacement extends CloudReply {
+  /** Holds for this many requests, then the cloud answers by itself again. */
+  times?: number;
+}
+
+/** Gets the parts of the path that the route leaves open, decoded. */
+export type CloudHandler = (
+  request: CloudRequest,
+  ...parts: string[]
+) => CloudReply | undefined | Promise<CloudReply | undefined>;
+
+/** "GET /api/projects/*": `*` is one part of the path, `**` at the end all the rest. */
+export type Route = `${string} /${string}`;
+
+/** The open parts of a matching path, else undefined. */
+export function matchRoute(route: Route, { method, path }: CloudRequest): string[] | undefined {
+  const [wantedMethod, wantedPath = ""] = route.split(" ");
+  if (wantedMethod !== "*" && wantedMethod !== method) return undefined;
+  const wanted = wantedPath.split("/");
+  const given = path.split("/");
+  const open: string[] = [];
+  for (const [index, part] of wanted.entries()) {
+    if (part === "**") return [...open, given.slice(index).map(decodeURIComponent).join("/")];
+    const word = given[index];
+    if (word === undefined) return undefined;
+    if (part === "*") open.push(decodeURIComponent(word));
+    else if (part !== word) return undefined;
+  }
+  return wanted.length === given.length ? open : undefined;
+}
+
+/** A loopback server that hands each request to one function. */
+export async function listenOnLoopback(
+  answer: (request: CloudRequest) => Promise<CloudReply>,
+): Promise<{ url: string; close(): Promise<void> }> {
+  const server = createServer((request, response) => {
+    void readRequest(request)
+      .then(answer)
+      .catch((error): CloudReply => ({ status: 500, json: { error: `Stand-in: ${String(error)}` } }))
+      .then((reply) => send(response, reply));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  const port = typeof address === "object" && address ? address.port : 0;
+  return { url: `http://127.0.0.1:${port}`, close: () => closeServer(server) };
+}
+
+/** Also ends connections that wait for an answer, or are kept for the next request. */
+export function closeServer(server: Server): Promise<void> {
+  return new Promise((resolve) => {
+    server.close(() => resolve());
+    server.closeAllConnections();
+  });
+}
+
+async function readRequest(request: IncomingMessage): Promise<CloudRequest> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk);
+  const text = Buffer.concat(chunks).toString("utf8");
+  const [path = "/", query = ""] = (request.url ?? "/").split("?");
+  const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? "")?.[1];
+  return {
+    method: request.method ?? "GET",
+    path,
+    query: Object.fromEntries(new URLSearchParams(query)),
+    ...(token ? { token } : {}),
+    headers: request.headers,
+    body: parseBody(text),
+  };
+}
+
+function parseBody(text: string): unknown {
+  if (!text) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+async function send(response: ServerResponse, reply: CloudReply): Promise<void> {
+  if (reply.delayMs) await sleep(reply.delayMs);
+  if (reply.silent) return;
+  if (reply.drop) {
+    response.destroy();
+    return;
+  }
+  const type = reply.text === undefined ? "application/json" : "text/html";
+  response.writeHead(reply.status ?? 200, { "content-type": type, ...reply.headers });
+  response.end(reply.text ?? (reply.json === undefined ? "" : JSON.stringify(reply.json)));
+}

@@ -1,0 +1,59 @@
+import { spawnSync } from "node:child_process";
+import { realpathSync } from "node:fs";
+import { userInfo } from "node:os";
+import { delimiter, join, resolve } from "node:path";
+
+const STAND_IN_AGENTS = resolve(import.meta.dirname, "../stand-ins");
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+/**
+ * Refuses an environment in which the program would write into a real home, or could start a real agent, which
+ * would work on real accounts and cost real money.
+ */
+export function assertIsolated(env: Environment): void {
+  const home = env.HOME;
+  if (!home || realPath(home) === realPath(userInfo().homedir)) {
+    throw new Error(`Tests refuse to run with the real home folder (${home ?? "HOME is not set"}).`);
+  }
+  // The program also looks into these when the search path has no agent.
+  const extra = ["/opt/homebrew/bin", "/usr/local/bin", join(home, ".local/bin")];
+  refuseForeignAgents([...(env.PATH ?? "").split(delimiter), ...extra]);
+}
+
+/** Terminals open login shells, whose system profile sets the search path anew. */
+export function assertIsolatedLoginShell(env: Environment): void {
+  const shell = env.SHELL ?? "/bin/sh";
+  const answer = spawnSync(shell, ["-lc", 'printf "\\n%s" "$PATH"'], {
+    env: { ...env },
+    encoding: "utf8",
+    timeout: 10_000,
+  });
+  const searchPath = answer.stdout?.split("\n").at(-1);
+  if (answer.status !== 0 || !searchPath) {
+    throw new Error(`Tests refuse to run: the search path of a login shell (${shell}) is unknown.`);
+  }
+  refuseForeignAgents(searchPath.split(delimiter));
+}
+
+function refuseForeignAgents(folders: readonly string[]): void {
+  for (const folder of new Set(folders)) {
+    if (!folder) continue;
+    const found = realPath(join(folder, "claude"));
+    if (found && !found.startsWith(`${STAND_IN_AGENTS}/`)) {
+      throw new Error(
+        `Tests refuse to run: ${join(folder, "claude")} is a real agent, and the program could start it. ` +
+          "Run them as a user, or in a container, that does not have it.",
+      );
+    }
+  }
+}
+
+/** Undefined when there is nothing at that path. */
+function realPath(path: string): string | undefined {
+  try {
+    return realpathSync(path);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,50 @@
+/**
+ * The test bench.
+ *
+ * Every test file already runs in a place of its own: `HOME`, the data directory and the rest of the environment
+ * belong to it alone (`filePlace()` gives the paths), so functions can be called as they are. A test that needs a
+ * fresh place, or runs programs, opens one; it is closed after the test, which fails when a process is left:
+ *
+ *     const place = openPlace();
+ *     const repo = await makeRepo({ place, origin: true, files: { "a.txt": "a" } });
+ *     answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1, stderr: "not signed in" });
+ *     const { code, stdout, stderr } = await runProgram(place, ["add", repo]);
+ *     expect(toolCalls(place, "gh")).toHaveLength(1);
+ *
+ * The stand-in agent is steered and watched by `place.agentDir`: `steerAgent(place.agentDir, { reply: "Fixed." })`.
+ */
+export {
+  type AgentLogEntry,
+  type AgentProgram,
+  type AgentSettings,
+  agentEvent,
+  agentLog,
+  bytesReceived,
+  releaseAgent,
+  steerAgent,
+} from "../stand-ins/claude/control.js";
+export { expectPageError, openBrowser, openPage, type PageOptions } from "./browser.js";
+export type { CloudProject, CloudRow } from "./cloud-board.js";
+export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
+export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
+export { filePlace, freePort, openPlace, type Place, type PlaceOptions } from "./place.js";
+export { isAlive } from "./processes.js";
+export {
+  type ProgramOptions,
+  type ProgramResult,
+  type RunningProgram,
+  runProgram,
+  startProgram,
+} from "./program.js";
+export { git, makeRepo, type RepoOptions } from "./repo.js";
+export { type ProcedureAnswer, type ServedPage, servePage } from "./serve-page.js";
+export { type RunningServer, type ServerOptions, startServer } from "./server.js";
+export {
+  answerTool,
+  type StandIn,
+  serveOverSsh,
+  type ToolAnswer,
+  type ToolCall,
+  toolCalls,
+} from "./stand-ins.js";
+export { openTeamCloud, type TeamCloud } from "./team-cloud.js";

@@ -1,0 +1,165 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { assertIsolated } from "./guard.js";
+import type { Place } from "./place.js";
+import { signalQuietly } from "./processes.js";
+
+const PROGRAM = resolve(import.meta.dirname, "../../dist/cli.js");
+
+export interface ProgramOptions {
+  /** Standard input. That of a kept program stays open for more. */
+  input?: string;
+  /** Added to the place's environment; `undefined` takes a variable away. */
+  env?: Record<string, string | undefined>;
+  /** Default: the place's home. */
+  cwd?: string;
+  /** After this long the program is killed and the call fails. */
+  timeoutMs?: number;
+  /** Another script for Node than the built program. */
+  program?: string;
+}
+
+export interface ProgramResult {
+  /** Null when a signal ended it. */
+  code: number | null;
+  signal: NodeJS.Signals | null;
+  stdout: string;
+  stderr: string;
+}
+
+/** A program that is kept running; the place ends it at the latest. */
+export interface RunningProgram {
+  pid: number;
+  child: ChildProcess;
+  stdout(): string;
+  stderr(): string;
+  /** Writes to its standard input. */
+  write(text: string): void;
+  /** Waits until both outputs together match, and fails when the program ends before. */
+  waitForOutput(pattern: RegExp | string, timeoutMs?: number): Promise<void>;
+  /** Settles when it has ended and all output is read. */
+  ended: Promise<ProgramResult>;
+  /** SIGTERM, as a user who ends it. */
+  stop(): Promise<ProgramResult>;
+  /** SIGKILL for its whole group, as a crash. */
+  kill(): Promise<ProgramResult>;
+}
+
+const DEFAULT_TIMEOUT_MS = 15_000;
+const OUTPUT_GRACE_MS = 1_000;
+
+/** Runs the command line to its end. */
+export async function runProgram(
+  place: Place,
+  args: readonly string[],
+  options: ProgramOptions = {},
+): Promise<ProgramResult> {
+  const running = startProgram(place, args, options);
+  running.child.stdin?.end();
+  const timeoutMs = options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
+  const result = await withTimeLimit(running.ended, timeoutMs);
+  if (result) return result;
+  const { stdout, stderr } = await running.kill();
+  throw new Error(`"${args.join(" ")}" did not end within ${timeoutMs} ms.\n${stdout}${stderr}`);
+}
+
+/** Starts the command line and leaves it running. */
+export function startProgram(
+  place: Place,
+  args: readonly string[],
+  options: ProgramOptions = {},
+): RunningProgram {
+  const program = options.program ?? PROGRAM;
+  if (!existsSync(program)) throw new Error(`${program} is missing: run "npm run build" first.`);
+  const env = mergeEnvironment(place.env, options.env ?? {});
+  assertIsolated(env);
+
+  const child = spawn(process.execPath, [program, ...args], {
+    cwd: options.cwd ?? place.home,
+    env,
+    // A group of its own, so that its children can be ended with it.
+    detached: true,
+    stdio: "pipe",
+  });
+  const output = { stdout: "", stderr: "" };
+  for (const name of ["stdout", "stderr"] as const) {
+    child[name].setEncoding("utf8").on("data", (text: string) => {
+      output[name] += text;
+    });
+  }
+  // A program may end without reading its input.
+  child.stdin.on("error", () => {});
+  if (options.input) child.stdin.write(options.input);
+
+  const ended = new Promise<ProgramResult>((settle, fail) => {
+    child.once("error", fail);
+    child.once("close", (code, signal) => settle({ code, signal, ...output }));
+    // Someone it left behind may hold its outputs open for ever.
+    child.once("exit", (code, signal) => {
+      setTimeout(() => settle({ code, signal, ...output }), OUTPUT_GRACE_MS).unref();
+    });
+  });
+  ended.catch(() => {});
+  const pid = child.pid ?? 0;
+  const kill = () => {
+    if (pid > 0) signalQuietly(-pid, "SIGKILL");
+    return ended;
+  };
+  place.onClose(async () => {
+    if (child.exitCode === null && child.signalCode === null) await kill();
+  });
+
+  return {
+    pid,
+    child,
+    ended,
+    stdout: () => output.stdout,
+    stderr: () => output.stderr,
+    write: (text) => void child.stdin.write(text),
+    async waitForOutput(pattern, timeoutMs = DEFAULT_TIMEOUT_MS) {
+      const deadline = Date.now() + timeoutMs;
+      const fits = () => {
+        const text = output.stdout + output.stderr;
+        return typeof pattern === "string" ? text.includes(pattern) : pattern.test(text);
+      };
+      while (!fits()) {
+        const over = child.exitCode !== null || child.signalCode !== null;
+        if (over) await ended;
+        if (fits()) return;
+        if (over || Date.now() > deadline) {
+          const reason = over ? "The program ended" : `${timeoutMs} ms passed`;
+          throw new Error(`${reason} without the output ${pattern}:\n${output.stdout}${output.stderr}`);
+        }
+        await sleep(10);
+      }
+    },
+    stop() {
+      child.kill("SIGTERM");
+      return ended;
+    },
+    kill,
+  };
+}
+
+export function mergeEnvironment(
+  base: Record<string, string>,
+  more: Record<string, string | undefined>,
+): Record<string, string> {
+  const merged: Record<string, string> = {};
+  for (const [name, value] of Object.entries({ ...base, ...more })) {
+    if (value !== undefined) merged[name] = value;
+  }
+  return merged;
+}
+
+/** Undefined when the time is over first. */
+async function withTimeLimit<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
+  const timer = new AbortController();
+  try {
+    return await Promise.race([work, sleep(limitMs, undefined, { signal: timer.signal })]);
+  } finally {
+    timer.abort();
+  }
+}

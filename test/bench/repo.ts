@@ -1,0 +1,56 @@
+import { execFile } from "node:child_process";
+import { cp, mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+
+export interface RepoOptions {
+  /** Whether a bare repository stands beside it as `origin`, with `main` pushed. */
+  origin?: boolean;
+  /** Texts by path, all in the first commit. */
+  files?: Record<string, string>;
+  /** Git command lines to run afterwards, words parted by blanks: `"branch draft"`. */
+  run?: readonly (string | readonly string[])[];
+  /** The environment of a place; else that of the test. */
+  place?: { env: Record<string, string>; tmpDir: string };
+  /** The repository's folder, which must not exist yet. */
+  at?: string;
+}
+
+/** Makes a repository on `main` with one commit, and gives its folder. */
+export async function makeRepo(options: RepoOptions = {}): Promise<string> {
+  const env = options.place?.env ?? process.env;
+  const parent = await mkdtemp(join(options.place?.tmpDir ?? tmpdir(), "r-"));
+  const repo = options.at ?? join(parent, "repo");
+  await mkdir(repo, { recursive: true });
+  const git = (...args: string[]) => run("git", args, { cwd: repo, env });
+
+  await git("init", "--quiet", "--initial-branch=main");
+  for (const [path, text] of Object.entries(options.files ?? { "README.md": "A repository.\n" })) {
+    await mkdir(dirname(join(repo, path)), { recursive: true });
+    await writeFile(join(repo, path), text);
+  }
+  await git("add", "--all", "--force");
+  await git("commit", "--quiet", "--allow-empty", "--message=Start");
+  if (options.origin) {
+    const origin = join(parent, "origin.git");
+    // A copy of the whole folder is a complete clone, and needs no process.
+    await cp(join(repo, ".git"), origin, { recursive: true });
+    await run("git", ["--git-dir", origin, "config", "core.bare", "true"], { env });
+    await git("remote", "add", "origin", origin);
+    await git("fetch", "--quiet", "origin");
+    await git("branch", "--quiet", "--set-upstream-to=origin/main", "main");
+  }
+  for (const command of options.run ?? []) {
+    await git(...(typeof command === "string" ? command.split(" ").filter(Boolean) : command));
+  }
+  return repo;
+}
+
+/** Runs git in a folder and gives its output without the last line end. */
+export async function git(folder: string, ...args: string[]): Promise<string> {
+  const { stdout } = await run("git", args, { cwd: folder, maxBuffer: 64 * 1024 * 1024 });
+  return stdout.replace(/\n$/, "");
+}

@@ -1,0 +1,95 @@
+import { readFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import { extname, join, resolve } from "node:path";
+import { closeServer } from "./cloud-http.js";
+import { filePlace } from "./place.js";
+
+export type ProcedureAnswer = (input: unknown) => unknown;
+
+export interface ServedPage {
+  url: string;
+  /** Answers by the procedure's full name ("project.list"); a test may change them at any time. */
+  procedures: Map<string, ProcedureAnswer>;
+  /** Calls so far, unknown procedures too. */
+  calls: { procedure: string; input: unknown }[];
+  close(): Promise<void>;
+}
+
+const BUILT_PAGE = resolve(import.meta.dirname, "../../dist/web-ui");
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".json": "application/json",
+  ".svg": "image/svg+xml",
+  ".woff2": "font/woff2",
+  ".txt": "text/plain; charset=utf-8",
+};
+
+/** Serves the built page without the program's server, and answers its procedures in the server's place. */
+export async function servePage(
+  answers: Record<string, ProcedureAnswer> = {},
+  folder: string = BUILT_PAGE,
+): Promise<ServedPage> {
+  const procedures = new Map(Object.entries(answers));
+  const calls: ServedPage["calls"] = [];
+  const { initTRPC, TRPCError } = await import("@trpc/server");
+  const { nodeHTTPRequestHandler } = await import("@trpc/server/adapters/node-http");
+  const { procedure, router } = initTRPC.create();
+
+  /** One router for each request, made of just the procedures that it names. */
+  function routerFor(names: readonly string[]) {
+    // A query can be asked for by GET and POST, so it stands for mutations too.
+    const entries = names.map((name) => [
+      name,
+      procedure
+        .input((input: unknown) => input)
+        .query(({ input }) => {
+          calls.push({ procedure: name, input });
+          const answer = procedures.get(name);
+          if (!answer)
+            throw new TRPCError({ code: "NOT_FOUND", message: `The test has no answer to ${name}` });
+          return answer(input);
+        }),
+    ]);
+    return router(Object.fromEntries(entries));
+  }
+
+  const server = createServer((request, response) => {
+    const path = decodeURIComponent(new URL(request.url ?? "/", "http://page").pathname);
+    if (path.startsWith("/trpc/")) {
+      const names = path.slice("/trpc/".length);
+      void nodeHTTPRequestHandler({
+        router: routerFor(names.split(",")),
+        req: request,
+        res: response,
+        path: names,
+        allowMethodOverride: true,
+      });
+      return;
+    }
+    if (path === "/favicon.ico") {
+      // Browsers ask for it by themselves, and would report a missing one as the page's error.
+      response.writeHead(204).end();
+      return;
+    }
+    void readPageFile(folder, path).then(
+      ({ body, type }) => response.writeHead(200, { "content-type": type }).end(body),
+      () => response.writeHead(404).end(),
+    );
+  });
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  const address = server.address();
+  const port = typeof address === "object" && address ? address.port : 0;
+  const close = () => closeServer(server);
+  filePlace().onClose(close);
+  return { url: `http://127.0.0.1:${port}`, procedures, calls, close };
+}
+
+/** Every path without an ending is the page itself, which finds its screen by the address. */
+async function readPageFile(folder: string, path: string) {
+  const file = extname(path) ? path : "/index.html";
+  const body = await readFile(join(folder, resolve("/", file)));
+  return { body, type: TYPES[extname(file)] ?? "application/octet-stream" };
+}

@@ -1,0 +1,123 @@
+import { boardRoutes, type CloudProject, newCloudProject } from "./cloud-board.js";
+import {
+  type CloudHandler,
+  type CloudReply,
+  type CloudRequest,
+  listenOnLoopback,
+  matchRoute,
+  type Replacement,
+  type Route,
+} from "./cloud-http.js";
+import { filePlace } from "./place.js";
+
+/** A team cloud on the loopback address, whose whole state a test may read and change. */
+export interface TeamCloud {
+  /** For `cloud.workersUrl`. */
+  url: string;
+  /** A token that is accepted from the start. */
+  token: string;
+  /** All accepted tokens. */
+  tokens: Set<string>;
+  projects: Map<string, CloudProject>;
+  addProject(slug: string, more?: Partial<CloudProject>): CloudProject;
+  /** The whole answer to `/api/org-connections`. */
+  orgConnections: Record<string, unknown>;
+  auditEvents: unknown[];
+  /** What was put under any other path, by that path; a test may also put it there first. */
+  documents: Map<string, unknown>;
+  /** All requests, refused ones too, oldest first. */
+  requests: CloudRequest[];
+  /** The requests to one route. */
+  requestsTo(route: Route): CloudRequest[];
+  /** Answers a route otherwise, before the token is looked at. The newest holds; the result takes it back. */
+  replace(route: Route, reply: Replacement): () => void;
+  /** Adds a route. An undefined answer leaves the request to the routes before it. */
+  handle(route: Route, handler: CloudHandler): void;
+  close(): Promise<void>;
+}
+
+/** Opens a team cloud, which closes with the test file at the latest. */
+export async function openTeamCloud(): Promise<TeamCloud> {
+  const token = "brain-token";
+  const tokens = new Set([token]);
+  const projects = new Map<string, CloudProject>();
+  const documents = new Map<string, unknown>();
+  const auditEvents: unknown[] = [];
+  const requests: CloudRequest[] = [];
+  const replacements: { route: Route; reply: Replacement; left: number }[] = [];
+  const routes: [Route, CloudHandler][] = [
+    ["* /**", (request) => keepDocument(documents, request)],
+    ["GET /api/org-connections", () => ({ json: cloud.orgConnections })],
+    [
+      "POST /api/audit",
+      ({ body }) => {
+        const events =
+          typeof body === "object" && body !== null && "events" in body ? body.events : undefined;
+        if (!Array.isArray(events)) return { status: 400, json: { error: "events must be a list" } };
+        auditEvents.push(...events);
+        return { json: { accepted: events.length } };
+      },
+    ],
+    ...boardRoutes(projects),
+  ];
+
+  const server = await listenOnLoopback(async (request): Promise<CloudReply> => {
+    requests.push(request);
+    const replaced = replacements.findLast(({ route, left }) => left > 0 && matchRoute(route, request));
+    if (replaced) {
+      replaced.left -= 1;
+      return replaced.reply;
+    }
+    if (!request.token) return { status: 401, json: { error: "Missing API token" } };
+    if (!tokens.has(request.token)) return { status: 403, json: { error: "Invalid API token" } };
+    for (const [route, handler] of routes.toReversed()) {
+      const parts = matchRoute(route, request);
+      const reply = parts && (await handler(request, ...parts));
+      if (reply) return reply;
+    }
+    return { status: 404, json: { error: "Not found" } };
+  });
+
+  const cloud: TeamCloud = {
+    url: server.url,
+    token,
+    tokens,
+    projects,
+    addProject(slug, more) {
+      const project = newCloudProject(slug, more);
+      projects.set(slug, project);
+      return project;
+    },
+    orgConnections: { upstream: "unconfigured", connections: {} },
+    auditEvents,
+    documents,
+    requests,
+    requestsTo: (route) => requests.filter((request) => matchRoute(route, request)),
+    replace(route, reply) {
+      const entry = { route, reply, left: reply.times ?? Number.POSITIVE_INFINITY };
+      replacements.push(entry);
+      return () => {
+        entry.left = 0;
+      };
+    },
+    handle: (route, handler) => void routes.push([route, handler]),
+    close: server.close,
+  };
+  filePlace().onClose(cloud.close);
+  return cloud;
+}
+
+/** Whatever has no route of its own is a document that can be put, read and deleted. */
+function keepDocument(
+  documents: Map<string, unknown>,
+  { method, path, body }: CloudRequest,
+): CloudReply | undefined {
+  if (method === "PUT") {
+    documents.set(path, body);
+    return { json: { success: true } };
+  }
+  if (!documents.has(path)) return undefined;
+  if (method === "GET") return { json: documents.get(path) };
+  if (method === "DELETE" && documents.delete(path)) return { json: { success: true } };
+  return undefined;
+}

@@ -1,0 +1,133 @@
+import { Background } from "./background.mjs";
+import { flagValue, UsageError } from "./command-line.mjs";
+import { Conversation, findConversation, newestConversation } from "./conversation.mjs";
+import { Hooks } from "./hooks.mjs";
+import { carryOut, ordersOf } from "./orders.mjs";
+import { Interrupted, pause } from "./tools.mjs";
+
+/** The agent says why it does not start, and ends with 1. */
+export class StartRefused extends Error {}
+
+/** One agent with its conversation, whether in a terminal or in print mode. */
+export class Agent {
+  /** Files that it wrote and did not commit yet. @type {Set<string>} */
+  changed = new Set();
+  ignoresHangUp = false;
+  /** Called when background work has ended, since the agent then goes on by itself. */
+  onWake = () => {};
+
+  /**
+   * @param {import("./steering.mjs").Steering} steering
+   * @param {import("./command-line.mjs").CommandLine} line
+   */
+  constructor(steering, line) {
+    this.steering = steering;
+    this.projectFolder = process.cwd();
+    this.conversation = openConversation(steering, line);
+    this.hooks = new Hooks(steering, this.conversation, line);
+    this.background = new Background(async (task) => {
+      if (task.type === "subagent") await this.subagentStopped();
+      if (task.type !== "monitor") this.onWake();
+    });
+  }
+
+  async subagentStopped() {
+    const facts = {
+      stop_hook_active: false,
+      agent_type: "general-purpose",
+      background_tasks: this.background.running,
+    };
+    await this.hooks.run("SubagentStop", facts);
+  }
+
+  /**
+   * @param {import("./tools.mjs").Stage} stage
+   * @param {string} text
+   */
+  reply(stage, text) {
+    this.conversation.assistant([{ type: "text", text }]);
+    stage.say(text);
+  }
+
+  /**
+   * Works on one prompt until its end.
+   *
+   * @param {string | null} prompt null when the agent goes on by itself
+   * @param {import("./tools.mjs").Stage} stage
+   * @param {AbortSignal} signal
+   * @param {{ orders?: string[], reply?: string }} [given] what a test lays down in place of the prompt's own orders
+   */
+  async takeTurn(prompt, stage, signal, given = {}) {
+    const { conversation, hooks, steering } = this;
+    const began = Date.now();
+    steering.log("turn", { prompt });
+    if (prompt === null) {
+      conversation.append({
+        type: "user",
+        isMeta: true,
+        message: { role: "user", content: "Background work has ended." },
+      });
+    } else {
+      const verdict = await hooks.run("UserPromptSubmit", { prompt });
+      if (verdict.blocked) {
+        stage.say(`A hook refused the prompt: ${verdict.reason}`);
+        steering.log("turn-end", { refused: true });
+        return;
+      }
+      conversation.user(prompt);
+    }
+    const turn = { agent: this, stage, signal };
+    const orders = ordersOf(given.orders?.join("\n") ?? prompt ?? "");
+    try {
+      for (const order of orders) await carryOut(turn, order);
+      const settings = steering.settings();
+      if (orders.length === 0 && given.reply === undefined) await pause(settings.replyDelayMs, signal);
+      if (given.reply !== undefined) this.reply(stage, given.reply);
+      else if (!orders.some((order) => order.verb === "reply")) this.reply(stage, settings.reply);
+    } catch (error) {
+      if (!(error instanceof Interrupted)) throw error;
+      conversation.user([{ type: "text", text: "[Request interrupted by user]" }]);
+      stage.print(["  ⎿  Interrupted · What should Claude do instead?"]);
+      steering.log("turn-end", { interrupted: true });
+      return;
+    }
+    await hooks.run("Stop", { stop_hook_active: false, background_tasks: this.background.running });
+    conversation.append({ type: "system", subtype: "turn_duration", durationMs: Date.now() - began });
+    steering.log("turn-end", { interrupted: false });
+  }
+}
+
+/**
+ * @param {import("./steering.mjs").Steering} steering
+ * @param {import("./command-line.mjs").CommandLine} line
+ */
+function openConversation(steering, line) {
+  const { version, model } = steering.settings();
+  const facts = {
+    folder: process.cwd(),
+    version,
+    model: flagValue(line, "--model") ?? model,
+    kept: steering.program === "claude" && !line.given.has("--no-session-persistence"),
+  };
+  const id = flagValue(line, "--session-id");
+  const resumed = flagValue(line, "--resume");
+  if (id !== undefined && (resumed !== undefined || line.given.has("--continue"))) {
+    throw new UsageError("error: --session-id cannot be used with --resume or --continue");
+  }
+  if (resumed !== undefined) {
+    const file = findConversation(resumed);
+    if (!file) throw new StartRefused(`No conversation found with session ID: ${resumed}`);
+    return new Conversation({ ...facts, file });
+  }
+  if (line.given.has("--continue")) {
+    const file = newestConversation(facts.folder);
+    if (!file) throw new StartRefused("No conversation found to continue");
+    return new Conversation({ ...facts, file });
+  }
+  if (id === undefined) return new Conversation(facts);
+  if (!/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(id)) {
+    throw new StartRefused("Error: Invalid session ID. Must be a valid UUID.");
+  }
+  if (findConversation(id)) throw new StartRefused(`Error: Session ID ${id} is already in use.`);
+  return new Conversation({ ...facts, id });
+}

@@ -1,0 +1,381 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { describe, expect, it } from "vitest";
+import { openPlace, type Place } from "../../bench/place.js";
+import { agentEvent, agentLog, bytesReceived, releaseAgent, steerAgent } from "./control.js";
+
+const SESSION = "11111111-1111-4111-8111-111111111111";
+
+/** An agent in a real terminal of tmux, in a folder of its own. */
+function openAgent(
+  place: Place,
+  args: string[] = [],
+  { columns = 90, rows = 30, folder = workFolder(place), program = ["claude", ...args] } = {},
+) {
+  const tmux = (...words: string[]) => {
+    const run = spawnSync("tmux", ["-u", "-L", "stand-in", "-f", "/dev/null", ...words], {
+      env: place.env,
+      encoding: "utf8",
+    });
+    return run.stdout;
+  };
+  tmux(...`new-session -d -s main -x ${columns} -y ${rows} -c`.split(" "), folder, ...program);
+  const screen = () => tmux("capture-pane", "-p", "-t", "main");
+  return {
+    folder,
+    tmux,
+    screen,
+    press: (...keys: string[]) => tmux("send-keys", "-t", "main", ...keys),
+    type: (text: string) => tmux("send-keys", "-l", "-t", "main", text),
+    paste: (text: string) => tmux("send-keys", "-l", "-t", "main", `\x1b[200~${text}\x1b[201~`),
+    async shows(text: string | RegExp) {
+      await expect.poll(screen, { timeout: 8_000, interval: 30 }).toMatch(text);
+    },
+  };
+}
+
+function workFolder(place: Place): string {
+  const folder = join(place.root, "work");
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+function runAgent(place: Place, args: string[], input = "") {
+  return spawnSync("claude", args, { cwd: workFolder(place), env: place.env, input, encoding: "utf8" });
+}
+
+/** Text between the rules, without the arrow. */
+function boxText(screen: string): string | undefined {
+  return /─{3,}\n❯(.*?)\n─{3,}/s.exec(screen)?.[1]?.replace(/\s+/g, " ").trim();
+}
+
+describe("the agent in a terminal", () => {
+  it("takes a pasted prompt, follows its orders and writes the conversation", async () => {
+    const place = openPlace();
+    const agent = openAgent(place, ["--session-id", SESSION]);
+    spawnSync("git", ["init", "-q"], { cwd: agent.folder, env: place.env });
+    await agent.shows("? for shortcuts");
+    agent.paste("write: docs/a.txt first\\nsecond\ncommit: Add it\nuntil: go\nreply: All done");
+    await agent.shows(/❯ \[Pasted text #1 \+3 lines\]/);
+    agent.press("Enter");
+    await agent.shows("esc to interrupt");
+    expect(boxText(agent.screen())).toBe("");
+    releaseAgent(place.agentDir, "go");
+    await agent.shows("● All done");
+    await agentEvent(place.agentDir, "turn-end");
+    await expect.poll(agent.screen).not.toContain("esc to interrupt");
+
+    const files = spawnSync("git", ["show", "--name-only", "--format=%s"], {
+      cwd: agent.folder,
+      env: place.env,
+    });
+    expect(files.stdout.toString()).toBe("Add it\n\ndocs/a.txt\n");
+    expect(readFileSync(join(agent.folder, "docs/a.txt"), "utf8")).toBe("first\nsecond\n");
+    const projects = join(place.claudeConfigDir, "projects");
+    expect(readdirSync(projects)).toEqual([agent.folder.replace(/[/.]/g, "-")]);
+    expect(
+      readFileSync(join(projects, readdirSync(projects)[0] ?? "", `${SESSION}.jsonl`), "utf8"),
+    ).toContain("All done");
+  });
+
+  it("loses keys typed before its box shows, and queues prompts while it works", async () => {
+    const place = openPlace();
+    steerAgent(place.agentDir, { startDelayMs: 600 });
+    const agent = openAgent(place);
+    await agentEvent(place.agentDir, "start");
+    await sleep(200);
+    agent.type("too early");
+    await agent.shows("? for shortcuts");
+    expect(boxText(agent.screen())).toBe("");
+    agent.type("until: go");
+    agent.press("Enter");
+    await agent.shows("esc to interrupt");
+    agent.type("reply: from the queue");
+    agent.press("Enter");
+    await agent.shows(" > reply: from the queue");
+    expect(agentLog(place.agentDir).filter((entry) => entry.event === "turn")).toHaveLength(1);
+    releaseAgent(place.agentDir, "go");
+    await agent.shows("● from the queue");
+    expect(bytesReceived(place.agentDir).toString()).toMatch(/^too early.*until: go\r/s);
+  });
+
+  it.each([
+    ["a numbered menu by its digit", "ask: Which? | Red | Blue", ["2"], "Blue"],
+    [
+      "a numbered menu by arrow keys",
+      "ask: Which? | Red :: warm | Blue | Green",
+      ["Down", "Down", "Enter"],
+      "Green",
+    ],
+    [
+      "a choice dialog, where digits mean nothing",
+      "choose: Which? | Red | Blue",
+      ["2", "Up", "Enter"],
+      "Blue",
+    ],
+    ["an answer in own words", "ask: Which? | Red | Type something.", ["2", "x", "y", "Enter"], "xy"],
+    ["a question that is dismissed", "ask: Which? | Red | Blue", ["Escape"], null],
+  ])("takes %s", async (_, order, keys, label) => {
+    const place = openPlace();
+    const agent = openAgent(place);
+    await agent.shows("? for shortcuts");
+    agent.type(order);
+    agent.press("Enter");
+    await agent.shows(/❯ (1\. )?Red(.|\n)*Esc to cancel/);
+    expect(agent.screen()).not.toContain("esc to interrupt");
+    for (const key of keys) {
+      agent.press(key);
+      await sleep(30);
+    }
+    expect(await agentEvent(place.agentDir, "answer")).toMatchObject({ label });
+    await agent.shows("? for shortcuts");
+  });
+
+  it("asks for trust and for the bypass of permissions before its box when told to", async () => {
+    const place = openPlace();
+    steerAgent(place.agentDir, { showTrustDialog: true, showBypassDialog: true });
+    const agent = openAgent(place, ["--dangerously-skip-permissions"]);
+    await agent.shows(/❯ 1\. Yes, I trust this folder\n +2\. No, exit\n/);
+    agent.press("Enter");
+    await agent.shows(/❯ 1\. No, exit\n +2\. Yes, I accept\n/);
+    expect(boxText(agent.screen())).toBeUndefined();
+    agent.press("2");
+    await agent.shows("bypass permissions on");
+    expect(boxText(agent.screen())).toBe("");
+  });
+
+  it("signs in before anything else when nobody is signed in", async () => {
+    const place = openPlace();
+    steerAgent(place.agentDir, { signedIn: false });
+    expect(runAgent(place, ["auth", "status", "--json"])).toMatchObject({ status: 1 });
+    const agent = openAgent(place);
+    await agent.shows("Select login method");
+    agent.press("1");
+    await agent.shows("? for shortcuts");
+    expect(JSON.parse(runAgent(place, ["auth", "status", "--json"]).stdout)).toMatchObject({
+      loggedIn: true,
+    });
+  });
+
+  it("goes on by itself when its background work has ended", async () => {
+    const place = openPlace();
+    const folder = workFolder(place);
+    const stop = [{ hooks: [{ type: "command", command: "cat" }] }];
+    mkdirSync(join(folder, ".claude"));
+    writeFileSync(
+      join(folder, ".claude/settings.json"),
+      JSON.stringify({ hooks: { Stop: stop, SubagentStop: stop } }),
+    );
+    const agent = openAgent(place, ["background: subagent 400 Build"], { folder });
+    await agent.shows(/● Done\.(.|\n)*● Done\./);
+    await expect
+      .poll(() => agentLog(place.agentDir).filter((entry) => entry.event === "hook"))
+      .toHaveLength(3);
+    const hooks = agentLog(place.agentDir).filter((entry) => entry.event === "hook");
+    const tasks = hooks.map((entry) => [
+      entry.name,
+      JSON.parse(String(entry.stdout)).background_tasks.length,
+    ]);
+    expect(tasks).toEqual([
+      ["Stop", 1],
+      ["SubagentStop", 0],
+      ["Stop", 0],
+    ]);
+  });
+
+  it("runs the hooks of its settings with what they read", async () => {
+    const place = openPlace();
+    const folder = workFolder(place);
+    const hook = { type: "command", command: `cat >> ${place.root}/hooks; echo >> ${place.root}/hooks` };
+    const events = ["UserPromptSubmit", "PreToolUse", "PostToolUse", "SubagentStop", "Notification", "Stop"];
+    const groups = events.map((event) => [
+      event,
+      [{ hooks: [hook], matcher: event === "Notification" ? "permission_prompt" : "*" }],
+    ]);
+    mkdirSync(join(folder, ".claude"));
+    writeFileSync(
+      join(folder, ".claude/settings.local.json"),
+      JSON.stringify({ hooks: Object.fromEntries(groups) }),
+    );
+    const agent = openAgent(place, ["--session-id", SESSION], { folder });
+    await agent.shows("? for shortcuts");
+    agent.paste("background: shell 0 npm run dev\nsubagent: 10 Look around\npermit: echo hi");
+    agent.press("Enter");
+    await agent.shows("Do you want to proceed?");
+    agent.press("1");
+    await agentEvent(place.agentDir, "turn-end");
+    const payloads = readFileSync(join(place.root, "hooks"), "utf8").trim().split("\n");
+    const seen = payloads.map((line): Record<string, unknown> => JSON.parse(line));
+    expect(seen.map((payload) => payload.hook_event_name)).toEqual([
+      "UserPromptSubmit",
+      "PreToolUse",
+      "SubagentStop",
+      "PostToolUse",
+      "Notification",
+      "PreToolUse",
+      "PostToolUse",
+      "Stop",
+    ]);
+    expect(seen[0]).toMatchObject({
+      session_id: SESSION,
+      cwd: folder,
+      prompt: expect.stringContaining("permit: echo hi"),
+    });
+    expect(seen[5]).toMatchObject({ tool_name: "Bash", tool_input: { command: "echo hi" } });
+    const task = { type: "shell", status: "running", description: "npm run dev" };
+    expect(seen[7]).toMatchObject({ background_tasks: [task] });
+  });
+
+  it("stops a turn at Escape without its Stop hook, and ends at the second Ctrl-C", async () => {
+    const place = openPlace();
+    const agent = openAgent(place);
+    await agent.shows("? for shortcuts");
+    agent.type("wait: 60000");
+    agent.press("Enter");
+    await agent.shows("esc to interrupt");
+    agent.press("Escape");
+    await agent.shows("Interrupted");
+    agent.press("C-c");
+    await agent.shows("Press Ctrl-C again to exit");
+    agent.press("C-c");
+    expect(await agentEvent(place.agentDir, "exit")).toMatchObject({ code: 0 });
+  });
+
+  it.each([
+    ["exit: 3", 3],
+    ["exit: SIGKILL", 137],
+  ])("ends as ordered by %s", async (order, code) => {
+    const place = openPlace();
+    const agent = openAgent(place, [], { program: ["sh", "-c", 'claude; echo "ended with $?"; read -r _'] });
+    await agent.shows("? for shortcuts");
+    agent.type(order);
+    agent.press("Enter");
+    await agent.shows(`ended with ${code}`);
+  });
+
+  it("stops itself at Ctrl-Z and comes back with its text when woken", async () => {
+    const place = openPlace();
+    const agent = openAgent(place);
+    await agent.shows("? for shortcuts");
+    agent.type("half a");
+    agent.press("C-z");
+    // tmux wakes its own child at once.
+    await agentEvent(place.agentDir, "continue");
+    agent.type(" sentence");
+    await agent.shows("❯ half a sentence");
+  });
+
+  it("outlives its terminal when told to ignore hang-ups", async () => {
+    const place = openPlace();
+    steerAgent(place.agentDir, { ignoreHangUp: true });
+    const agent = openAgent(place);
+    const { pid } = await agentEvent(place.agentDir, "ready");
+    agent.tmux("kill-server");
+    await agentEvent(place.agentDir, "signal");
+    await sleep(300);
+    expect(() => process.kill(pid, 0)).not.toThrow();
+    process.kill(pid, "SIGTERM");
+    expect(await agentEvent(place.agentDir, "exit")).toMatchObject({ code: 143 });
+  });
+
+  it("keeps one frame below what it prints, also after changes of size", async () => {
+    const place = openPlace();
+    const agent = openAgent(place, [], { columns: 70, rows: 20 });
+    await agent.shows("? for shortcuts");
+    agent.type("print: 60 at 200 row");
+    agent.press("Enter");
+    await agent.shows("row 30");
+    agent.tmux("resize-window", "-t", "main", "-x", "50", "-y", "14");
+    await agent.shows("● Done.");
+    await expect.poll(agent.screen).not.toContain("esc to interrupt");
+    for (const [columns, rows] of [
+      [34, 12],
+      [100, 25],
+    ]) {
+      agent.tmux("resize-window", "-t", "main", "-x", `${columns}`, "-y", `${rows}`);
+      await agentEvent(place.agentDir, "resize", (entry) => entry.columns === columns);
+      await expect
+        .poll(() =>
+          agent
+            .screen()
+            .match(/^─+$/gm)
+            ?.map((rule) => rule.length),
+        )
+        .toEqual([columns, columns]);
+      expect(agent.screen()).toMatch(/row 59\nrow 60\n/);
+    }
+  });
+});
+
+describe("conversations", () => {
+  it("resumes what it knows, and refuses a used id and an unknown one", async () => {
+    const place = openPlace();
+    expect(runAgent(place, ["--continue", "-p"], "x")).toMatchObject({
+      status: 1,
+      stderr: "No conversation found to continue\n",
+    });
+    expect(runAgent(place, ["-p", "--session-id", SESSION], "reply: The first answer").stdout).toBe(
+      "The first answer\n",
+    );
+    expect(runAgent(place, ["-p", "--session-id", SESSION], "x").stderr).toContain("already in use");
+    expect(runAgent(place, ["-p", "--resume", SESSION.replaceAll("1", "2")], "x").stderr).toContain(
+      "No conversation found",
+    );
+    const agent = openAgent(place, ["--resume", SESSION]);
+    await agent.shows("● The first answer");
+    expect(await agentEvent(place.agentDir, "ready")).toMatchObject({ sessionId: SESSION });
+  });
+});
+
+describe("print mode", () => {
+  it("answers by a word of the prompt, as result or as failure", () => {
+    const place = openPlace();
+    steerAgent(place.agentDir, {
+      printAnswers: [
+        { match: "estimate", answer: { hours: 2 }, delayMs: 200 },
+        { match: "broken", fail: "Overloaded", stderr: "try later" },
+      ],
+    });
+    const json = ["--print", "--output-format", "json", "--tools", ""];
+    const began = Date.now();
+    const answer = runAgent(place, json, "Please Estimate this");
+    expect(Date.now() - began).toBeGreaterThan(200);
+    expect(JSON.parse(answer.stdout)).toMatchObject({ is_error: false, result: '{"hours":2}' });
+    const failure = runAgent(place, json, "a broken one");
+    expect(failure).toMatchObject({ status: 1, stderr: "try later\n" });
+    expect(JSON.parse(failure.stdout)).toMatchObject({ is_error: true, result: "Overloaded" });
+    expect(runAgent(place, ["-p"], "anything else").stdout).toBe("Done.\n");
+  });
+
+  it("ends without reading its input when told to", () => {
+    const place = openPlace();
+    steerAgent(place.agentDir, { leaveInputUnread: true, printAnswers: [{ answer: "no need" }] });
+    const run = runAgent(place, ["-p"], "x".repeat(4_000_000));
+    expect(run).toMatchObject({ status: 0, stdout: "no need\n" });
+  });
+});
+
+describe("the command line", () => {
+  it.each([
+    [["--unheard-of"], "--unheard-of"],
+    [["-p", "--effort", "huge"], "huge"],
+    [["mcp", "serve"], "mcp serve"],
+    [["--model"], "--model"],
+  ])("refuses %j", (args, named) => {
+    const run = runAgent(openPlace(), args);
+    expect(run.status).toBe(2);
+    expect(run.stderr).toContain(named);
+  });
+
+  it("registers MCP servers and lists them", () => {
+    const place = openPlace();
+    expect(runAgent(place, ["mcp", "get", "docs"]).status).toBe(1);
+    expect(
+      runAgent(place, ["mcp", "add", "--scope", "user", "docs", "--", "npx", "-y", "docs-mcp"]).status,
+    ).toBe(0);
+    expect(runAgent(place, ["mcp", "list"]).stdout).toMatch(/^docs: npx -y docs-mcp - /m);
+    expect(runAgent(place, ["mcp", "get", "docs"]).stdout).toMatch(/^ +Command: npx$/m);
+  });
+});

@@ -1,0 +1,134 @@
+import { randomUUID } from "node:crypto";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  statSync,
+} from "node:fs";
+import { homedir } from "node:os";
+import { basename, join } from "node:path";
+
+/** The agent's own folder, with its settings and conversations. */
+export function configFolder() {
+  return process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude");
+}
+
+/** @param {string} folder */
+function conversationFolder(folder) {
+  return join(configFolder(), "projects", realpathSync(folder).replace(/[/.]/g, "-"));
+}
+
+/**
+ * The file of a conversation, in whatever folder it was held.
+ *
+ * @param {string} id
+ */
+export function findConversation(id) {
+  const projects = join(configFolder(), "projects");
+  if (!existsSync(projects)) return null;
+  const files = readdirSync(projects).map((name) => join(projects, name, `${id}.jsonl`));
+  return files.find((file) => existsSync(file)) ?? null;
+}
+
+/** @param {string} folder */
+export function newestConversation(folder) {
+  const own = conversationFolder(folder);
+  if (!existsSync(own)) return null;
+  const files = readdirSync(own)
+    .filter((name) => name.endsWith(".jsonl"))
+    .map((name) => join(own, name));
+  return files.sort((a, b) => statSync(b).mtimeMs - statSync(a).mtimeMs)[0] ?? null;
+}
+
+/** One conversation and the file in which the agent keeps it, a JSON object a line. */
+export class Conversation {
+  /** @type {string | null} */
+  #last = null;
+
+  /**
+   * @param {object} facts
+   * @param {string} facts.folder
+   * @param {string} facts.version
+   * @param {string} facts.model
+   * @param {string} [facts.id]
+   * @param {string} [facts.file] of an earlier conversation that goes on
+   * @param {boolean} [facts.kept] false when nothing is to be written
+   */
+  constructor({ folder, version, model, id, file, kept = true }) {
+    this.id = file ? basename(file, ".jsonl") : (id ?? randomUUID());
+    this.file = file ?? join(conversationFolder(folder), `${this.id}.jsonl`);
+    this.folder = folder;
+    this.version = version;
+    this.model = model;
+    this.kept = kept;
+    /** Tokens that the next answers report as read from the cache. */
+    this.cachedTokens = 1200;
+  }
+
+  /** @param {Record<string, unknown>} entry */
+  append(entry) {
+    const uuid = randomUUID();
+    const line = {
+      parentUuid: this.#last,
+      isSidechain: false,
+      userType: "external",
+      cwd: this.folder,
+      sessionId: this.id,
+      version: this.version,
+      ...entry,
+      uuid,
+      timestamp: new Date().toISOString(),
+    };
+    this.#last = uuid;
+    if (!this.kept) return;
+    mkdirSync(join(this.file, ".."), { recursive: true });
+    appendFileSync(this.file, `${JSON.stringify(line)}\n`, { mode: 0o600 });
+  }
+
+  /** @param {string | object[]} content */
+  user(content) {
+    this.append({ type: "user", message: { role: "user", content } });
+  }
+
+  /** @param {object[]} content */
+  assistant(content) {
+    this.append({
+      type: "assistant",
+      message: {
+        id: `msg_${randomUUID().replaceAll("-", "").slice(0, 24)}`,
+        type: "message",
+        role: "assistant",
+        model: this.model,
+        content,
+        usage: this.usage(),
+      },
+    });
+  }
+
+  usage() {
+    return {
+      input_tokens: 12,
+      cache_creation_input_tokens: 340,
+      cache_read_input_tokens: this.cachedTokens,
+      output_tokens: 56,
+    };
+  }
+
+  /** What was said so far, as a resumed agent shows it. */
+  history() {
+    if (!existsSync(this.file)) return [];
+    /** @type {{ role: "user" | "assistant", text: string }[]} */
+    const said = [];
+    for (const line of readFileSync(this.file, "utf8").split("\n").filter(Boolean)) {
+      const { type, message } = JSON.parse(line);
+      if (type !== "user" && type !== "assistant") continue;
+      const items =
+        typeof message.content === "string" ? [{ type: "text", text: message.content }] : message.content;
+      for (const item of items) if (item.type === "text") said.push({ role: type, text: item.text });
+    }
+    return said;
+  }
+}

@@ -1,0 +1,6 @@
+// A running container, as far as anyone sees it from outside: its published ports answer.
+import { createServer } from "node:http";
+
+for (const port of process.argv.slice(2)) {
+  createServer((_, response) => response.end("{}")).listen(Number(port), "127.0.0.1");
+}

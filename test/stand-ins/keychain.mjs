@@ -1,0 +1,81 @@
+// Both keychain tools, over one file of the place.
+import { readFileSync } from "node:fs";
+import { changeState } from "./state.mjs";
+
+/** The exit code of `security` for an item that is not there. */
+const NOT_FOUND = 44;
+
+export function security(root, args) {
+  if (args.length === 1 && args[0] === "-i") {
+    for (const line of readFileSync(0, "utf8").split("\n").filter(Boolean)) {
+      const reply = securityCommand(root, wordsOf(line));
+      if (!reply || reply.exit) return reply;
+    }
+    return { exit: 0 };
+  }
+  return securityCommand(root, args);
+}
+
+function securityCommand(root, [command, ...words]) {
+  const options = optionsOf(words);
+  const key = JSON.stringify([options["-s"], options["-a"] ?? ""]);
+  return changeState(root, "keychain", {}, (items) => {
+    const known = Object.hasOwn(items, key);
+    switch (command) {
+      case "find-generic-password":
+        return known
+          ? { stdout: `${items[key]}\n` }
+          : { exit: NOT_FOUND, stderr: "The item could not be found.\n" };
+      case "add-generic-password":
+        if (known && !words.includes("-U")) return { exit: 45, stderr: "The item already exists.\n" };
+        items[key] = options["-w"];
+        return { exit: 0 };
+      case "delete-generic-password":
+        delete items[key];
+        return { exit: known ? 0 : NOT_FOUND };
+      default:
+        return undefined;
+    }
+  });
+}
+
+export function secretTool(root, [command, ...words]) {
+  const key = JSON.stringify(words.filter((word) => !word.startsWith("--label")));
+  const secret = command === "store" ? readFileSync(0, "utf8") : "";
+  return changeState(root, "keychain", {}, (items) => {
+    const known = Object.hasOwn(items, key);
+    switch (command) {
+      case "lookup":
+        return known ? { stdout: items[key] } : { exit: 1 };
+      case "store":
+        items[key] = secret;
+        return { exit: 0 };
+      case "clear":
+        delete items[key];
+        return { exit: known ? 0 : 1 };
+      default:
+        return undefined;
+    }
+  });
+}
+
+function optionsOf(words) {
+  const options = {};
+  for (let at = 0; at < words.length; at += 1) {
+    const word = words[at];
+    const next = words[at + 1];
+    // A bare `-w` asks for the secret alone.
+    if (word !== "-U" && next !== undefined && !(word === "-w" && next.startsWith("-"))) {
+      options[word] = next;
+      at += 1;
+    }
+  }
+  return options;
+}
+
+/** The words of one line of the interactive mode: in double quotes, a backslash keeps the next character. */
+function wordsOf(line) {
+  return [...line.matchAll(/"((?:\\.|[^"\\])*)"|(\S+)/g)].map(([, quoted, plain]) =>
+    quoted === undefined ? plain : quoted.replace(/\\(.)/g, "$1"),
+  );
+}

@@ -1,0 +1,28 @@
+import { useIsMutating } from "@tanstack/react-query";
+import { useEffect, useState } from "react";
+
+/** A change that is done within this time never shows the bar. */
+const SHOW_AFTER_MS = 400;
+/** Changes that follow one another faster keep it up. */
+const HIDE_AFTER_MS = 250;
+
+/** A thin strip at the top of the window while the server is busy with a change. Mounted once for the page. */
+export function ActivityBar() {
+  const isBusy = useIsMutating() > 0;
+  const [isShown, setShown] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setShown(isBusy), isBusy ? SHOW_AFTER_MS : HIDE_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [isBusy]);
+  if (!isShown) return null;
+  return (
+    <div
+      role="progressbar"
+      aria-label="Working"
+      aria-busy="true"
+      className="pointer-events-none fixed inset-x-0 top-0 z-activity h-0.5 overflow-hidden"
+    >
+      <div className="h-full w-2/5 bg-accent shadow-[0_0_0.5rem_var(--color-accent)] motion-safe:animate-activity" />
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+/** Somebody of the team, as the team cloud names them. */
+export interface CloudMember {
+  name: string;
+  picture: string | null;
+  color: string | null;
+  /** Their subject at the identity service. */
+  quellanSub: string | null;
+}
+
+export interface AssignedCard {
+  primaryAssigneeSub?: string | null;
+  primaryAssigneeName?: string | null;
+  assignee?: string | null;
+}
+
+export function findCloudMemberByName<Member extends Pick<CloudMember, "name">>(
+  members: readonly Member[] | undefined,
+  name: string | null | undefined,
+): Member | null {
+  const wanted = name?.trim().toLowerCase();
+  if (!wanted) return null;
+  return members?.find((member) => member.name.trim().toLowerCase() === wanted) ?? null;
+}
+
+export function cardAssigneeName(
+  card: AssignedCard,
+  membersBySub: ReadonlyMap<string, Pick<CloudMember, "name">>,
+): string | null {
+  const member = card.primaryAssigneeSub ? membersBySub.get(card.primaryAssigneeSub) : undefined;
+  return member?.name ?? (card.primaryAssigneeName || card.assignee || null);
+}

@@ -1,0 +1,48 @@
+import { useEffect, useState } from "react";
+import { Button, type ButtonSize, type ButtonVariant } from "./button.js";
+
+const COPIED_MS = 1500;
+
+export interface CopyButtonProps {
+  text: string;
+  label?: string;
+  variant?: ButtonVariant;
+  size?: ButtonSize;
+  className?: string;
+}
+
+export function CopyButton({
+  text,
+  label = "Copy text",
+  variant = "ghost",
+  size,
+  className,
+}: CopyButtonProps) {
+  /** When it was copied, so that a second copy starts the time anew. */
+  const [copiedAt, setCopiedAt] = useState(0);
+  useEffect(() => {
+    if (!copiedAt) return;
+    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copiedAt]);
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(text);
+      setCopiedAt(Date.now());
+    } catch {
+      // The label stays, which says that nothing was copied.
+    }
+  };
+  return (
+    <Button
+      type="button"
+      variant={variant}
+      size={size}
+      className={className}
+      disabled={!text.trim()}
+      onClick={copy}
+    >
+      {copiedAt ? "Copied" : label}
+    </Button>
+  );
+}

@@ -1,0 +1,48 @@
+import { describe, expect, it } from "vitest";
+import {
+  confirmDialog,
+  type DialogRequest,
+  promptDialog,
+  resolveDialog,
+  subscribeDialogs,
+} from "./dialog-queue.js";
+import { dismissToast, showToast, subscribeToasts, type Toast } from "./toast-store.js";
+
+describe("the queue of questions", () => {
+  it("is answered one by one, in the order of asking", async () => {
+    let shown: readonly DialogRequest[] = [];
+    const answers = [confirmDialog("one"), promptDialog("two"), confirmDialog("three"), promptDialog("four")];
+    const stop = subscribeDialogs((queue) => {
+      shown = queue;
+    });
+    const first = shown;
+    expect(shown.map(({ message }) => message)).toEqual(["one", "two", "three", "four"]);
+    for (const answer of [true, "a name", false, null]) {
+      const id = shown[0]?.id ?? 0;
+      resolveDialog(id, answer);
+      resolveDialog(id, true);
+    }
+    expect(await Promise.all(answers)).toEqual([true, "a name", false, null]);
+    expect(first).toHaveLength(4);
+    expect(shown).toHaveLength(0);
+    stop();
+  });
+});
+
+describe("notices", () => {
+  it("wait in order until they are taken away", () => {
+    let shown: readonly Toast[] = [];
+    showToast("early");
+    const stop = subscribeToasts((toasts) => {
+      shown = toasts;
+    });
+    showToast("late", "error", { sticky: true });
+    expect(shown.map(({ message, tone, sticky }) => [message, tone, sticky])).toEqual([
+      ["early", "info", undefined],
+      ["late", "error", true],
+    ]);
+    dismissToast(shown[0]?.id ?? 0);
+    expect(shown.map(({ message }) => message)).toEqual(["late"]);
+    stop();
+  });
+});

@@ -1,0 +1,67 @@
+export interface ConfirmOptions {
+  title?: string;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  danger?: boolean;
+}
+
+export interface PromptOptions {
+  title?: string;
+  initialValue?: string;
+  placeholder?: string;
+  confirmLabel?: string;
+}
+
+export type DialogRequest =
+  | { id: number; kind: "confirm"; message: string; opts: ConfirmOptions; resolve(answer: boolean): void }
+  | {
+      id: number;
+      kind: "prompt";
+      message: string;
+      opts: PromptOptions;
+      resolve(answer: string | null): void;
+    };
+
+let lastId = 0;
+let queue: readonly DialogRequest[] = [];
+const listeners = new Set<(queue: readonly DialogRequest[]) => void>();
+
+/** Asks the user, after all that was asked before. True when they confirm. */
+export function confirmDialog(message: string, opts: ConfirmOptions = {}): Promise<boolean> {
+  return new Promise((resolve) => {
+    lastId += 1;
+    replaceQueue([...queue, { id: lastId, kind: "confirm", message, opts, resolve }]);
+  });
+}
+
+/** Asks for one text, after all that was asked before. Trimmed and never empty; null when the user cancels. */
+export function promptDialog(label: string, opts: PromptOptions = {}): Promise<string | null> {
+  return new Promise((resolve) => {
+    lastId += 1;
+    replaceQueue([...queue, { id: lastId, kind: "prompt", message: label, opts, resolve }]);
+  });
+}
+
+/** Answers a question and takes it off the queue. One that is no longer there is ignored. */
+export function resolveDialog(id: number, answer: boolean | string | null): void {
+  const request = queue.find((other) => other.id === id);
+  if (!request) return;
+  const rest = queue.filter((other) => other !== request);
+  if (request.kind === "confirm") request.resolve(answer === true);
+  else request.resolve(typeof answer === "string" ? answer : null);
+  replaceQueue(rest);
+}
+
+/** Calls the listener at once and after every change. Returns the function that ends it. */
+export function subscribeDialogs(listener: (queue: readonly DialogRequest[]) => void): () => void {
+  listeners.add(listener);
+  listener(queue);
+  return () => {
+    listeners.delete(listener);
+  };
+}
+
+function replaceQueue(next: readonly DialogRequest[]): void {
+  queue = next;
+  for (const listener of listeners) listener(next);
+}

@@ -1,0 +1,58 @@
+import type { AnchorHTMLAttributes } from "react";
+
+/** Schemes that a page may open by itself. */
+const WEB_SCHEMES = ["http:", "https:"];
+
+/**
+ * Opens an address in the user's browser: through the server, since the desktop window is none, else from here.
+ * Never fails; an address that is no web address is not opened.
+ */
+export async function openExternalLink(url: string): Promise<void> {
+  const address = webAddress(url, location.href);
+  if (!address) return;
+  try {
+    const response = await fetch("/trpc/config.openLink", {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ url: address }),
+    });
+    if (response.ok) return;
+  } catch {
+    // The server is gone; the page can still do it.
+  }
+  window.open(address, "_blank", "noopener");
+}
+
+/** The full address, which is all that the server accepts; null for what no page should open. */
+export function webAddress(url: string, base: string): string | null {
+  try {
+    const address = new URL(url, base);
+    return WEB_SCHEMES.includes(address.protocol) ? address.href : null;
+  } catch {
+    return null;
+  }
+}
+
+export interface ExternalLinkProps extends AnchorHTMLAttributes<HTMLAnchorElement> {
+  href: string;
+}
+
+export function ExternalLink({ href, onClick, ...rest }: ExternalLinkProps) {
+  return (
+    <a
+      {...rest}
+      href={href}
+      target="_blank"
+      rel="noopener noreferrer"
+      onClick={(event) => {
+        onClick?.(event);
+        const isPlain =
+          event.button === 0 && !event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey;
+        // A mail address is the browser's business.
+        if (event.defaultPrevented || !isPlain || !webAddress(href, location.href)) return;
+        event.preventDefault();
+        void openExternalLink(href);
+      }}
+    />
+  );
+}

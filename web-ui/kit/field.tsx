@@ -1,0 +1,42 @@
+import { type ReactNode, useId } from "react";
+import { FieldContext } from "./field-control.js";
+import { HelpTip } from "./help-tip.js";
+
+export interface FieldProps {
+  label: ReactNode;
+  hint?: ReactNode;
+  help?: ReactNode;
+  /** Takes the place of the hint. */
+  error?: ReactNode;
+  /** The id of the control, when it has one of its own. */
+  htmlFor?: string;
+  children: ReactNode;
+}
+
+/** A control with its label. The two are tied together without a word from the caller. */
+export function Field({ label, hint, help, error, htmlFor, children }: FieldProps) {
+  const ownId = useId();
+  const id = htmlFor ?? ownId;
+  const labelId = `${ownId}-label`;
+  const helpId = `${ownId}-help`;
+  const noteId = `${ownId}-note`;
+  const note = error || hint;
+  const describedBy = [help && helpId, note && noteId].filter(Boolean).join(" ") || undefined;
+  return (
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <div className="flex items-center gap-1.5">
+        <label id={labelId} htmlFor={id} className="text-label font-medium text-muted">
+          {label}
+        </label>
+        {/* Beside the label, so that it describes the control and is no part of its name. */}
+        {help && <HelpTip id={helpId} text={help} />}
+      </div>
+      <FieldContext value={{ id, labelId, describedBy, isWrong: !!error }}>{children}</FieldContext>
+      {note && (
+        <p id={noteId} className={error ? "text-label text-blocked" : "text-label text-faint"}>
+          {note}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,87 @@
+import { type HTMLAttributes, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { classNames } from "./class-names.js";
+import { FieldContext } from "./field-control.js";
+import { returnFocus, useLayer } from "./layer.js";
+import { moveBetweenRows } from "./move-between-rows.js";
+import { type FloatingPlace, type FloatingWish, placeFloating } from "./place-floating.js";
+
+export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
+  trigger: RefObject<HTMLElement | null>;
+  onClose: () => void;
+  align?: FloatingWish["align"];
+  placement?: FloatingWish["placement"];
+  /** Room that it asks for before it turns to the other side; its own height when not given. */
+  heightRem?: number;
+  /** A CSS length. The window's own limit holds in any case. */
+  maxHeight?: string;
+}
+
+/**
+ * A list or menu over the page, where no scrolling parent cuts it off. Drawn only while it is open. Rows marked
+ * `data-row` are walked with the arrow keys; Tab closes it and goes on from the trigger.
+ */
+export function FloatingPanel(props: FloatingPanelProps) {
+  const {
+    trigger,
+    onClose,
+    align = "left",
+    placement = "below",
+    heightRem,
+    maxHeight = "100vh",
+    className,
+    style,
+    children,
+    ...rest
+  } = props;
+  const panel = useRef<HTMLDivElement>(null);
+  const [place, setPlace] = useState<FloatingPlace | null>(null);
+  useLayer({ isOpen: true, element: panel, trigger, onEscape: onClose, onPressOutside: onClose });
+
+  useLayoutEffect(() => {
+    const measure = () => {
+      const element = panel.current;
+      const box = trigger.current?.getBoundingClientRect();
+      if (!element || !box) return;
+      const remPx = Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
+      const view = { width: document.documentElement.clientWidth, height: window.innerHeight };
+      const height = heightRem ? heightRem * remPx : element.scrollHeight;
+      const next = placeFloating(box, view, { align, placement, height, width: element.offsetWidth });
+      setPlace((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
+    };
+    measure();
+    // Captured, since scrolling of an inner element does not bubble.
+    window.addEventListener("scroll", measure, true);
+    window.addEventListener("resize", measure);
+    return () => {
+      window.removeEventListener("scroll", measure, true);
+      window.removeEventListener("resize", measure);
+    };
+  }, [trigger, align, placement, heightRem]);
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: callers give the role; the keys belong to the rows inside.
+    <div
+      {...rest}
+      ref={panel}
+      style={{
+        ...style,
+        ...(place ? { ...place, maxHeight: `min(${place.maxHeight}px, ${maxHeight})` } : { left: 0, top: 0 }),
+      }}
+      onKeyDown={(event) => {
+        rest.onKeyDown?.(event);
+        if (event.key === "Tab") {
+          returnFocus(trigger);
+          onClose();
+        } else moveBetweenRows(event);
+      }}
+      className={classNames(
+        "fixed z-float overflow-y-auto rounded-card border border-hairline-strong bg-elev p-1 text-body text-ink shadow-float",
+        className,
+      )}
+    >
+      <FieldContext value={null}>{children}</FieldContext>
+    </div>,
+    document.body,
+  );
+}

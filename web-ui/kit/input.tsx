@@ -1,0 +1,33 @@
+import type { InputHTMLAttributes, Ref, TextareaHTMLAttributes } from "react";
+import { classNames } from "./class-names.js";
+import { useFieldControl } from "./field-control.js";
+
+/** How everything that is written or chosen in looks; shared with the selects. */
+export const entryClasses =
+  "w-full min-w-0 rounded-control border border-hairline-strong bg-surface-2 text-body text-ink transition-colors " +
+  "placeholder:text-faint hover:border-muted/50 aria-invalid:border-blocked disabled:pointer-events-none disabled:opacity-50 " +
+  "focus-visible:outline-offset-0";
+
+export interface InputProps extends InputHTMLAttributes<HTMLInputElement> {
+  ref?: Ref<HTMLInputElement>;
+}
+
+export function Input({ className, ...rest }: InputProps) {
+  const control = useFieldControl(rest);
+  return <input {...rest} {...control} className={classNames("h-8.5 px-2.5", entryClasses, className)} />;
+}
+
+export interface TextareaProps extends TextareaHTMLAttributes<HTMLTextAreaElement> {
+  ref?: Ref<HTMLTextAreaElement>;
+}
+
+export function Textarea({ className, ...rest }: TextareaProps) {
+  const control = useFieldControl(rest);
+  return (
+    <textarea
+      {...rest}
+      {...control}
+      className={classNames("min-h-20 resize-y px-2.5 py-2", entryClasses, className)}
+    />
+  );
+}

@@ -1,0 +1,88 @@
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+import { createPortal } from "react-dom";
+import { Button } from "./button.js";
+import { classNames } from "./class-names.js";
+import { FieldContext } from "./field-control.js";
+import { holdTab } from "./hold-tab.js";
+import { Icon } from "./icon.js";
+import { topmostModal, useLayer } from "./layer.js";
+
+export type ModalSize = "sm" | "md" | "lg" | "xl" | "reading";
+
+const sizeClasses: Record<ModalSize, string> = {
+  sm: "max-w-[28rem]",
+  md: "max-w-[32rem]",
+  lg: "max-w-[42rem]",
+  xl: "max-w-[72rem]",
+  reading: "max-w-[min(72rem,92vw)]",
+};
+
+export interface ModalProps {
+  open: boolean;
+  /** Escape and the close button. A press beside the dialog does nothing. */
+  onClose: () => void;
+  title?: ReactNode;
+  size?: ModalSize;
+  children: ReactNode;
+  footer?: ReactNode;
+  className?: string;
+}
+
+export function Modal({ open, ...rest }: ModalProps) {
+  return open ? <OpenModal {...rest} /> : null;
+}
+
+function OpenModal({ onClose, title, size = "md", children, footer, className }: Omit<ModalProps, "open">) {
+  const dialog = useRef<HTMLDivElement>(null);
+  const titleId = useId();
+  useLayer({ isOpen: true, element: dialog, onEscape: onClose });
+
+  useLayoutEffect(() => {
+    // A field that asks for the focus keeps it.
+    const element = dialog.current;
+    if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
+  }, []);
+
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (dialog.current && topmostModal() === dialog.current) holdTab(event, dialog.current);
+    };
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, []);
+
+  return createPortal(
+    <FieldContext value={null}>
+      <div className="fixed inset-0 z-dialog flex animate-appear items-center justify-center bg-scrim p-4 backdrop-blur-[2px]">
+        <div
+          ref={dialog}
+          role="dialog"
+          aria-modal="true"
+          aria-labelledby={title ? titleId : undefined}
+          tabIndex={-1}
+          className={classNames(
+            "flex max-h-[85vh] w-full flex-col overflow-hidden rounded-card border border-hairline-strong bg-surface-1 text-body text-ink shadow-float",
+            sizeClasses[size],
+            className,
+          )}
+        >
+          {title && (
+            <header className="flex shrink-0 items-center justify-between gap-4 pt-4 pr-3 pl-5">
+              <h2 id={titleId} className="min-w-0 text-title wrap-anywhere">
+                {title}
+              </h2>
+              <Button variant="icon" type="button" aria-label="Close" title="Close" onClick={onClose}>
+                <Icon name="close" />
+              </Button>
+            </header>
+          )}
+          <div className="min-h-0 flex-1 overflow-y-auto px-5 py-4">{children}</div>
+          {footer && (
+            <footer className="flex shrink-0 items-center justify-end gap-2 px-5 pb-4">{footer}</footer>
+          )}
+        </div>
+      </div>
+    </FieldContext>,
+    document.body,
+  );
+}

@@ -1,0 +1,50 @@
+interface Box {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+}
+
+export interface FloatingWish {
+  /** Which edge of the trigger the panel keeps; "stretch" keeps both. */
+  align: "left" | "right" | "stretch";
+  placement: "below" | "above";
+  /** How much room the panel asks for before it turns to the other side. */
+  height: number;
+  /** Of the panel itself, so that it stays inside the window. */
+  width: number;
+}
+
+export interface FloatingPlace {
+  left: number;
+  top?: number;
+  bottom?: number;
+  width?: number;
+  maxHeight: number;
+}
+
+const GAP_PX = 4;
+const MARGIN_PX = 8;
+
+/** Where a panel lies in the window: beside its trigger, on the other side only when there is more room. */
+export function placeFloating(
+  trigger: Box,
+  view: { width: number; height: number },
+  wish: FloatingWish,
+): FloatingPlace {
+  const below = view.height - trigger.bottom;
+  const above = trigger.top;
+  const [wished, other] = wish.placement === "below" ? [below, above] : [above, below];
+  const isTurned = wished < wish.height && other > wished;
+  const isBelow = (wish.placement === "below") !== isTurned;
+
+  const width = wish.align === "stretch" ? trigger.right - trigger.left : wish.width;
+  const wishedLeft = wish.align === "right" ? trigger.right - width : trigger.left;
+  const left = Math.max(MARGIN_PX, Math.min(wishedLeft, view.width - width - MARGIN_PX));
+  return {
+    left: wish.align === "stretch" ? trigger.left : left,
+    ...(isBelow ? { top: trigger.bottom + GAP_PX } : { bottom: view.height - trigger.top + GAP_PX }),
+    ...(wish.align === "stretch" && { width }),
+    maxHeight: Math.max(0, (isBelow ? below : above) - GAP_PX - MARGIN_PX),
+  };
+}

@@ -1,0 +1,69 @@
+import type { Ref, SelectHTMLAttributes } from "react";
+import { classNames } from "./class-names.js";
+import { useFieldControl } from "./field-control.js";
+import { Icon } from "./icon.js";
+import { entryClasses } from "./input.js";
+import { SearchableSelect } from "./searchable-select.js";
+import { collectPlainOptions } from "./select-options.js";
+
+/** From here on a list is long enough to be searched. */
+const MIN_SEARCHED_OPTIONS = 6;
+
+/** As much of a change event as both forms can give. */
+export interface SelectChange {
+  target: { value: string };
+  currentTarget: { value: string };
+}
+
+export interface SelectProps extends Omit<SelectHTMLAttributes<HTMLSelectElement>, "onChange"> {
+  onChange?: (event: SelectChange) => void;
+  ref?: Ref<HTMLSelectElement>;
+}
+
+/** A native select, or one with a search when it has many plain options. */
+export function Select({ className, ...rest }: SelectProps) {
+  const control = useFieldControl(rest);
+  const { value, onChange, multiple, children } = rest;
+  const options = (!multiple && onChange && collectPlainOptions(children)) || [];
+  const real = options.filter((option) => option.value !== "");
+  if (onChange && real.length >= MIN_SEARCHED_OPTIONS) {
+    const empty = options.find((option) => option.value === "");
+    return (
+      <SearchableSelect
+        value={value === undefined || value === "" ? null : String(value)}
+        options={real}
+        placeholder={empty?.label || "Select…"}
+        emptyLabel="No matches"
+        clearable={empty !== undefined}
+        disabled={rest.disabled}
+        id={rest.id}
+        aria-label={rest["aria-label"]}
+        aria-describedby={rest["aria-describedby"]}
+        onChange={(choice) => {
+          const target = { value: choice ?? "" };
+          onChange({ target, currentTarget: target });
+        }}
+      />
+    );
+  }
+  return (
+    <span className="relative block w-full">
+      <select
+        {...rest}
+        {...control}
+        className={classNames(
+          "appearance-none pl-2.5",
+          multiple ? "py-1.5 pr-2.5" : "h-8.5 truncate pr-8",
+          entryClasses,
+          className,
+        )}
+      />
+      {!multiple && (
+        <Icon
+          name="chevron-down"
+          className="pointer-events-none absolute top-1/2 right-2.5 size-3.5 -translate-y-1/2 text-muted"
+        />
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,25 @@
+import { classNames } from "./class-names.js";
+import { type Tone, toneFillClasses } from "./tone.js";
+
+/** Decorative: the state also stands beside it in words. */
+export function StatusDot({
+  tone,
+  pulse = false,
+  className,
+}: {
+  tone: Tone;
+  pulse?: boolean;
+  className?: string;
+}) {
+  return (
+    <span
+      aria-hidden="true"
+      className={classNames(
+        "inline-block size-1.5 shrink-0 rounded-pill",
+        toneFillClasses[tone],
+        pulse && "motion-safe:animate-pulse",
+        className,
+      )}
+    />
+  );
+}

@@ -1,0 +1,67 @@
+import { DEFAULT_THEME_ID, isPaletteId } from "./palettes.js";
+
+export const cvdModes = ["none", "protanopia", "deuteranopia", "tritanopia", "achromatopsia"] as const;
+export type CvdMode = (typeof cvdModes)[number];
+
+export const uiScales = ["sm", "md", "lg", "xl"] as const;
+export type UiScale = (typeof uiScales)[number];
+
+export const uiScaleFactors: Record<UiScale, number> = { sm: 0.92, md: 1, lg: 1.08, xl: 1.18 };
+
+/** The look chosen on this machine. */
+export interface Appearance {
+  /** A palette's id, or "system". */
+  themeId: string;
+  cvdMode: CvdMode;
+  highContrast: boolean;
+  uiScale: UiScale;
+}
+
+export const defaultAppearance: Appearance = {
+  themeId: DEFAULT_THEME_ID,
+  cvdMode: "none",
+  highContrast: false,
+  uiScale: "md",
+};
+
+export const APPEARANCE_KEY = "voxbury-appearance";
+/** The key of an earlier version, read only while the other is absent. */
+export const LEGACY_THEME_KEY = "voxbury-theme";
+
+/** The record that the storage holds. A field outside its list falls back by itself; nothing here fails. */
+export function loadAppearance(storage: Pick<Storage, "getItem"> | null = pageStorage()): Appearance {
+  try {
+    const text = storage?.getItem(APPEARANCE_KEY);
+    if (text) return appearanceFrom(JSON.parse(text));
+    const legacy = storage?.getItem(LEGACY_THEME_KEY);
+    return legacy ? { ...defaultAppearance, themeId: legacyThemeId(legacy) } : defaultAppearance;
+  } catch {
+    return defaultAppearance;
+  }
+}
+
+/** The page's storage; none where the browser refuses it. */
+export function pageStorage(): Storage | null {
+  try {
+    return globalThis.localStorage ?? null;
+  } catch {
+    return null;
+  }
+}
+
+function appearanceFrom(stored: unknown): Appearance {
+  if (typeof stored !== "object" || stored === null) return defaultAppearance;
+  const fields = new Map<string, unknown>(Object.entries(stored));
+  const themeId = fields.get("themeId");
+  return {
+    themeId: themeId === "system" || isPaletteId(themeId) ? themeId : DEFAULT_THEME_ID,
+    cvdMode: cvdModes.find((mode) => mode === fields.get("cvdMode")) ?? "none",
+    highContrast: Boolean(fields.get("highContrast")),
+    uiScale: uiScales.find((scale) => scale === fields.get("uiScale")) ?? "md",
+  };
+}
+
+function legacyThemeId(value: string): string {
+  if (value === "system") return value;
+  return value === "light" ? "iris-light" : "iris-dark";
+}

@@ -1,0 +1,26 @@
+/** For each filter the shares of red, green and blue in the new red, green and blue. */
+const matrices: Record<string, string[]> = {
+  "cvd-protanopia": ["0.567 0.433 0", "0.558 0.442 0", "0 0.242 0.758"],
+  "cvd-deuteranopia": ["0.625 0.375 0", "0.7 0.3 0", "0 0.3 0.7"],
+  "cvd-tritanopia": ["0.95 0.05 0", "0 0.433 0.567", "0 0.475 0.525"],
+  "cvd-achromatopsia": ["0.299 0.587 0.114", "0.299 0.587 0.114", "0.299 0.587 0.114"],
+};
+
+/** The definitions that the style sheet draws the page through. Mounted once for the page. */
+export function ColorVisionFilters() {
+  return (
+    <svg
+      aria-hidden="true"
+      focusable="false"
+      width="0"
+      height="0"
+      style={{ position: "absolute", pointerEvents: "none" }}
+    >
+      {Object.entries(matrices).map(([id, rows]) => (
+        <filter key={id} id={id} colorInterpolationFilters="linearRGB">
+          <feColorMatrix type="matrix" values={`${rows.map((row) => `${row} 0 0`).join(" ")} 0 0 0 1 0`} />
+        </filter>
+      ))}
+    </svg>
+  );
+}

@@ -1,0 +1,98 @@
+import { useEffect, useRef, useState } from "react";
+import { Button } from "../kit/button.js";
+import { Modal } from "../kit/modal.js";
+import { editorColorsFor } from "./app-theme-colors.js";
+import { EditorColorRow } from "./editor-color-row.js";
+import { isHexColor } from "./editor-colors.js";
+import { EditorPalettePreview } from "./editor-palette-preview.js";
+import {
+  type EditorColorKey,
+  editorColorKeys,
+  editorColorLabels,
+  editorPaletteById,
+} from "./editor-palettes.js";
+import { useEditorPalette } from "./editor-settings-hooks.js";
+
+/** Dragging in a colour well sends one change, not one for every movement. */
+const SAVE_DELAY_MS = 250;
+
+export function CustomEditorColorsDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
+  // Mounted anew at every opening, so that the colours are taken anew.
+  return open ? <OpenDialog onClose={onClose} /> : null;
+}
+
+function OpenDialog({ onClose }: { onClose: () => void }) {
+  const palette = useEditorPalette();
+  const isCustom = palette.choice === "custom" && palette.custom !== undefined;
+  const [base] = useState(isCustom ? palette.customBase : palette.choice);
+  const [colors, setColors] = useState(() => (isCustom && palette.custom) || editorColorsFor(base));
+  const pending = useRef<{ timer: ReturnType<typeof setTimeout>; save: () => void } | null>(null);
+  const baseName = editorPaletteById(base)?.label ?? "the app theme";
+
+  const drop = () => {
+    clearTimeout(pending.current?.timer);
+    pending.current = null;
+  };
+  const saveNow = () => {
+    const save = pending.current?.save;
+    drop();
+    save?.();
+  };
+  // However the dialog goes, the last edit is kept.
+  const saveAtEnd = useRef(saveNow);
+  useEffect(() => () => saveAtEnd.current(), []);
+
+  const edit = (key: EditorColorKey, text: string) => {
+    if (!isHexColor(text)) return;
+    const next = { ...colors, [key]: text.toLowerCase() };
+    setColors(next);
+    drop();
+    pending.current = {
+      save: () => palette.saveCustom(next, base),
+      timer: setTimeout(saveNow, SAVE_DELAY_MS),
+    };
+  };
+  const reset = () => {
+    drop();
+    palette.setChoice(base);
+    setColors(editorColorsFor(base));
+  };
+  const close = () => {
+    saveNow();
+    onClose();
+  };
+
+  return (
+    <Modal
+      open
+      size="lg"
+      title="Editor colors"
+      onClose={close}
+      footer={
+        <>
+          <Button type="button" size="sm" onClick={reset}>
+            Reset to {baseName}
+          </Button>
+          <Button type="button" size="sm" variant="primary" onClick={close}>
+            Done
+          </Button>
+        </>
+      }
+    >
+      <p className="mb-4 text-muted">
+        Changes save as Custom and show in every code editor. They started from {baseName}.
+      </p>
+      <EditorPalettePreview colors={colors} />
+      <div className="mt-5 grid gap-x-6 gap-y-2 sm:grid-cols-2">
+        {editorColorKeys.map((key) => (
+          <EditorColorRow
+            key={key}
+            name={editorColorLabels[key]}
+            value={colors[key]}
+            onChange={(text) => edit(key, text)}
+          />
+        ))}
+      </div>
+    </Modal>
+  );
+}

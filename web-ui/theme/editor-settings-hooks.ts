@@ -1,0 +1,74 @@
+import { useState, useSyncExternalStore } from "react";
+import { activeEditorColors, customEditorColors, editorPaletteChoice } from "./editor-colors.js";
+import { type EditorKeymap, editorKeymapOf } from "./editor-keymaps.js";
+import type { EditorColors } from "./editor-palettes.js";
+import { type EditorConfig, EditorRecordStore } from "./editor-record.js";
+
+/** One for the page. The shell connects it to the server and hands it each configuration that is read. */
+export const editorRecordStore = new EditorRecordStore();
+
+/** The value of a colour select that opens the dialog and is never stored. */
+export const CUSTOMIZE_OPTION = "__customize";
+
+/** The configuration as far as editors care; nothing until it has been read. */
+export function useEditorConfig(): EditorConfig | undefined {
+  return useSyncExternalStore(editorRecordStore.subscribe, editorRecordStore.get, editorRecordStore.get);
+}
+
+export interface EditorPaletteState {
+  /** "app", a scheme's id, or "custom". */
+  choice: string;
+  /** None when the editors follow the app's theme. */
+  colors: EditorColors | undefined;
+  /** None while no custom colours are saved. */
+  custom: EditorColors | undefined;
+  customBase: string;
+  ready: boolean;
+  setChoice(choice: string): void;
+  saveCustom(colors: EditorColors, base: string): void;
+}
+
+export function useEditorPalette(): EditorPaletteState {
+  const config = useEditorConfig();
+  return {
+    choice: editorPaletteChoice(config),
+    colors: activeEditorColors(config),
+    custom: config?.editor?.customColors && customEditorColors(config),
+    customBase: config?.editor?.customBase ?? "app",
+    ready: config !== undefined,
+    setChoice: (palette) => void editorRecordStore.change({ palette }),
+    saveCustom: (colors, customBase) =>
+      void editorRecordStore.change({ palette: "custom", customBase, customColors: { ...colors } }),
+  };
+}
+
+/** What a colour select and its "Customize…" need together. */
+export function useEditorPalettePicker() {
+  const palette = useEditorPalette();
+  const [customizing, setCustomizing] = useState(false);
+  return {
+    palette,
+    customizing,
+    customize: () => setCustomizing(true),
+    closeCustomize: () => setCustomizing(false),
+    pick: (value: string) => (value === CUSTOMIZE_OPTION ? setCustomizing(true) : palette.setChoice(value)),
+  };
+}
+
+export function useEditorKeymap() {
+  const config = useEditorConfig();
+  return {
+    keys: editorKeymapOf(config),
+    setKeys: (keymap: EditorKeymap) => void editorRecordStore.change({ keymap }),
+    ready: config !== undefined,
+  };
+}
+
+export function useEditorFlag(field: "lockFilesDuringTurns" | "keepAwakeDuringTurns") {
+  const config = useEditorConfig();
+  return {
+    on: config?.editor?.[field] !== false,
+    ready: config !== undefined,
+    setOn: (on: boolean) => void editorRecordStore.change({ [field]: on }),
+  };
+}

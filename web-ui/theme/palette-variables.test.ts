@@ -1,0 +1,122 @@
+import { readFileSync } from "node:fs";
+import { describe, expect, it } from "vitest";
+import { contrastRatio, mixColors } from "../../common/color-math.js";
+import { paletteCssVariables, stateColors, textCssVariables } from "./palette-variables.js";
+import { appPalettes, paletteById, paletteGroups } from "./palettes.js";
+
+const surfaceNames = ["--color-bg", "--color-surface-1", "--color-surface-2", "--color-elev"] as const;
+const tones = ["accent", "blocked", "running", "review", "warn", "done"] as const;
+
+describe("palettes", () => {
+  it("stand in their groups, and tell their mode by their id", () => {
+    expect(paletteGroups().map(({ group, palettes }) => [group, palettes.length])).toEqual([
+      ["Plenara", 2],
+      ["Marrowby", 2],
+      ["Brambly", 2],
+      ["Modern", 14],
+      ["Classic", 4],
+      ["Accessible", 4],
+    ]);
+    for (const { id, mode } of appPalettes) expect(id.endsWith("-light")).toBe(mode === "light");
+    expect(paletteById("gone").id).toBe("iris-dark");
+  });
+
+  it.each([
+    [
+      "iris-dark",
+      { "--color-elev": "#31353e", "--color-accent-ink": "#15171d", "--color-accent-text": "#a39bff" },
+    ],
+    [
+      "iris-light",
+      { "--color-elev": "#eef0f4", "--color-accent-ink": "#ffffff", "--color-accent-text": "#4b41d0" },
+    ],
+    ["monokai-dark", { "--color-accent-ink": "#0b0b0b", "--color-blocked": "#ff6188" }],
+  ])("gives the variables of %s", (id, expected) => {
+    const variables = paletteCssVariables(paletteById(id));
+    expect(variables).toMatchObject(expected);
+    expect(Object.keys(variables)).toHaveLength(14);
+  });
+
+  it.each(appPalettes.map((palette) => [palette.id, palette] as const))("can be read: %s", (_, palette) => {
+    const raw = paletteCssVariables(palette);
+    const text = textCssVariables(palette);
+    const color = (name: `--${string}`) => text[name] ?? raw[name] ?? "missing";
+    const unreadable: string[] = [];
+    const measure = (name: string, one: string, other: string, floor: number) => {
+      const ratio = contrastRatio(one, other);
+      if (ratio < floor) unreadable.push(`${name} on ${other}: ${ratio.toFixed(2)}`);
+    };
+    for (const surfaceName of surfaceNames) {
+      const surface = color(surfaceName);
+      for (const role of ["ink", "muted", "faint", ...tones]) {
+        measure(role, color(`--text-color-${role}`), surface, 4.5);
+      }
+      for (const tone of tones) {
+        const fill =
+          tone === "accent" || tone === "blocked"
+            ? color(`--color-${tone}`)
+            : stateColors[palette.mode][tone];
+        measure(`${tone} badge`, color(`--text-color-${tone}-badge`), mixColors(surface, fill, 0.14), 4.5);
+      }
+      measure(
+        "neutral badge",
+        color("--text-color-neutral-badge"),
+        mixColors(surface, color("--color-muted"), 0.14),
+        4.5,
+      );
+      measure(
+        "chosen row",
+        color("--text-color-ink"),
+        mixColors(surface, color("--color-accent"), 0.16),
+        4.5,
+      );
+      measure("focus ring", color("--color-accent-text"), surface, 3);
+      measure("contrast border", color("--color-contrast-border"), surface, 3);
+    }
+    measure("accent button", color("--color-accent-ink"), color("--color-accent"), 4.5);
+    measure("danger button", color("--text-color-on-blocked"), color("--color-blocked"), 4.5);
+    measure("done button", color("--text-color-on-done"), stateColors[palette.mode].done, 4.5);
+    for (const [tone, fill] of Object.entries(stateColors[palette.mode])) {
+      measure(`${tone} stripe`, fill, color("--color-surface-1"), 3);
+    }
+    expect(unreadable).toEqual([]);
+  });
+
+  it("keeps main, secondary and faint text apart", () => {
+    const merged = appPalettes.filter((palette) => {
+      const text = textCssVariables(palette);
+      return (
+        new Set([text["--text-color-ink"], text["--text-color-muted"], text["--text-color-faint"]]).size < 3
+      );
+    });
+    expect(merged).toEqual([]);
+  });
+
+  it("measures the state colours that the style sheet holds", () => {
+    const css = ["tokens.css", "base.css"].map((name) =>
+      readFileSync(new URL(name, import.meta.url), "utf8"),
+    );
+    for (const [index, mode] of (["dark", "light"] as const).entries()) {
+      for (const [tone, color] of Object.entries(stateColors[mode])) {
+        expect(css[index]).toContain(`--color-${tone}: ${color};`);
+      }
+    }
+  });
+});
+
+describe("syntax colours of the app's theme", () => {
+  const [dark = "", light = ""] = readFileSync(new URL("syntax.css", import.meta.url), "utf8").split(
+    ":root.light",
+  );
+  const colorsIn = (css: string) => [...css.matchAll(/--app-syntax-(\w+): (#\w{6})/g)];
+
+  it.each(appPalettes.map(({ id, mode, colors }) => [id, mode, colors.bgPrimary] as const))(
+    "can be read in %s",
+    (_, mode, background) => {
+      const colors = colorsIn(mode === "dark" ? dark : light);
+      expect(colors).toHaveLength(12);
+      const weak = colors.filter(([, , color = ""]) => contrastRatio(color, background) < 4.5);
+      expect(weak.map(([, key]) => key)).toEqual([]);
+    },
+  );
+});
