@@ -1,7 +1,6 @@
 #!/usr/bin/env node
-import type { AppConfig } from "../common/records/config.js";
 import { COMMANDS } from "./command-table.js";
-import { fail, printError } from "./output.js";
+import { fail } from "./output.js";
 import type { CommandCall } from "./parser.js";
 import { installProcessHooks, surviveErrors } from "./process-hooks.js";
 
@@ -11,15 +10,14 @@ installProcessHooks();
 run(process.argv.slice(2)).catch(fail);
 
 async function run(words: readonly string[]): Promise<void> {
-  // Before anything touches the data directory: help must come also when that one is damaged.
+  // Comes before all that touches the data directory, so that help is there when that one is damaged.
   const call = bareCall(words) ?? (await import("./parser.js")).parseCommandLine(words);
   if (!call) return;
-  if (call.row.isService) surviveErrors();
-  const { prepareRuntime } = await import("../server/boot/runtime.js");
-  const config = await prepareRuntime();
-  await prepareTokens(call.row.path, config);
-  const action = await call.row.load(config);
-  await action(...call.input);
+  const { row, input } = call;
+  if (row.isService) surviveErrors();
+  const { startUp } = await import("./start-up.js");
+  const action = await row.load(await startUp(row.path));
+  await action(...input);
 }
 
 /** A command that takes no words and was given none needs no parser. */

@@ -8,7 +8,6 @@ export function isPlainName(word: unknown): word is string {
     word !== "" &&
     word !== "." &&
     word !== ".." &&
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is looked for.
     !/[/\\\u0000-\u001f\u007f-\u009f]/.test(word)
   );
 }

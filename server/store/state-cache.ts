@@ -2,16 +2,16 @@ import { signatureOf } from "../lib/atomic-write.js";
 import { type FileState, readStateFile } from "./json-file.js";
 
 /**
- * The last known content of a state file, so that a poll which finds the file unchanged parses nothing. What it
- * hands out is shared by all callers, and therefore frozen.
+ * The last known content of a state file, so that a poll which finds the file unchanged parses nothing. Its owner
+ * hands out parts of it as `frozen`, since all callers share them.
  */
 export class StateCache<T extends object> {
   private readonly path: () => string;
   private readonly complete: (value: T) => T;
   private kept: FileState<T> = { value: null, signature: null };
 
-  /** `complete` fills in what older files lack. */
-  constructor(path: () => string, complete: (value: T) => T = (value) => value) {
+  /** `complete` fills in what older files lack, or refuses what is none. */
+  constructor(path: () => string, complete: (value: T) => T) {
     this.path = path;
     this.complete = complete;
   }
@@ -20,13 +20,15 @@ export class StateCache<T extends object> {
   async read(): Promise<T | null> {
     const path = this.path();
     const signature = await signatureOf(path).catch(() => null);
-    if (signature === null || signature !== this.kept.signature) this.keep(await readStateFile<T>(path));
+    if (signature !== null && signature === this.kept.signature) return this.kept.value;
+    const found = await readStateFile<T>(path);
+    this.kept = { ...found, value: found.value && this.complete(found.value) };
     return this.kept.value;
   }
 
   /** Takes over what a change has just written or found. */
-  keep({ value, signature }: FileState<T>): void {
-    this.kept = { value: value && freeze(this.complete(value)), signature };
+  keep(state: FileState<T>): void {
+    this.kept = state;
   }
 }
 
@@ -35,10 +37,11 @@ export function asStored<T>(value: T): T {
   return JSON.parse(JSON.stringify(value));
 }
 
-function freeze<T>(value: T): T {
+/** Only what is handed out is worth the time: a hook command asks for one record of many. */
+export function frozen<T>(value: T): T {
   if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {
     Object.freeze(value);
-    for (const member of Object.values(value)) freeze(member);
+    for (const member of Object.values(value)) frozen(member);
   }
   return value;
 }

@@ -1,12 +1,19 @@
 import { describe, expect, it } from "vitest";
 import { openTeamCloud, type Replacement, type TeamCloud } from "./index.js";
 
-function request(cloud: TeamCloud, method: string, path: string, body?: unknown, token = cloud.token) {
+function request(
+  cloud: TeamCloud,
+  method: string,
+  path: string,
+  body?: unknown,
+  token = cloud.token,
+  limitMs = 15_000,
+) {
   return fetch(`${cloud.url}/api${path}`, {
     method,
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     ...(body === undefined ? {} : { body: JSON.stringify(body) }),
-    signal: AbortSignal.timeout(300),
+    signal: AbortSignal.timeout(limitMs),
   });
 }
 
@@ -40,18 +47,21 @@ describe("the team cloud", () => {
     expect((await request(cloud, "GET", "/repos/y/memory")).status).toBe(404);
   });
 
-  it.each<[string, Replacement, RegExp]>([
+  it.each<[string, Replacement, RegExp, number?]>([
     ["a status", { status: 503, json: { error: "overloaded" } }, /^503 \{"error":"overloaded"\}$/],
     ["a page that is no JSON", { text: "<html>Sign in</html>" }, /^200 <html>/],
     ["a dropped connection", { drop: true }, /fetch failed/],
-    ["no answer", { silent: true }, /Timeout/],
-    ["a late answer", { delayMs: 600, json: [] }, /Timeout/],
-  ])("gives %s in place of one answer", async (_, reply, expected) => {
+    ["no answer", { silent: true }, /Timeout/, 300],
+    ["a late answer", { delayMs: 5_000, json: [] }, /Timeout/, 300],
+  ])("gives %s in place of one answer", async (_, reply, expected, limitMs) => {
     const cloud = await openTeamCloud();
     cloud.replace("GET /api/projects", { ...reply, times: 1 });
-    const read = () =>
-      request(cloud, "GET", "/projects").then(async (it) => `${it.status} ${await it.text()}`, String);
-    expect(await read()).toMatch(expected);
+    const read = (limit?: number) =>
+      request(cloud, "GET", "/projects", undefined, cloud.token, limit).then(
+        async (answer) => `${answer.status} ${await answer.text()}`,
+        String,
+      );
+    expect(await read(limitMs)).toMatch(expected);
     expect(await read()).toBe("200 []");
   });
 });

@@ -39,7 +39,11 @@ describe("Select", () => {
         Option {index}
       </option>
     ));
-  const empty = <option value="">None</option>;
+  const empty = (
+    <option key="empty" value="">
+      None
+    </option>
+  );
 
   it.each([
     ["5 options and an empty one", [empty, ...options(5)], {}, true],
@@ -109,9 +113,10 @@ describe("people", () => {
 
 describe("Icon", () => {
   it("draws one picture for two names, and nothing for an unknown one", () => {
-    const draw = (name: string) => renderToStaticMarkup(<Icon name={name as IconName} />);
+    const draw = (name: IconName) => renderToStaticMarkup(<Icon name={name} />);
     expect(draw("email")).toBe(draw("envelope"));
-    expect(draw("toString")).toBe("");
+    // Names come out of stored data, too.
+    expect(draw(JSON.parse('"toString"'))).toBe("");
   });
 });
 

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type CSSProperties, type PointerEvent, type ReactNode, useState } from "react";
 import { classNames } from "./class-names.js";
 
 export interface HelpTipProps {
@@ -9,12 +9,21 @@ export interface HelpTipProps {
   id?: string;
 }
 
+const GAP_PX = 8;
+
 /** A "?" whose bubble shows under the pointer. Screen readers get the text as the control's description. */
 export function HelpTip({ text, className, id }: HelpTipProps) {
+  const [place, setPlace] = useState<CSSProperties>();
+  const show = (event: PointerEvent<HTMLElement>) => {
+    const marker = event.currentTarget.getBoundingClientRect();
+    // Placed in the window: a scrolling parent would cut it off.
+    const left = `min(${marker.right + GAP_PX}px, 100vw - 16rem - ${GAP_PX}px)`;
+    setPlace({ left, top: marker.top + marker.height / 2 });
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: a tip inside a label must not switch what is labelled.
     <span
-      className="group/tip relative inline-flex"
+      className="inline-flex"
       onClick={(event) => {
         event.preventDefault();
         event.stopPropagation();
@@ -22,16 +31,20 @@ export function HelpTip({ text, className, id }: HelpTipProps) {
     >
       <span
         aria-hidden="true"
-        className="inline-flex size-4 cursor-help select-none items-center justify-center rounded-pill border border-hairline-strong text-label leading-none text-muted group-hover/tip:text-ink"
+        onPointerEnter={show}
+        onPointerLeave={() => setPlace(undefined)}
+        className="inline-flex size-4 cursor-help select-none items-center justify-center rounded-pill border border-hairline-strong text-label leading-none text-muted hover:text-ink"
       >
         ?
       </span>
       <span
         id={id}
         role="tooltip"
+        style={place}
         className={classNames(
-          "pointer-events-none invisible absolute top-1/2 left-full z-float ml-2 w-64 -translate-y-1/2 rounded-control border border-hairline-strong bg-elev px-3 py-2",
-          "text-label font-normal text-ink opacity-0 shadow-float transition-opacity duration-100 group-hover/tip:visible group-hover/tip:opacity-100",
+          "pointer-events-none fixed z-float w-64 -translate-y-1/2 rounded-control border border-hairline-strong bg-elev px-3 py-2",
+          "text-left text-label font-normal text-ink shadow-float transition-opacity duration-100",
+          place ? "opacity-100" : "invisible opacity-0",
           className,
         )}
       >

@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { Button } from "./button.js";
 import { classNames } from "./class-names.js";
 import { FieldContext } from "./field-control.js";
-import { holdTab } from "./hold-tab.js";
+import { holdTab, tabStops } from "./hold-tab.js";
 import { Icon } from "./icon.js";
 import { topmostModal, useLayer } from "./layer.js";
 
@@ -34,6 +34,7 @@ export function Modal({ open, ...rest }: ModalProps) {
 
 function OpenModal({ onClose, title, size = "md", children, footer, className }: Omit<ModalProps, "open">) {
   const dialog = useRef<HTMLDivElement>(null);
+  const body = useRef<HTMLDivElement>(null);
   const titleId = useId();
   useLayer({ isOpen: true, element: dialog, onEscape: onClose });
 
@@ -42,6 +43,15 @@ function OpenModal({ onClose, title, size = "md", children, footer, className }:
     const element = dialog.current;
     if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
   }, []);
+
+  // A long text that holds nothing to stop at is scrolled by keys only when it is a stop itself.
+  useLayoutEffect(() => {
+    const element = body.current;
+    if (!element) return;
+    const isStop = element.scrollHeight > element.clientHeight && tabStops(element).length === 0;
+    if (isStop) element.tabIndex = 0;
+    else element.removeAttribute("tabindex");
+  });
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -76,7 +86,7 @@ function OpenModal({ onClose, title, size = "md", children, footer, className }:
               </Button>
             </header>
           )}
-          <div className="min-h-0 flex-1 overflow-y-auto px-5 py-4">{children}</div>
+          <div ref={body} className="focus-inset min-h-0 flex-1 overflow-y-auto px-5 py-4">{children}</div>
           {footer && (
             <footer className="flex shrink-0 items-center justify-end gap-2 px-5 pb-4">{footer}</footer>
           )}

@@ -15,7 +15,7 @@ export type CssVariables = Record<`--${string}`, string>;
 /** The state colours that no palette brings. The style sheet holds the same values. */
 export const stateColors: Record<PaletteMode, Record<"running" | "review" | "warn" | "done", string>> = {
   dark: { running: "#5cc977", review: "#62a8f2", warn: "#efc14a", done: "#3f9c9a" },
-  light: { running: "#1f9148", review: "#2f6fd0", warn: "#b07a00", done: "#14626a" },
+  light: { running: "#1f9148", review: "#2f6fd0", warn: "#ab7600", done: "#14626a" },
 };
 
 /** With one floor for all, main, secondary and faint text would be the same grey in many palettes. */

@@ -41,8 +41,8 @@ export interface CardQuery {
 /**
  * One project's board, wherever it is kept.
  *
- * Lists belong to the caller, the records in them to the store: they are frozen, so that an unchanged board
- * is handed out again and again without a copy. Change a card with `updateCard`.
+ * Lists belong to the caller, the records in them don't: a local board hands out the same frozen records until
+ * its file changes, without a copy. Change a card with `updateCard`.
  */
 export interface BoardStore {
   /** The project's slug. */

@@ -1,6 +1,9 @@
+import { writeFile } from "node:fs/promises";
 import { beforeAll, describe, expect, it } from "vitest";
 import type { Replacement } from "../../../test/bench/cloud-http.js";
 import { openTeamCloud, type TeamCloud } from "../../../test/bench/team-cloud.js";
+import { getConfigPath } from "../paths.js";
+import { initMintedTokens } from "../tokens/minted-tokens.js";
 import { CloudBoardClient } from "./cloud-board-client.js";
 import { cardInput } from "./project.fixture.js";
 
@@ -97,6 +100,28 @@ describe("CloudBoardClient", () => {
     await expect(store.deleteCard("a?b#c %2e")).rejects.toThrow("Card not found");
     expect(requests()[0]?.path).toBe(`/api/projects/${slug}/cards/a%3Fb%23c%20%252e`);
     expect(() => new CloudBoardClient("..", cloud.url, cloud.token)).toThrow("Invalid");
+  });
+
+  it("keeps to the newer token that this machine stores once the old one was refused", async () => {
+    const { slug, store, requests } = openBoard();
+    const items = {
+      available: () => false,
+      read: async () => "",
+      write: async () => {},
+      remove: async () => {},
+    };
+    const setToken = (apiToken: string) =>
+      writeFile(
+        getConfigPath(),
+        JSON.stringify({ cloud: { enabled: true, workersUrl: cloud.url, apiToken } }),
+      );
+    await setToken("old");
+    await initMintedTokens({ items, configPath: getConfigPath(), log: () => {} });
+    await setToken(cloud.token);
+    const signedIn = new CloudBoardClient(slug, cloud.url, "old");
+    await signedIn.addDependency("aaaaa", "bbbbb");
+    expect(await signedIn.getDependencies()).toEqual(await store.getDependencies());
+    expect(requests().map(({ token }) => token)).toEqual(["old", cloud.token, cloud.token, cloud.token]);
   });
 
   it("reads rows with their defaults and with lists as text", async () => {

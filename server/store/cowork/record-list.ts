@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { UnreadableFileError, updateJsonFile } from "../json-file.js";
-import { asStored, StateCache } from "../state-cache.js";
+import { asStored, frozen, StateCache } from "../state-cache.js";
 import type { Patch } from "./records.js";
 
 interface Identity {
@@ -26,7 +26,7 @@ export class RecordList<Item extends Identity> {
   }
 
   async readAll(): Promise<readonly Readonly<Item>[]> {
-    return (await this.cache.read()) ?? [];
+    return frozen((await this.cache.read()) ?? []);
   }
 
   async get(id: string): Promise<Readonly<Item> | null> {
@@ -43,7 +43,7 @@ export class RecordList<Item extends Identity> {
     const now = new Date().toISOString();
     const item = asStored(make({ id: randomUUID().slice(0, 8), createdAt: now, updatedAt: now }));
     await this.change((items) => [...items, item]);
-    return item;
+    return frozen(item);
   }
 
   async update(id: string, patch: PatchOf<Item>): Promise<Readonly<Item>> {
@@ -54,7 +54,7 @@ export class RecordList<Item extends Identity> {
       const next = asStored({ ...item, ...changes, id, createdAt, updatedAt: new Date().toISOString() });
       return stored.map((other) => (other === item ? next : other));
     });
-    return this.existing(items, id);
+    return frozen(this.existing(items, id));
   }
 
   async remove(id: string): Promise<void> {

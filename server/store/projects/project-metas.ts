@@ -28,13 +28,12 @@ export function projectFolders(): string[] {
 
 /** By slug or id. Slugs go first: they need no search. */
 export async function findProject(key: string): Promise<ProjectWithSlug | null> {
-  const named = isPlainName(key) ? await readProject(key) : null;
-  return named ?? (await readProjects()).find((project) => project.id === key) ?? null;
+  return (await readProject(key)) ?? (await readProjects()).find((project) => project.id === key) ?? null;
 }
 
 /** Finds a project with an unreadable meta too, so that the change itself says what is wrong with it. */
 export async function slugForChange(key: string): Promise<string> {
-  const slug = isPlainName(key) && (await hasMeta(key)) ? key : (await findProject(key))?.slug;
+  const slug = (await hasMeta(key)) ? key : (await findProject(key))?.slug;
   if (slug === undefined) throw projectNotFound(key);
   return slug;
 }
@@ -57,22 +56,26 @@ export function projectNotFound(key: string): Error {
 
 /** Whether there is a `meta.json`, readable or not. */
 export async function hasMeta(slug: string): Promise<boolean> {
-  return (await signatureOf(getProjectMetaPath(slug))) !== null;
+  return isSlug(slug) && (await signatureOf(getProjectMetaPath(slug))) !== null;
 }
 
 export async function hasFolder(slug: string): Promise<boolean> {
-  const entry = await lstat(getProjectDir(slug)).catch(() => null);
+  const entry = isSlug(slug) ? await lstat(getProjectDir(slug)).catch(() => null) : null;
   return entry !== null && isFolder(entry);
 }
 
 async function readProject(slug: string): Promise<ProjectWithSlug | null> {
-  const meta = await readJsonFile<ProjectMeta>(getProjectMetaPath(slug));
+  const meta = isSlug(slug) ? await readJsonFile<ProjectMeta>(getProjectMetaPath(slug)) : null;
   return typeof meta?.name === "string" ? { ...meta, slug } : null;
 }
 
-/** Names that begin with a dot are no slugs; the registry keeps what it is deleting under one. */
 function isProjectFolder(entry: Dirent): boolean {
-  return isFolder(entry) && !entry.name.startsWith(".");
+  return isFolder(entry) && isSlug(entry.name);
+}
+
+/** A key may be anything. Names that begin with a dot are free for the registry's own use. */
+function isSlug(key: string): boolean {
+  return isPlainName(key) && !key.startsWith(".");
 }
 
 /** A link may lead to a folder on another disk. */

@@ -113,7 +113,7 @@ describe("remove", () => {
     expect(registry.slugsInUse()).toEqual([]);
   });
 
-  it.each(["", ".", "..", "../projects/site", "site/", "nobody"])("refuses %j", async (key) => {
+  it.each(["", ".", "..", "../projects/site", "site/", ".removed", "nobody"])("refuses %j", async (key) => {
     await registry.add("/work/site");
     const before = everything();
     await expect(registry.remove(key)).rejects.toThrow(`Project "${key}" not found`);

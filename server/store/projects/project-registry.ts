@@ -1,7 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { isPlainName } from "../../../common/plain-name.js";
 import type { Board } from "../../../common/records/board.js";
 import { defaultColumns } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
@@ -118,7 +117,7 @@ export class ProjectRegistry {
   /** Deletes all that is kept here of a project; its working folder is not touched. */
   remove(key: string): Promise<void> {
     return exclusively(async () => {
-      const slug = isPlainName(key) && (await hasFolder(key)) ? key : (await findProject(key))?.slug;
+      const slug = (await hasFolder(key)) ? key : (await findProject(key))?.slug;
       if (slug === undefined) throw projectNotFound(key);
       // Out of the way first: a kill, or another process that is just writing there, must not leave half of it.
       const removed = join(getProjectsDir(), ".removed");

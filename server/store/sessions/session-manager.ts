@@ -12,7 +12,7 @@ import { UNCHANGED } from "../json-file.js";
 import { withNamedLock } from "../named-lock.js";
 import { getProjectSessionsPath } from "../paths.js";
 import { updateProjectFile } from "../projects/project-file.js";
-import { asStored, StateCache } from "../state-cache.js";
+import { asStored, frozen, StateCache } from "../state-cache.js";
 
 /** Asks for longer than the lock of a killed process lasts. */
 const LOCK: LockTimes = { staleMs: 10_000, patienceMs: 12_000 };
@@ -56,11 +56,11 @@ export class SessionManager {
   }
 
   async readSessions(): Promise<Readonly<SessionMap>> {
-    return (await this.cache.read()) ?? {};
+    return frozen((await this.cache.read()) ?? {});
   }
 
   async writeSessions(sessions: Readonly<SessionMap>): Promise<void> {
-    await this.update(() => asStored(sessions));
+    await this.update(() => withAgentIds(asStored(sessions)));
   }
 
   list(): Promise<Readonly<SessionMap>> {
@@ -68,7 +68,7 @@ export class SessionManager {
   }
 
   async get(taskId: string): Promise<Readonly<SessionRecord> | null> {
-    return recordOf(await this.readSessions(), taskId) ?? null;
+    return frozen(recordOf((await this.cache.read()) ?? {}, taskId) ?? null);
   }
 
   /** A new record. Of an earlier one only the terminal's socket stays. */
@@ -98,7 +98,7 @@ export class SessionManager {
       if (tmuxSocket !== undefined) record.tmuxSocket = tmuxSocket;
       return { ...sessions, [taskId]: record };
     });
-    return record;
+    return frozen(record);
   }
 
   async remove(taskId: string): Promise<void> {

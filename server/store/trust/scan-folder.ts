@@ -5,6 +5,7 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { scanAgentSettings } from "./agent-scan/scan-agent-settings.js";
 import { fingerprintOf } from "./entry.js";
 import { foldersUpwards, isInside, isSoundGitFolder, resolveGitEntry } from "./git-scan/git-folders.js";
+import { createIndexLister, type IndexLister } from "./git-scan/list-index.js";
 import { locateRepository, type Repository } from "./git-scan/locate-repository.js";
 import { scanRepository, WHOLE_SCAN_MS } from "./git-scan/scan-git-settings.js";
 import type { FolderTrustScan, GitPart } from "./types.js";
@@ -59,14 +60,15 @@ function emptyScan(path: string): FolderTrustScan {
 
 async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed: boolean }> {
   const deadline = Date.now() + WHOLE_SCAN_MS;
+  const listIndex = createIndexLister(deadline);
   const surroundings = await watchSurroundings(root);
   const located = await locateRepository(root, deadline);
   const place = located && ("unreadable" in located ? located.unreadable : located.repository);
   const [git, agent] = await Promise.all([
     located && "repository" in located
-      ? scanRepository(located.repository, deadline)
+      ? scanRepository(located.repository, deadline, listIndex)
       : (located?.unreadable ?? null),
-    scanAgentPart(root, place),
+    scanAgentPart(root, place, listIndex),
   ]);
 
   const gitEntries = Object.freeze([...(git?.entries ?? [])]);
@@ -102,14 +104,14 @@ async function watchSurroundings(root: string): Promise<(git: GitPart | null) =>
 
 type RepositoryPlace = Pick<Repository, "commonDir" | "topLevel">;
 
-async function scanAgentPart(root: string, repository: RepositoryPlace | null) {
+async function scanAgentPart(root: string, repository: RepositoryPlace | null, listIndex: IndexLister) {
   const top = repository && (await findCheckoutRoot(root, repository));
   if (!repository || !top) return scanAgentSettings([root], root);
   const { commonDir, topLevel } = repository;
   const last = isInside(top, topLevel) ? topLevel : top;
   const main = basename(commonDir) === ".git" ? dirname(commonDir) : null;
   const chain = foldersUpwards(root).filter((folder) => isInside(folder, last));
-  return scanAgentSettings(chain, top, { top, mainCheckout: main === top ? null : main });
+  return scanAgentSettings(chain, top, { top, mainCheckout: main === top ? null : main, listIndex });
 }
 
 /** The root as the agent finds it, which goes by the files and not by git's settings. */

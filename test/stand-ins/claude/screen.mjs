@@ -8,7 +8,7 @@ export const bright = (/** @type {string} */ text) => `\x1b[38;5;174m${text}\x1b
 
 /**
  * The agent's screen: finished lines scroll away above, and below them stands a frame that is drawn again and again
- * in place.
+ * in place. A line feed is enough at the end of a line: Node leaves the terminal's own output rules on in raw mode.
  */
 export class Screen {
   /** @type {string[]} */
@@ -40,7 +40,7 @@ export class Screen {
 
   /** Leaves what stands on the screen, and the cursor below it. */
   close() {
-    this.write("\r\n\x1b[?2004l\x1b[?25h");
+    this.write("\n\x1b[?2004l\x1b[?25h");
     this.#open = false;
     this.#drawnRows = 0;
   }
@@ -57,7 +57,7 @@ export class Screen {
   draw(frame, printed = []) {
     const rows = frame.slice(-(this.height - 1));
     this.#printed = [...this.#printed, ...printed].slice(-REMEMBERED_LINES);
-    this.write(`${this.#erase()}${[...printed, ...rows].join("\r\n")}`);
+    this.write(`${this.#erase()}${[...printed, ...rows].join("\n")}`);
     this.#drawnRows = rows.length;
   }
 
@@ -74,7 +74,7 @@ export class Screen {
     );
     const blank = Array.from({ length: this.height }, () => "\x1b[2K").join("\x1b[1B");
     const shown = room > 0 ? above.slice(-room) : [];
-    this.write(`\x1b[H${blank}\x1b[H${[...shown, ...rows].join("\r\n")}`);
+    this.write(`\x1b[H${blank}\x1b[H${[...shown, ...rows].join("\n")}`);
     this.#drawnRows = rows.length;
   }
 

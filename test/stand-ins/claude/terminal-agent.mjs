@@ -350,7 +350,7 @@ export class TerminalAgent {
     this.steering.log("suspend");
     this.#screen.close();
     process.stdin.setRawMode(false);
-    process.stdout.write(`${this.#name()} has been suspended. Run \`fg\` to bring it back.\r\n`);
+    process.stdout.write(`${this.#name()} has been suspended. Run \`fg\` to bring it back.\n`);
     // SIGTSTP has no effect on a program whose starter is outside its terminal, as directly under tmux.
     process.kill(process.pid, "SIGSTOP");
   }

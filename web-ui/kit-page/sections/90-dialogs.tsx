@@ -12,6 +12,7 @@ const tones: ToastTone[] = ["info", "success", "error", "warn"];
 
 export default function Dialogs() {
   const [size, setSize] = useState<ModalSize | null>(null);
+  const [isLong, setLong] = useState(false);
   const [answer, setAnswer] = useState("none");
   return (
     <>
@@ -21,6 +22,9 @@ export default function Dialogs() {
             {`Open ${name}`}
           </Button>
         ))}
+        <Button size="sm" onClick={() => setLong(true)}>
+          Open a long text
+        </Button>
       </Row>
       <Row label="Questions">
         <Button size="sm" onClick={async () => setAnswer(String(await confirmDialog("Switch to main?")))}>
@@ -62,6 +66,9 @@ export default function Dialogs() {
           Long and sticky
         </Button>
       </Row>
+      <Modal open={isLong} title="A long text" onClose={() => setLong(false)}>
+        <p className="text-reading whitespace-pre-line">{`${LONG_TEXT}.\n\n`.repeat(20)}</p>
+      </Modal>
       <Modal
         open={size !== null}
         size={size ?? "md"}

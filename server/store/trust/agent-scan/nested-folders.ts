@@ -2,7 +2,8 @@ import { realpath } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import { shortReason, trustEntry } from "../entry.js";
 import { findIrregularFile, type GitFolders, isInside, resolveGitEntry } from "../git-scan/git-folders.js";
-import { gitlinkPaths, LIST_INDEX } from "../git-scan/index-listing.js";
+import { gitlinkPaths } from "../git-scan/index-listing.js";
+import type { IndexLister } from "../git-scan/list-index.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
@@ -54,8 +55,13 @@ interface NestedRepository extends GitFolders {
 }
 
 /** Finds the `.claude` folders and plugins below a folder, in the repositories nested in it too. */
-export async function listNested(folder: string, base: string, top: string | null): Promise<NestedListing> {
-  const search = new NestedSearch(folder, base);
+export async function listNested(
+  folder: string,
+  base: string,
+  top: string | null,
+  listIndex: IndexLister,
+): Promise<NestedListing> {
+  const search = new NestedSearch(folder, base, listIndex);
   const git = top === null ? null : await resolveGitEntry(top);
   if (top === null || git === null) await search.walk({ path: folder, base, worktree: null });
   else await search.listRepositories({ ...git, folder, workTree: top, base, worktree: null });
@@ -74,6 +80,7 @@ class NestedSearch {
   constructor(
     private readonly root: string,
     private readonly base: string,
+    private readonly listIndex: IndexLister,
   ) {}
 
   result(): NestedListing {
@@ -110,7 +117,7 @@ class NestedSearch {
     const seen = new Set([top.folder]);
     for (let level = [top]; level.length > 0; ) {
       const lists = await mapSideBySide(level, GIT_CALLS_AT_ONCE, (repository) =>
-        listOne(repository, deadline),
+        listOne(repository, this.listIndex, deadline),
       );
       const found: NestedPlace[] = [];
       for (const [index, list] of lists.entries()) {
@@ -183,7 +190,11 @@ function nestedRepository(
 
 type Listed = { paths: string[]; nested: string[] } | { reason: string; isTimeout: boolean };
 
-async function listOne(repository: NestedRepository, deadline: number): Promise<Listed> {
+async function listOne(
+  repository: NestedRepository,
+  listIndex: IndexLister,
+  deadline: number,
+): Promise<Listed> {
   const { folder, gitDir, workTree, base } = repository;
   const irregular = await findIrregularFile(repository, deadline);
   if (irregular) {
@@ -198,7 +209,7 @@ async function listOne(repository: NestedRepository, deadline: number): Promise<
   const isBelow = relative(base, folder).split(sep).includes(CLAUDE_FOLDER);
   const [files, index] = await Promise.all([
     runScanGit(folder, [...gitArgs, ...LIST_AGENT_FILES, ...(isBelow ? [LIST_PLUGINS] : [])], options),
-    runScanGit(folder, [...gitArgs, ...LIST_INDEX], options),
+    listIndex({ folder, gitDir, workTree }),
   ]);
   for (const { code, stderr } of [files, index]) {
     if (code === 0) continue;

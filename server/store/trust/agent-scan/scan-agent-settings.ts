@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { isAppHookCommand } from "../../../lib/self-invocation.js";
 import { distinctEntries, trustEntry } from "../entry.js";
 import { exists } from "../git-scan/git-folders.js";
+import { createIndexLister, type IndexLister } from "../git-scan/list-index.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { readMcpFile, readSettingsFile } from "./agent-settings.js";
@@ -22,6 +23,8 @@ export interface AgentScanOptions {
   top?: string | null;
   /** The checkout that a linked worktree was made from. */
   mainCheckout?: string | null;
+  /** Shared with the git part of the same scan. */
+  listIndex?: IndexLister;
 }
 
 export interface AgentPart extends AgentFindings {
@@ -35,18 +38,24 @@ export interface AgentPart extends AgentFindings {
 export async function scanAgentSettings(
   folders: readonly string[],
   base: string,
-  { isAppHook = isAppHookCommand, top = null, mainCheckout = null }: AgentScanOptions = {},
+  options: AgentScanOptions = {},
 ): Promise<AgentPart> {
+  const { isAppHook = isAppHookCommand, top = null, mainCheckout = null } = options;
+  const listIndex = options.listIndex ?? createIndexLister(Number.POSITIVE_INFINITY);
   const home = await realpath(homedir()).catch(() => homedir());
   const readPlugin = createPluginReader();
   const [chain, main, nested] = await Promise.all([
     Promise.all(folders.map((folder) => readFolder(folder, base, folder === home, isAppHook, readPlugin))),
     mainCheckout && top ? readMainCheckout(mainCheckout, top, isAppHook, readPlugin) : [],
-    scanNested(folders, base, top, home, readPlugin),
+    listNested(folders[0] ?? base, base, top, listIndex).then((listing) =>
+      readNested(listing, base, new Set([...folders, home].map(claudeFolderOf)), readPlugin),
+    ),
   ]);
   const found = joinFindings([...chain, ...main, nested]);
   return { entries: distinctEntries(found.entries), watched: found.watched, failed: nested.failed };
 }
+
+const claudeFolderOf = (folder: string) => join(folder, ".claude");
 
 /** The home folder's own `.claude` is the user's, and loaded everywhere. */
 async function readFolder(
@@ -56,7 +65,7 @@ async function readFolder(
   isAppHook: (command: string) => boolean,
   readPlugin: PluginReader,
 ): Promise<AgentFindings> {
-  const claude = join(folder, ".claude");
+  const claude = claudeFolderOf(folder);
   const own = isHome
     ? []
     : [
@@ -74,8 +83,8 @@ async function readMainCheckout(
   isAppHook: (command: string) => boolean,
   readPlugin: PluginReader,
 ): Promise<AgentFindings[]> {
-  const claude = join(mainCheckout, ".claude");
-  const isHere = await Promise.all(AGENT_FOLDERS.map((name) => exists(join(top, ".claude", name))));
+  const claude = claudeFolderOf(mainCheckout);
+  const isHere = await Promise.all(AGENT_FOLDERS.map((name) => exists(join(claudeFolderOf(top), name))));
   const lacking = AGENT_FOLDERS.filter((_, index) => !isHere[index]);
   const found = await Promise.all([
     readSettingsFile(join(claude, "settings.local.json"), mainCheckout, isAppHook),
@@ -92,18 +101,13 @@ function withNote({ entries, watched }: AgentFindings, note: string): AgentFindi
   };
 }
 
-async function scanNested(
-  folders: readonly string[],
+async function readNested(
+  listing: NestedListing,
   base: string,
-  top: string | null,
-  home: string,
+  alreadyRead: ReadonlySet<string>,
   readPlugin: PluginReader,
 ): Promise<AgentPart> {
-  const [folder] = folders;
-  if (folder === undefined) return { entries: [], watched: [], failed: false };
-  const listing = await listNested(folder, base, top);
-  const read = new Set([...folders, home].map((path) => join(path, ".claude")));
-  const claudeFolders = listing.claudeFolders.filter((place) => !read.has(place.path));
+  const claudeFolders = listing.claudeFolders.filter((place) => !alreadyRead.has(place.path));
   const found = await Promise.all([
     readPlaces(claudeFolders, base, (place) => readAgentFolders(place.path, place.base, readPlugin)),
     readPlaces(listing.plugins, base, (place) => readPlugin(place.path, place.base)),

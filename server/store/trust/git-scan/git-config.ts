@@ -22,6 +22,8 @@ export interface ConfigPlace extends GitFolders {
   /** The repository that the user asked about, for how files are named. */
   shownIn: { commonDir: string; topLevel: string };
   deadline: number;
+  /** Its files were looked at just before: none of them is a pipe or a device. */
+  isChecked?: boolean;
 }
 
 /** What one git folder contributes to a scan. */
@@ -32,6 +34,10 @@ export interface GitFindings {
   configHooks: string[];
   trackedHooks: string[];
   failed: boolean;
+}
+
+export function nothingFound(): GitFindings {
+  return { entries: [], watched: [], filterDrivers: [], configHooks: [], trackedHooks: [], failed: false };
 }
 
 export const READ_ON_EVERY_COMMAND = "git reads it on every command";
@@ -52,7 +58,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
   const listing = await listSettings(place);
   if (typeof listing === "string") {
     const entry = await unreadableConfig(place, listing);
-    return { entries: [entry], watched, filterDrivers: [], configHooks: [], trackedHooks: [], failed: true };
+    return { ...nothingFound(), entries: [entry], watched, failed: true };
   }
 
   const found = judgeSettings(listing, place);
@@ -74,7 +80,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
 
 /** All settings that count in a git folder, or the reason why they can't be told. */
 async function listSettings(place: ConfigPlace): Promise<ListedSetting[] | string> {
-  const irregular = await findIrregularFile(place, place.deadline);
+  const irregular = place.isChecked ? null : await findIrregularFile(place, place.deadline);
   if (irregular) return `${showPath(place)(irregular)} is not a regular file, so it was not read`;
   const args = [
     ...repositoryArgs(place.gitDir, place.workTree ?? place.gitDir),

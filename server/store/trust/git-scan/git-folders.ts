@@ -46,7 +46,8 @@ export async function resolveGitEntry(workTree: string): Promise<GitFolders | nu
   try {
     const isFolder = (await stat(entry)).isDirectory();
     const gitDir = isFolder ? entry : await readGitLink(entry, workTree);
-    return gitDir && { gitDir: await realpath(gitDir), commonDir: await realpath(await commonDirOf(gitDir)) };
+    if (!gitDir) return null;
+    return { gitDir: await realpath(gitDir), commonDir: await realpath(await commonDirOf(gitDir)) };
   } catch {
     return null;
   }

@@ -12,12 +12,22 @@ export interface Repository extends GitFolders {
   /** The work tree, or the git folder where there is none. */
   topLevel: string;
   hasWorkTree: boolean;
+  /** Whether its files were looked at: none of them is a pipe or a device. */
+  isChecked: boolean;
 }
 
 export type Located = { repository: Repository } | { unreadable: GitPart } | null;
 
-const WHERE = ["--git-dir", "--git-common-dir", "--is-bare-repository", "--is-inside-git-dir"];
-const REV_PARSE = ["rev-parse", "--path-format=absolute"];
+const WHERE = [
+  "rev-parse",
+  "--path-format=absolute",
+  "--git-dir",
+  "--git-common-dir",
+  "--is-bare-repository",
+  "--is-inside-git-dir",
+  "--show-toplevel",
+];
+const isBoolean = (text: string | undefined) => text === "true" || text === "false";
 
 /** Null outside any repository. One that git can't tell about is a finding of its own. */
 export async function locateRepository(folder: string, deadline: number): Promise<Located> {
@@ -26,26 +36,23 @@ export async function locateRepository(folder: string, deadline: number): Promis
   const irregular = folders && (await findIrregularFile(folders, deadline));
   if (irregular) return fail(`${relative(top, irregular)} is not a regular file, so git was not run`);
 
-  // The second fails where there is no work tree, and then nobody needs it.
-  const [where, topLevel] = await Promise.all([
-    runScanGit(folder, [...REV_PARSE, ...WHERE], { deadline }),
-    runScanGit(folder, [...REV_PARSE, "--show-toplevel"], { deadline }),
-  ]);
+  const where = await runScanGit(folder, WHERE, { deadline });
   if (where.code === 128 && where.stderr.includes("not a git repository (or any")) return null;
-  const lines = where.stdout.split("\n").slice(0, -1);
-  const [gitDir, commonDir, isBare, isInsideGitDir] = lines;
-  if (where.code !== 0 || lines.length !== WHERE.length || !gitDir || !commonDir)
-    return fail(reasonOf(where));
+  const [gitDir, commonDir, isBare, isInsideGitDir, workTree, ...rest] = where.stdout.split("\n");
   const hasWorkTree = isBare === "false" && isInsideGitDir === "false";
-  const workTree = topLevel.stdout.replace(/\n$/, "");
-  if (hasWorkTree && (topLevel.code !== 0 || !workTree)) return fail(reasonOf(topLevel));
+  // Without a work tree git tells everything else and then fails at the last question.
+  const isAnswered = hasWorkTree
+    ? where.code === 0 && rest.length === 1
+    : isBoolean(isBare) && isBoolean(isInsideGitDir);
+  if (!gitDir || !commonDir || !isAnswered) return fail(reasonOf(where));
   try {
-    const paths = [gitDir, commonDir, hasWorkTree ? workTree : gitDir];
+    const paths = [gitDir, commonDir, (hasWorkTree && workTree) || gitDir];
     const [realGitDir = "", realCommonDir = "", realTop = ""] = await Promise.all(
       paths.map((path) => realpath(path)),
     );
+    const isChecked = folders?.gitDir === realGitDir;
     return {
-      repository: { gitDir: realGitDir, commonDir: realCommonDir, topLevel: realTop, hasWorkTree },
+      repository: { gitDir: realGitDir, commonDir: realCommonDir, topLevel: realTop, hasWorkTree, isChecked },
     };
   } catch {
     return fail("git named a folder that does not exist");

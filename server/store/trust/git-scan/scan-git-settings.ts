@@ -1,10 +1,12 @@
 import { digestOf, distinctEntries, trustEntry } from "../entry.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry, GitPart } from "../types.js";
-import { type GitFindings, READ_ON_EVERY_COMMAND, scanConfig } from "./git-config.js";
+import { findModules, type SubmoduleSearch } from "./find-modules.js";
+import { type GitFindings, nothingFound, READ_ON_EVERY_COMMAND, scanConfig } from "./git-config.js";
 import { type GitFolders, shownGitPath } from "./git-folders.js";
-import { findModules, nothingFound, type SubmoduleSearch, walkGitlinks } from "./git-submodules.js";
+import { createIndexLister, type IndexLister } from "./list-index.js";
 import { locateRepository, type Repository } from "./locate-repository.js";
+import { walkGitlinks } from "./walk-gitlinks.js";
 
 export const WHOLE_SCAN_MS = 10_000;
 
@@ -13,13 +15,20 @@ export async function scanGitSettings(folder: string): Promise<GitPart | null> {
   const deadline = Date.now() + WHOLE_SCAN_MS;
   const located = await locateRepository(folder, deadline);
   if (!located) return null;
-  return "unreadable" in located ? located.unreadable : scanRepository(located.repository, deadline);
+  return "unreadable" in located
+    ? located.unreadable
+    : scanRepository(located.repository, deadline, createIndexLister(deadline));
 }
 
-export async function scanRepository(repository: Repository, deadline: number): Promise<GitPart> {
+export async function scanRepository(
+  repository: Repository,
+  deadline: number,
+  listIndex: IndexLister,
+): Promise<GitPart> {
   const { commonDir, topLevel, hasWorkTree } = repository;
+  const shownIn = { commonDir, topLevel };
   const read = (folders: GitFolders, workTree: string | null) =>
-    scanConfig({ ...folders, workTree, shownIn: { commonDir, topLevel }, deadline });
+    scanConfig({ ...folders, workTree, shownIn, deadline });
 
   const [own, search] = await Promise.all([read(repository, topLevel), findModules(repository, deadline)]);
   // The repository's own folder may be known under this name too, through a link.
@@ -29,7 +38,7 @@ export async function scanRepository(repository: Repository, deadline: number): 
       Date.now() < deadline ? read({ gitDir, commonDir: gitDir }, null) : Promise.resolve(nothingFound()),
     ),
     hasWorkTree && search.isComplete
-      ? walkGitlinks(repository, own.trackedHooks, search, deadline, read)
+      ? walkGitlinks(repository, own.trackedHooks, search, deadline, listIndex, read)
       : Promise.resolve([]),
   ]);
   const found = [own, ...ofModules, ...ofCheckouts];

@@ -1,77 +1,15 @@
-import { readdir, realpath } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { shortReason, trustEntry } from "../entry.js";
-import { isIrregular, isRegular } from "../regular-file.js";
+import { isIrregular } from "../regular-file.js";
 import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
-import { watchContent, watchGitlinks, watchPresence } from "../watched-file.js";
-import { type GitFindings, READ_ON_EVERY_COMMAND } from "./git-config.js";
+import { watchGitlinks, watchPresence } from "../watched-file.js";
+import { countFolder, type SubmoduleSearch, takeGitFolder } from "./find-modules.js";
+import { type GitFindings, nothingFound, READ_ON_EVERY_COMMAND } from "./git-config.js";
 import { type GitFolders, isInside, resolveGitEntry, shownGitPath } from "./git-folders.js";
-import { gitlinkPaths, LIST_INDEX } from "./index-listing.js";
+import { gitlinkPaths } from "./index-listing.js";
+import type { IndexLister } from "./list-index.js";
 import type { Repository } from "./locate-repository.js";
-import { MAX_INDEX_BYTES, repositoryArgs, runScanGit } from "./run-scan-git.js";
-
-const MAX_GIT_FOLDERS = 64;
-const MAX_FOLDERS = 2_048;
-const MAX_DEPTH = 8;
-
-/** How far the search for git folders below a repository has come. */
-export interface SubmoduleSearch {
-  /** Git folders to read, by their real path. */
-  gitFolders: Set<string>;
-  /** Every folder that was looked through. */
-  lookedThrough: string[];
-  /** False once a bound was hit: git may then read more than the scan did. */
-  isComplete: boolean;
-}
-
-/** Looks for the git folders of submodules, which stay behind even where no submodule is checked out. */
-export async function findModules(
-  { gitDir, commonDir }: GitFolders,
-  deadline: number,
-): Promise<SubmoduleSearch> {
-  const search: SubmoduleSearch = { gitFolders: new Set(), lookedThrough: [], isComplete: true };
-  for (const root of new Set([join(commonDir, "modules"), join(gitDir, "modules")])) {
-    await searchModules(root, 0, search, deadline);
-  }
-  return search;
-}
-
-async function searchModules(
-  folder: string,
-  depth: number,
-  search: SubmoduleSearch,
-  deadline: number,
-): Promise<void> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const names = entries.filter((entry) => !entry.isFile()).map((entry) => entry.name);
-  for (const name of names.sort()) {
-    if (!search.isComplete || Date.now() >= deadline) return;
-    const path = join(folder, name);
-    if (!countFolder(search, path)) return;
-    if ((await isRegular(join(path, "HEAD"))) || (await isRegular(join(path, "config")))) {
-      const gitFolder = await realpath(path).catch(() => path);
-      if (search.gitFolders.has(gitFolder)) continue;
-      if (!takeGitFolder(search, gitFolder)) return;
-      await searchModules(join(path, "modules"), 0, search, deadline);
-    } else if (depth < MAX_DEPTH) {
-      await searchModules(path, depth + 1, search, deadline);
-    } else {
-      search.isComplete = false;
-    }
-  }
-}
-
-function countFolder(search: SubmoduleSearch, path: string): boolean {
-  if (search.lookedThrough.length >= MAX_FOLDERS) search.isComplete = false;
-  else search.lookedThrough.push(path);
-  return search.isComplete;
-}
-
-function takeGitFolder(search: SubmoduleSearch, path: string): boolean {
-  if (search.gitFolders.size >= MAX_GIT_FOLDERS) search.isComplete = false;
-  else search.gitFolders.add(path);
-  return search.isComplete;
-}
 
 interface WorkTree {
   folder: string;
@@ -88,6 +26,7 @@ export async function walkGitlinks(
   trackedHooks: readonly string[],
   search: SubmoduleSearch,
   deadline: number,
+  listIndex: IndexLister,
   readGitFolder: (folders: GitFolders, workTree: string) => Promise<GitFindings>,
 ): Promise<GitFindings[]> {
   const modules = [join(commonDir, "modules"), join(gitDir, "modules")];
@@ -97,7 +36,7 @@ export async function walkGitlinks(
   let level: WorkTree[] = [{ folder: topLevel, gitDir, trackedHooks }];
   while (level.length > 0 && search.isComplete && Date.now() < deadline) {
     const lists = await mapSideBySide(level, GIT_CALLS_AT_ONCE, (tree) =>
-      listGitlinks(tree, shown, deadline),
+      listGitlinks(tree, shown, listIndex),
     );
     findings.push(...lists.map((list) => list.findings));
 
@@ -131,7 +70,7 @@ async function resolveCheckout(path: string) {
 async function listGitlinks(
   { folder, gitDir, trackedHooks }: WorkTree,
   shown: (path: string) => string,
-  deadline: number,
+  listIndex: IndexLister,
 ): Promise<{ findings: GitFindings; paths: string[] }> {
   const index = join(gitDir, "index");
   const unreadable = (value: string) =>
@@ -148,10 +87,7 @@ async function listGitlinks(
   });
   if (await isIrregular(index)) return fail("the index is not a regular file, so it was not read");
 
-  const watched = await watchContent(index);
-  const gitArgs = repositoryArgs(gitDir, folder);
-  const options = { deadline, maxBytes: MAX_INDEX_BYTES };
-  const { code, stdout, stderr } = await runScanGit(folder, [...gitArgs, ...LIST_INDEX], options);
+  const { code, stdout, stderr, watched, gitArgs } = await listIndex({ folder, gitDir, workTree: folder });
   if (code !== 0) return fail(shortReason(stderr) || "git could not list this repository's files");
 
   const findings = nothingFound();
@@ -163,8 +99,4 @@ async function listGitlinks(
     );
   }
   return { findings, paths: paths.map((path) => join(folder, path)) };
-}
-
-export function nothingFound(): GitFindings {
-  return { entries: [], watched: [], filterDrivers: [], configHooks: [], trackedHooks: [], failed: false };
 }

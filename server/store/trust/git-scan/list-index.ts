@@ -1,0 +1,37 @@
+import { join } from "node:path";
+import { type WatchedFile, watchContent } from "../watched-file.js";
+import { LIST_INDEX } from "./index-listing.js";
+import { MAX_INDEX_BYTES, repositoryArgs, runScanGit, type ScanGitResult } from "./run-scan-git.js";
+
+export interface IndexPlace {
+  /** Where git runs: paths are given from here, and only those below. */
+  folder: string;
+  gitDir: string;
+  workTree: string;
+}
+
+export interface ListedIndex extends ScanGitResult {
+  /** The index as it was before git read it. */
+  watched: WatchedFile;
+  gitArgs: readonly string[];
+}
+
+export type IndexLister = (place: IndexPlace) => Promise<ListedIndex>;
+
+/** Both parts of a scan ask for the same listings, which hold a line for each file; git makes each one once. */
+export function createIndexLister(deadline: number): IndexLister {
+  const listings = new Map<string, Promise<ListedIndex>>();
+  return (place) => {
+    const key = JSON.stringify([place.folder, place.gitDir, place.workTree]);
+    const listing = listings.get(key) ?? listIndex(place, deadline);
+    listings.set(key, listing);
+    return listing;
+  };
+}
+
+async function listIndex({ folder, gitDir, workTree }: IndexPlace, deadline: number): Promise<ListedIndex> {
+  const watched = await watchContent(join(gitDir, "index"));
+  const gitArgs = repositoryArgs(gitDir, workTree);
+  const options = { deadline, maxBytes: MAX_INDEX_BYTES };
+  return { ...(await runScanGit(folder, [...gitArgs, ...LIST_INDEX], options)), watched, gitArgs };
+}
