@@ -2,13 +2,14 @@ import { resolve } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { firstPaint } from "./web-ui/theme/first-paint.js";
 
 /** A running server to talk to while the page is served with hot reload. */
 const serverAddress = `http://127.0.0.1:${process.env.PLENARA_DEV_SERVER_PORT ?? "7890"}`;
 
 export default defineConfig({
   root: resolve(import.meta.dirname, "web-ui"),
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), firstPaint()],
   build: {
     outDir: resolve(import.meta.dirname, "dist/web-ui"),
     emptyOutDir: true,

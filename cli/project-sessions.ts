@@ -1,4 +1,5 @@
 import type { SessionRecord } from "../common/records/session.js";
+import { SessionManager } from "../server/store/sessions/session-manager.js";
 import { openContext } from "./open-context.js";
 import { fail } from "./output.js";
 
@@ -11,13 +12,13 @@ export interface ProjectSessions {
 
 /** In the order of the project list. One damaged file does not hide the other projects. */
 export async function readProjectSessions(): Promise<ProjectSessions[]> {
-  const context = await openContext();
-  const projects = await context.registry.listWithSlugs();
+  const { registry } = await openContext();
+  const projects = await registry.listWithSlugs();
   return Promise.all(
     projects.map(async ({ slug, name, repoPath }) => {
       try {
-        const store = await context.getSessionManager(slug);
-        return { name, repoPath, sessions: Object.values(await store.list()) };
+        const sessions = await new SessionManager(slug).list();
+        return { name, repoPath, sessions: Object.values(sessions) };
       } catch (error) {
         fail(error);
         return { name, repoPath, sessions: null };

@@ -86,7 +86,9 @@ function OpenModal({ onClose, title, size = "md", children, footer, className }:
               </Button>
             </header>
           )}
-          <div ref={body} className="focus-inset min-h-0 flex-1 overflow-y-auto px-5 py-4">{children}</div>
+          <div ref={body} className="focus-inset min-h-0 flex-1 overflow-y-auto px-5 py-4">
+            {children}
+          </div>
           {footer && (
             <footer className="flex shrink-0 items-center justify-end gap-2 px-5 pb-4">{footer}</footer>
           )}

@@ -5,15 +5,15 @@ export function spawnForm(command: string, args: readonly string[], platform: No
   return platform === "win32" ? windowsShimSpawn(command, args) : { command, args: [...args] };
 }
 
-/** Ends a child and, where it leads a process group of its own, whatever it started there. */
-export function killGroup(pid: number | undefined, platform: NodeJS.Platform): void {
-  if (pid === undefined) return;
-  for (const target of platform === "win32" ? [pid] : [-pid, pid]) {
-    try {
-      process.kill(target, "SIGKILL");
-      return;
-    } catch {
-      // No such group, or none that may be ended: the child alone is left to try.
-    }
+/**
+ * Ends the process group that a child leads, so also what it started there. False where there is none: then the
+ * child alone is left to end, through its own handle, since its id may already belong to another process.
+ */
+export function killGroup(leader: number | undefined, platform: NodeJS.Platform): boolean {
+  if (platform === "win32" || !leader) return false;
+  try {
+    return process.kill(-leader, "SIGKILL");
+  } catch {
+    return false;
   }
 }

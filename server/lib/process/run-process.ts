@@ -72,7 +72,7 @@ function collect(
 
     function stop(): void {
       if (isSettled) return;
-      killGroup(child.pid, platform);
+      if (!killGroup(child.pid, platform)) child.kill("SIGKILL");
       settle(-1);
     }
 
@@ -85,8 +85,12 @@ function collect(
     }
 
     const limit = setTimeout(() => {
-      result.timedOut = true;
-      stop();
+      // As above: the program may have ended in time, and only the news of it is late.
+      setImmediate(() => {
+        if (isSettled) return;
+        result.timedOut = true;
+        stop();
+      });
     }, timeoutMs);
     signal?.addEventListener("abort", stop, { once: true });
 

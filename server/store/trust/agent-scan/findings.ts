@@ -37,7 +37,7 @@ export function unreadable(
   base: string,
   value: string,
   group: FolderTrustGroup = "claude-settings",
-  identity?: string,
+  identity = digestOf(value),
 ): FolderTrustEntry {
   const when = "Claude may still load it";
   return trustEntry({ group, key: "(unreadable)", value, source: shownPath(path, base), when, identity });

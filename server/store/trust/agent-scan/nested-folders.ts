@@ -68,6 +68,12 @@ export async function listNested(
   return search.result();
 }
 
+/** What another checkout has too is then told as this one's. */
+function ownFirst(a: NestedPlace, b: NestedPlace): number {
+  const difference = Number(a.worktree !== null) - Number(b.worktree !== null);
+  return difference || (a.path < b.path ? -1 : 1);
+}
+
 class NestedSearch {
   private readonly claudeFolders = new Map<string, NestedPlace>();
   private readonly plugins = new Map<string, NestedPlace>();
@@ -84,8 +90,7 @@ class NestedSearch {
   ) {}
 
   result(): NestedListing {
-    const inOrder = (places: Map<string, NestedPlace>) =>
-      [...places.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
+    const inOrder = (places: Map<string, NestedPlace>) => [...places.values()].sort(ownFirst);
     return {
       claudeFolders: inOrder(this.claudeFolders),
       plugins: inOrder(this.plugins),

@@ -1,0 +1,41 @@
+import { join } from "node:path";
+import { buildSync } from "esbuild";
+import { expect, it } from "vitest";
+import { filePlace, runProgram } from "../test/bench/index.js";
+
+/** Both kinds of error, and work that is still to be done when they come. */
+const TASKS = `
+  setTimeout(() => { throw new Error("first"); }, 1);
+  setTimeout(() => { Promise.reject(new Error("second")); }, 2);
+  setTimeout(() => process.stdout.write("done"), 20);
+`;
+
+function runWithHooks(name: string, setUp: string) {
+  const program = join(filePlace().tmpDir, `${name}.mjs`);
+  buildSync({
+    stdin: {
+      contents: `import * as hooks from "./process-hooks.ts"; hooks.installProcessHooks(); ${setUp} ${TASKS}`,
+      resolveDir: import.meta.dirname,
+    },
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    outfile: program,
+  });
+  return runProgram(filePlace(), [], { program });
+}
+
+it("makes a command fail with the sentence alone", async () => {
+  expect(await runWithHooks("command", "")).toMatchObject({
+    code: 1,
+    stdout: "done",
+    stderr: "first\nsecond\n",
+  });
+});
+
+it("keeps a service going and says where the error came from", async () => {
+  const { code, stdout, stderr } = await runWithHooks("service", "hooks.surviveErrors();");
+  expect({ code, stdout }).toEqual({ code: 0, stdout: "done" });
+  expect(stderr).toMatch(/^\[uncaughtException\] Error: first\n {4}at /);
+  expect(stderr).toMatch(/^\[unhandledRejection\] Error: second\n {4}at /m);
+});

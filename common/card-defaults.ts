@@ -1,0 +1,65 @@
+import type { Effort, Isolation } from "./records/board.js";
+
+/** What a new card starts as, every choice made. */
+export interface CompleteCardDefaults {
+  /** Empty: the branch that the repository is on. */
+  baseRef: string;
+  /** Empty: no model flag. */
+  model: string;
+  effort: string;
+  isolation: string;
+  autoReview: boolean;
+  autoCommit: boolean;
+  planMode: boolean;
+  skipPermissions: boolean;
+  /** Belongs to a retired tool: carried along, shown nowhere. */
+  skerrow: boolean;
+}
+
+export const builtinCardDefaults: Readonly<CompleteCardDefaults> = {
+  baseRef: "",
+  model: "claude-opus-5-5",
+  effort: "high",
+  isolation: "worktree",
+  autoReview: true,
+  autoCommit: true,
+  planMode: true,
+  skipPermissions: true,
+  skerrow: false,
+};
+
+type Stored = Partial<CompleteCardDefaults> | null | undefined;
+
+/** The project's choice, else that of this machine, else the built-in one: field by field. */
+export function mergeCardDefaults(project: Stored, global: Stored): CompleteCardDefaults {
+  const choice = <Key extends keyof CompleteCardDefaults>(key: Key): CompleteCardDefaults[Key] =>
+    project?.[key] ?? global?.[key] ?? builtinCardDefaults[key];
+  return {
+    baseRef: choice("baseRef"),
+    model: choice("model"),
+    effort: choice("effort"),
+    isolation: choice("isolation"),
+    autoReview: choice("autoReview"),
+    autoCommit: choice("autoCommit"),
+    planMode: choice("planMode"),
+    skipPermissions: choice("skipPermissions"),
+    skerrow: choice("skerrow"),
+  };
+}
+
+export const effortChoices: readonly { value: Effort; label: string }[] = [
+  { value: "high", label: "High (default)" },
+  { value: "auto", label: "Auto" },
+  { value: "max", label: "Max" },
+  { value: "medium", label: "Medium" },
+  { value: "low", label: "Low" },
+];
+
+export const isolationChoices: readonly { value: Isolation; label: string }[] = [
+  { value: "worktree", label: "Worktree (isolated, default)" },
+  { value: "direct", label: "Direct (runs in main repo)" },
+];
+
+/** Stands before the prompt of a card that starts in plan mode. */
+export const planModePrefix =
+  "Plan first before implementing. Think through the approach step by step, then execute.\n\n";

@@ -1,0 +1,130 @@
+export type ReleaseEntryType = "new" | "improved" | "fixed" | "security";
+
+/** In the order in which they are counted and shown. */
+export const releaseEntryTypes: readonly ReleaseEntryType[] = ["new", "improved", "fixed", "security"];
+
+export interface ReleaseEntry {
+  /** Unique within its release. */
+  id: string;
+  type: ReleaseEntryType;
+  title: string;
+  summary: string;
+  highlight?: boolean;
+}
+
+export interface Release {
+  version: string;
+  /** YYYY-MM-DD */
+  date: string;
+  headline?: string;
+  entries: ReleaseEntry[];
+}
+
+/** Orders dotted versions by their numbers; a missing part is 0. Knows nothing of pre-releases. */
+export function compareReleaseVersions(a: string, b: string): number {
+  const [left, right] = [a, b].map((version) =>
+    version.split(".").map((part) => Number.parseInt(part, 10) || 0),
+  );
+  for (let part = 0; part < Math.max(left?.length ?? 0, right?.length ?? 0); part++) {
+    const difference = (left?.[part] ?? 0) - (right?.[part] ?? 0);
+    if (difference !== 0) return difference;
+  }
+  return 0;
+}
+
+const newestFirst = (a: Release, b: Release) => compareReleaseVersions(b.version, a.version);
+
+/** What came after the version that the user saw last, up to the running one. */
+export function releasesSince(
+  releases: readonly Release[],
+  lastSeen: string | null | undefined,
+  current: string | null | undefined,
+): Release[] {
+  if (!lastSeen || !current) return [];
+  return releasesUpTo(releases, current).filter(
+    ({ version }) => compareReleaseVersions(version, lastSeen) > 0,
+  );
+}
+
+export function releasesUpTo(releases: readonly Release[], current: string): Release[] {
+  return releases.filter(({ version }) => compareReleaseVersions(version, current) <= 0).sort(newestFirst);
+}
+
+export interface ReleaseFilter {
+  type: ReleaseEntryType | "all";
+  query: string;
+}
+
+/** Every word has to occur, in any order. */
+export function matchesReleaseFilter(entry: ReleaseEntry, { type, query }: ReleaseFilter): boolean {
+  if (type !== "all" && type !== entry.type) return false;
+  const text = `${entry.title} ${entry.summary}`.toLowerCase();
+  return query
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => text.includes(word));
+}
+
+export interface ReleasedEntry {
+  entry: ReleaseEntry;
+  release: Release;
+}
+
+export interface ReleaseWeek {
+  /** "Week of March 2" */
+  label: string;
+  /** "2.9.1", or the oldest and the newest version. */
+  versions: string;
+  /** Those with a matching entry, newest first. */
+  releases: Release[];
+  counts: Record<ReleaseEntryType, number>;
+  /** What is new or better. */
+  cards: ReleasedEntry[];
+  /** What was repaired. */
+  rows: ReleasedEntry[];
+}
+
+/** The matching entries by week, newest first. Weeks without any are left out. */
+export function groupReleasesByWeek(releases: readonly Release[], filter: ReleaseFilter): ReleaseWeek[] {
+  const weeks = new Map<number, ReleasedEntry[]>();
+  for (const release of [...releases].sort(newestFirst)) {
+    const matching = release.entries.filter((entry) => matchesReleaseFilter(entry, filter));
+    if (matching.length === 0) continue;
+    const monday = mondayOf(release.date);
+    const found = matching.map((entry) => ({ entry, release }));
+    weeks.set(monday, [...(weeks.get(monday) ?? []), ...found]);
+  }
+  return [...weeks].sort(([a], [b]) => b - a).map(([monday, entries]) => toWeek(monday, entries));
+}
+
+function toWeek(monday: number, entries: ReleasedEntry[]): ReleaseWeek {
+  const releases = [...new Set(entries.map(({ release }) => release))];
+  const [newest, oldest] = [releases[0]?.version ?? "", releases.at(-1)?.version ?? ""];
+  const count = (type: ReleaseEntryType) => entries.filter(({ entry }) => entry.type === type).length;
+  const isCard = ({ entry }: ReleasedEntry) => entry.type === "new" || entry.type === "improved";
+  // English like all texts here, and the same week in every time zone.
+  const day = new Date(monday).toLocaleDateString("en-US", {
+    month: "long",
+    day: "numeric",
+    timeZone: "UTC",
+  });
+  return {
+    label: `Week of ${day}`,
+    versions: releases.length > 1 ? `${oldest} – ${newest}` : newest,
+    releases,
+    counts: {
+      new: count("new"),
+      improved: count("improved"),
+      fixed: count("fixed"),
+      security: count("security"),
+    },
+    cards: entries.filter(isCard),
+    rows: entries.filter((found) => !isCard(found)),
+  };
+}
+
+/** The first moment of the week that a day belongs to. */
+function mondayOf(date: string): number {
+  const day = new Date(`${date}T00:00:00Z`);
+  return day.setUTCDate(day.getUTCDate() - ((day.getUTCDay() + 6) % 7));
+}

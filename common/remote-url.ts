@@ -1,0 +1,5 @@
+/** The names under which screens know the address rules that the git side keeps. */
+export {
+  isRemoteRepoUrl as isGitRemoteUrl,
+  normalizeRemoteUrl as sanitizeRemoteUrl,
+} from "./repo-identity.js";

@@ -1,0 +1,89 @@
+import { localDateString, localTimeString } from "./clock.js";
+
+/** A line of a Focus session's time sheet, as far as the sums look at it. Times are ISO texts. */
+export interface TimeSheetEntry {
+  id: string;
+  start: string;
+  /** Null while it runs. */
+  end: string | null;
+  /** A time that the user typed in place of the measured one. */
+  overrideMs?: number | null;
+  /** Null until it was logged to a time tracker. */
+  loggedAt?: string | null;
+  /** "run" for time that the agent worked. */
+  source?: string;
+}
+
+type Entries = readonly TimeSheetEntry[];
+
+export function timeEntryDurationMs(entry: TimeSheetEntry): number {
+  if (entry.overrideMs !== undefined && entry.overrideMs !== null) return entry.overrideMs;
+  return entry.end === null ? 0 : elapsedMs(entry.start, Date.parse(entry.end));
+}
+
+/** Null when no entry runs. */
+export function activeEntryElapsedMs(
+  entries: Entries,
+  activeId: string | null | undefined,
+  now: number,
+): number | null {
+  const active = activeId ? entries.find((entry) => entry.id === activeId) : undefined;
+  return active ? elapsedMs(active.start, now) : null;
+}
+
+export function entriesTotalMs(entries: Entries, activeId: string | null | undefined, now: number): number {
+  return sumMs(without(entries, activeId)) + (activeEntryElapsedMs(entries, activeId, now) ?? 0);
+}
+
+export function unloggedEntriesMs(entries: Entries, activeId: string | null | undefined): number {
+  return sumMs(unlogged(entries, activeId));
+}
+
+export function unloggedEntryIds(entries: Entries, activeId: string | null | undefined): string[] {
+  return unlogged(entries, activeId).map((entry) => entry.id);
+}
+
+/** The time since the agent was last started, and how much of it the agent worked. */
+export function runSpanSince(
+  entries: Entries,
+  activeId: string | null | undefined,
+  since: string | null | undefined,
+  now: number,
+): { totalMs: number; workedMs: number } | null {
+  if (!since) return null;
+  const from = Date.parse(since);
+  const runs = entries.filter((entry) => entry.source === "run" && Date.parse(entry.start) >= from);
+  return { totalMs: elapsedMs(since, now), workedMs: entriesTotalMs(runs, activeId, now) };
+}
+
+/** When the work began that is about to be logged, as the fields of a form show it. */
+export function entriesStartDateTime(
+  entries: Entries,
+  ids: ReadonlySet<string>,
+  now: number,
+  fallbackMs: number,
+): { date: string; time: string } {
+  const starts = entries
+    .filter((entry) => ids.has(entry.id))
+    .map((entry) => Date.parse(entry.start))
+    .filter(Number.isFinite);
+  const start = new Date(starts.length > 0 ? Math.min(...starts) : now - Math.max(0, fallbackMs));
+  return { date: localDateString(start), time: localTimeString(start) };
+}
+
+/** Clocks are set back, and a damaged time must not spoil a whole sum. */
+function elapsedMs(start: string, end: number): number {
+  return Math.max(0, end - Date.parse(start)) || 0;
+}
+
+function sumMs(entries: Entries): number {
+  return entries.reduce((sum, entry) => sum + timeEntryDurationMs(entry), 0);
+}
+
+function without(entries: Entries, id: string | null | undefined): Entries {
+  return entries.filter((entry) => entry.id !== id);
+}
+
+function unlogged(entries: Entries, activeId: string | null | undefined): Entries {
+  return without(entries, activeId).filter((entry) => !entry.loggedAt);
+}

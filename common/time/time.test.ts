@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { cardWorkedMs, loggableSeconds, timeLogSpanStart } from "./card-time.js";
+import {
+  formatElapsed,
+  formatMinutes,
+  joinHoursMinutes,
+  localToUtcDateTime,
+  roundUpToFiveMinutes,
+  splitMinutes,
+} from "./clock.js";
+import {
+  activeEntryElapsedMs,
+  entriesStartDateTime,
+  entriesTotalMs,
+  runSpanSince,
+  type TimeSheetEntry,
+  timeEntryDurationMs,
+  unloggedEntriesMs,
+  unloggedEntryIds,
+} from "./entries.js";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const now = Date.parse("2026-03-04T12:00:00Z");
+const at = (time: string) => `2026-03-04T${time}:00.000Z`;
+
+// A zone with half an hour shows what mixes up local and UTC.
+const { TZ } = process.env;
+beforeEach(() => {
+  process.env.TZ = "Asia/Kolkata";
+});
+afterEach(() => {
+  if (TZ === undefined) delete process.env.TZ;
+  else process.env.TZ = TZ;
+});
+
+describe("a time sheet", () => {
+  const entry = (id: string, more: Partial<TimeSheetEntry>): TimeSheetEntry => ({
+    id,
+    start: at("08:00"),
+    end: at("09:00"),
+    overrideMs: null,
+    loggedAt: null,
+    source: "run",
+    ...more,
+  });
+  const sheet = [
+    entry("logged", { loggedAt: at("10:00") }),
+    entry("typed", { start: at("07:30"), overrideMs: 10 * MINUTE, source: "manual" }),
+    entry("late", { start: at("10:00"), end: at("10:20") }),
+    entry("active", { start: at("11:30"), end: null }),
+  ];
+
+  it("counts an entry by its typed time, else by its ends", () => {
+    const durations = [...sheet, entry("backwards", { end: at("07:00") })].map(timeEntryDurationMs);
+    expect(durations).toEqual([HOUR, 10 * MINUTE, 20 * MINUTE, 0, 0]);
+    expect(timeEntryDurationMs(entry("zero", { overrideMs: 0 }))).toBe(0);
+  });
+
+  it("adds the running entry up to now", () => {
+    expect(activeEntryElapsedMs(sheet, "active", now)).toBe(30 * MINUTE);
+    expect(activeEntryElapsedMs(sheet, "gone", now)).toBeNull();
+    expect(entriesTotalMs(sheet, "active", now)).toBe(2 * HOUR);
+    expect(entriesTotalMs(sheet, null, now)).toBe(90 * MINUTE);
+  });
+
+  it("offers for logging what is neither logged nor running", () => {
+    expect(unloggedEntryIds(sheet, "active")).toEqual(["typed", "late"]);
+    expect(unloggedEntriesMs(sheet, "active")).toBe(30 * MINUTE);
+  });
+
+  it("tells how much of a run the agent worked", () => {
+    expect(runSpanSince(sheet, "active", at("10:00"), now)).toEqual({
+      totalMs: 2 * HOUR,
+      workedMs: 50 * MINUTE,
+    });
+    expect(runSpanSince(sheet, "active", null, now)).toBeNull();
+  });
+
+  it.each([
+    ["the earliest chosen entry", ["late", "typed"], 0, { date: "2026-03-04", time: "13:00" }],
+    ["a time before now", [], HOUR, { date: "2026-03-04", time: "16:30" }],
+    ["now, without a length", [], -HOUR, { date: "2026-03-04", time: "17:30" }],
+  ])("begins a log at %s", (_, ids, fallback, start) => {
+    expect(entriesStartDateTime(sheet, new Set(ids), now, fallback)).toEqual(start);
+  });
+});
+
+describe("clock texts", () => {
+  it.each([
+    [3_723_000, "1h 2m 03s"],
+    [59_999, "0m 59s"],
+    [-5, "0m 00s"],
+  ])("elapsed: %i", (ms, text) => expect(formatElapsed(ms)).toBe(text));
+
+  it.each([
+    [0, "0 min"],
+    [59.9, "59 min"],
+    [120, "2 h"],
+    [65, "1 h 5 min"],
+  ])("minutes: %d", (minutes, text) => expect(formatMinutes(minutes)).toBe(text));
+
+  it("split and join hours", () => {
+    expect(splitMinutes(-3)).toEqual({ hours: 0, minutes: 0 });
+    expect(joinHoursMinutes(1.9, 75)).toBe(119);
+    expect(joinHoursMinutes(-1, -5)).toBe(0);
+    expect([0, 61 * MINUTE, 65 * MINUTE].map(roundUpToFiveMinutes)).toEqual([
+      { hours: 0, minutes: 0 },
+      { hours: 1, minutes: 5 },
+      { hours: 1, minutes: 5 },
+    ]);
+  });
+
+  it("turns a local time into UTC, across midnight", () => {
+    expect(localToUtcDateTime("2026-03-04", "03:15")).toEqual({ date: "2026-03-03", time: "21:45" });
+  });
+});
+
+describe("the time of a card", () => {
+  it("is what it was in progress since the session began", () => {
+    const card = { totalTimeMs: HOUR, inProgressSince: now - 10 * MINUTE };
+    expect(cardWorkedMs(card, 20 * MINUTE, now)).toBe(50 * MINUTE);
+    expect(cardWorkedMs({}, HOUR, now)).toBe(0);
+    expect(cardWorkedMs({ totalTimeMs: 5, inProgressSince: now + HOUR }, undefined, now)).toBe(5);
+  });
+
+  it.each([
+    ["rounded up", 10 * MINUTE + 1, HOUR, 15 * 60],
+    ["left as it is on a whole step", 10 * MINUTE, HOUR, 10 * 60],
+    ["capped by the time that passed", 10 * MINUTE, 7.9 * MINUTE, 7 * 60],
+    ["nothing before it began", MINUTE, -HOUR, 0],
+  ])("is logged %s", (_, worked, span, seconds) => expect(loggableSeconds(worked, span)).toBe(seconds));
+
+  it.each([
+    ["its session", at("10:00"), at("10:00")],
+    ["at most 16 hours ago", "2026-03-01T00:00:00Z", "2026-03-03T20:00:00.000Z"],
+    ["an hour ago without a session", null, at("11:00")],
+  ])("starts with %s", (_, session, start) => expect(timeLogSpanStart(session, now)).toBe(start));
+});

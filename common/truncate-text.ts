@@ -1,0 +1,5 @@
+/** A text on one line and of at most `length` characters. */
+export function truncateText(text: string, length: number): string {
+  const line = text.replace(/\s+/g, " ").trim();
+  return line.length > length ? `${line.slice(0, length - 1)}…` : line;
+}

@@ -1,0 +1,114 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { openPlace } from "../../../test/bench/index.js";
+import {
+  agentHooksSettings,
+  installAgentHooks,
+  installMemoryCaptureHook,
+  installScopeCheckHook,
+  isAppHookCommand,
+  removeScopeCheckHook,
+  settingsLocalPath,
+} from "./agent-hooks.js";
+
+const cli = { exec: "/usr/bin/node", args: ["/opt/plenara/cli.js"], env: {} };
+const target = { source: "o'site", taskId: "abcde" };
+
+let folder: string;
+let file: string;
+
+beforeEach(() => {
+  folder = openPlace({ apply: true }).root;
+  file = settingsLocalPath(folder);
+});
+
+function write(text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
+
+const read = () => JSON.parse(readFileSync(file, "utf8"));
+const commands = (event: string): string[] =>
+  read().hooks[event].flatMap((group: { hooks?: { command: string }[] }) =>
+    (group.hooks ?? []).map(({ command }) => command),
+  );
+
+const own = (command: string) => ({ hooks: [{ type: "command", command }] });
+const PROMPT = "UserPromptSubmit";
+
+describe("installed hooks", () => {
+  it("stand once for each event, behind what the user has there", async () => {
+    const settings = {
+      model: "opus",
+      hooks: {
+        Stop: [own("say done"), { matcher: "x" }, own("'old' 'hooks' 'ingest' '--event' 'Stop' # plenara")],
+        SessionStart: [own("date")],
+      },
+      env: { A: "1" },
+    };
+    write(JSON.stringify(settings));
+    await installAgentHooks(folder, target, cli);
+    await installAgentHooks(folder, target, cli);
+
+    const { hooks } = agentHooksSettings(target, cli);
+    const [stop] = hooks.Stop ?? [];
+    expect(stop?.hooks[0]?.command).toBe(
+      "'/usr/bin/node' '/opt/plenara/cli.js' 'hooks' 'ingest' '--event' 'Stop' '--source' 'o'\\''site' " +
+        "'--task-id' 'abcde' # plenara",
+    );
+    expect(
+      Object.values(hooks)
+        .flat()
+        .every(({ hooks: [hook] }) => isAppHookCommand(hook?.command ?? "", cli)),
+    ).toBe(true);
+    const expected = {
+      ...settings,
+      hooks: {
+        Stop: [own("say done"), { matcher: "x" }, stop],
+        SessionStart: [own("date")],
+        ...withoutStop(hooks),
+      },
+    };
+    expect(readFileSync(file, "utf8")).toBe(`${JSON.stringify(expected, null, 2)}\n`);
+  });
+
+  const withoutStop = ({ Stop: _, ...rest }: Record<string, unknown>) => rest;
+
+  it("of different kinds stand side by side", async () => {
+    await installMemoryCaptureHook(folder, "site", cli);
+    await installScopeCheckHook(folder, "old", cli);
+    await installAgentHooks(folder, target, cli);
+    await installScopeCheckHook(folder, "site", cli);
+    expect(commands(PROMPT).map((command) => command.replace(/^.*cli\.js' /, ""))).toEqual([
+      "'memory-capture' '--slug' 'site' # plenara-memory-capture",
+      expect.stringContaining("'hooks' 'ingest' '--event' 'UserPromptSubmit'"),
+      "'hooks' 'scope-check' '--slug' 'site' # plenara-scope-check",
+    ]);
+    await removeScopeCheckHook(folder);
+    expect(commands(PROMPT)).toHaveLength(2);
+  });
+
+  it.each([
+    ["text that does not parse", '{"hooks": {'],
+    ["a list", "[]"],
+    ["hooks of an unknown form", '{"hooks": ["a"]}'],
+    ["an event of an unknown form", '{"hooks": {"UserPromptSubmit": "a"}}'],
+  ])("are not written over %s", async (_, text) => {
+    write(text);
+    const refusal = `${file} exists but could not be read; refusing to overwrite it.`;
+    await expect(installAgentHooks(folder, target, cli)).rejects.toThrow(refusal);
+    await expect(installScopeCheckHook(folder, "site", cli)).rejects.toThrow(refusal);
+    await removeScopeCheckHook(folder);
+    expect(readFileSync(file, "utf8")).toBe(text);
+  });
+
+  it("are removed only where there are some", async () => {
+    await removeScopeCheckHook(folder);
+    expect(existsSync(join(folder, ".claude"))).toBe(false);
+    const text = JSON.stringify({ hooks: { [PROMPT]: [own("date")] } });
+    write(text);
+    await removeScopeCheckHook(folder);
+    expect(readFileSync(file, "utf8")).toBe(text);
+  });
+});

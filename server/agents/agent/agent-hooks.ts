@@ -1,0 +1,147 @@
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import {
+  AGENT_HOOK_EVENTS,
+  type CliInvocation,
+  cliInvocation,
+  cliShellCommand,
+} from "../../lib/self-invocation.js";
+import { UnreadableFileError } from "../../store/json-file.js";
+import { isObject, type JsonObject } from "../../store/trust/json-object.js";
+import { changeForeignJson } from "./foreign-json.js";
+
+export { AGENT_HOOK_EVENTS, isAppHookCommand } from "../../lib/self-invocation.js";
+
+/** Which card the activity of an agent belongs to. */
+export interface HookTarget {
+  /** The project's slug. */
+  source: string;
+  /** The card's id. */
+  taskId: string;
+}
+
+export interface HookGroup {
+  hooks: { type: "command"; command: string }[];
+  matcher?: string;
+}
+
+/** Each command ends in a shell comment by which it is found again. */
+const ACTIVITY_COMMENT = "plenara";
+const MEMORY_CAPTURE = "plenara-memory-capture";
+const SCOPE_CHECK = "plenara-scope-check";
+/** Stands in every activity hook, whichever build wrote it. */
+const ACTIVITY_MARK = "'hooks' 'ingest'";
+
+const PROMPT_EVENT = "UserPromptSubmit";
+
+export function settingsLocalPath(workspace: string): string {
+  return join(workspace, ".claude", "settings.local.json");
+}
+
+/** The hooks that report an agent's activity, in the form of the agent's settings. */
+export function agentHooksSettings(
+  target: HookTarget,
+  cli: CliInvocation = cliInvocation(),
+): { hooks: Record<string, HookGroup[]> } {
+  const groups = AGENT_HOOK_EVENTS.map(({ event, matcher }): [string, HookGroup[]] => {
+    const args = ["hooks", "ingest", "--event", event, "--source", target.source, "--task-id", target.taskId];
+    const group = hookGroup(cliShellCommand(cli, args), ACTIVITY_COMMENT);
+    return [event, [matcher ? { ...group, matcher } : group]];
+  });
+  return { hooks: Object.fromEntries(groups) };
+}
+
+/** Lets an agent in this workspace report to its card. Earlier hooks of this kind are replaced. */
+export async function installAgentHooks(
+  workspace: string,
+  target: HookTarget,
+  cli?: CliInvocation,
+): Promise<void> {
+  await changeHooks(workspace, (hooks) => {
+    for (const [event, own] of Object.entries(agentHooksSettings(target, cli).hooks)) {
+      hooks.replace(event, ACTIVITY_MARK, own);
+    }
+  });
+}
+
+/** Runs a command on every prompt that the user submits. The marker tells it from the others. */
+export async function installPromptSubmitHook(
+  workspace: string,
+  marker: string,
+  command: string,
+): Promise<void> {
+  await changeHooks(workspace, (hooks) => hooks.replace(PROMPT_EVENT, marker, [hookGroup(command, marker)]));
+}
+
+export async function installMemoryCaptureHook(
+  workspace: string,
+  slug: string,
+  cli: CliInvocation = cliInvocation(),
+): Promise<void> {
+  const command = cliShellCommand(cli, ["memory-capture", "--slug", slug]);
+  await installPromptSubmitHook(workspace, MEMORY_CAPTURE, command);
+}
+
+export async function installScopeCheckHook(
+  workspace: string,
+  slug: string,
+  cli: CliInvocation = cliInvocation(),
+): Promise<void> {
+  const command = cliShellCommand(cli, ["hooks", "scope-check", "--slug", slug]);
+  await installPromptSubmitHook(workspace, SCOPE_CHECK, command);
+}
+
+/** Does nothing where there is no such hook, and leaves a file alone that does not parse. */
+export async function removeScopeCheckHook(workspace: string): Promise<void> {
+  try {
+    await changeForeignJson(settingsLocalPath(workspace), (settings) => {
+      const hooks = isObject(settings?.hooks) ? settings.hooks : {};
+      const groups: unknown = hooks[PROMPT_EVENT];
+      if (!Array.isArray(groups)) return null;
+      const kept = groups.filter((group) => !runsCommandWith(group, SCOPE_CHECK));
+      if (kept.length === groups.length) return null;
+      return written({ ...settings, hooks: { ...hooks, [PROMPT_EVENT]: kept } });
+    });
+  } catch (error) {
+    if (!(error instanceof UnreadableFileError)) throw error;
+  }
+}
+
+function hookGroup(command: string, marker: string): HookGroup {
+  return { hooks: [{ type: "command", command: `${command} # ${marker}` }] };
+}
+
+interface HookEdit {
+  /** Puts groups at the end of an event's list, in the place of those whose commands hold the mark. */
+  replace(event: string, mark: string, own: HookGroup[]): void;
+}
+
+async function changeHooks(workspace: string, edit: (hooks: HookEdit) => void): Promise<void> {
+  const path = settingsLocalPath(workspace);
+  await mkdir(dirname(path), { recursive: true });
+  await changeForeignJson(path, (settings) => {
+    const before = settings?.hooks ?? {};
+    // Of another form than the agent's own: whatever it means to its user, it can't be added to.
+    if (!isObject(before)) throw new UnreadableFileError(path);
+    const hooks: JsonObject = { ...before };
+    edit({
+      replace(event, mark, own) {
+        const groups = Object.hasOwn(hooks, event) ? hooks[event] : [];
+        if (!Array.isArray(groups)) throw new UnreadableFileError(path);
+        hooks[event] = [...groups.filter((group) => !runsCommandWith(group, mark)), ...own];
+      },
+    });
+    return written({ ...settings, hooks });
+  });
+}
+
+function runsCommandWith(group: unknown, mark: string): boolean {
+  const hooks: unknown[] = isObject(group) && Array.isArray(group.hooks) ? group.hooks : [];
+  return hooks.some(
+    (hook) => isObject(hook) && typeof hook.command === "string" && hook.command.includes(mark),
+  );
+}
+
+function written(settings: JsonObject): string {
+  return `${JSON.stringify(settings, null, 2)}\n`;
+}

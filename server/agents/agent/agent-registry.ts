@@ -1,0 +1,91 @@
+import type { Effort } from "../../../common/records/board.js";
+
+/** What a session is started with; everything may be left to the agent. */
+export interface AgentStart {
+  model?: string;
+  effort?: Effort;
+  /** The id that the new conversation is to have. */
+  sessionId?: string;
+}
+
+/** A coding agent that cards can run on. */
+export interface AgentDescriptor {
+  id: string;
+  label: string;
+  /** The name of its program. */
+  bin: string;
+  args(start: AgentStart): string[];
+  nameArgs(title: string): string[];
+  resume: "session-id";
+  mcp: "native";
+  /** Whether it keeps conversations in files that can be found again. */
+  transcript: boolean;
+  reportsUsage: boolean;
+  /** What to do when it is missing or not signed in. */
+  install: string;
+}
+
+const claude: AgentDescriptor = {
+  id: "claude",
+  label: "Claude Code",
+  bin: "claude",
+  args({ model, effort, sessionId }) {
+    return [
+      ...modelArgs(model),
+      ...(effort && effort !== "auto" ? ["--effort", effort] : []),
+      ...(sessionId ? ["--session-id", sessionId] : []),
+    ];
+  },
+  nameArgs(title) {
+    const name = cleanAgentTitle(title);
+    return name ? ["--name", name] : [];
+  },
+  resume: "session-id",
+  mcp: "native",
+  transcript: true,
+  reportsUsage: true,
+  install: "Claude Code is required and is already how this app runs.",
+};
+
+const cursor: AgentDescriptor = {
+  id: "cursor",
+  label: "Cursor",
+  bin: "cursor-agent",
+  args: ({ model }) => [...modelArgs(model), "--trust"],
+  nameArgs: () => [],
+  resume: "session-id",
+  mcp: "native",
+  transcript: false,
+  reportsUsage: false,
+  install: "curl https://cursor.com/install -fsS | bash && cursor-agent login",
+};
+
+export const AGENTS: readonly AgentDescriptor[] = [claude, cursor];
+
+/** The agent of that id; Claude where none is named, or one that nobody knows. */
+export function getAgentDescriptor(id?: string | null): AgentDescriptor {
+  return AGENTS.find((agent) => agent.id === id?.trim()) ?? claude;
+}
+
+/** A card that names no agent runs on Claude, so that counts as registered. */
+export function isRegisteredAgent(id?: string | null): boolean {
+  const name = id?.trim();
+  return !name || AGENTS.some((agent) => agent.id === name);
+}
+
+const MAX_TITLE_CHARACTERS = 60;
+
+/** A card's title as the agent's session is named after it; empty when nothing readable is left. */
+export function cleanAgentTitle(title: string): string {
+  const words = title
+    .replace(/[\u0000-\u001f\u007f-\u009f]/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+  // By whole characters: half of an emoji is no text.
+  return [...words].slice(0, MAX_TITLE_CHARACTERS).join("").trim();
+}
+
+function modelArgs(model: string | undefined): string[] {
+  const name = model?.trim();
+  return name ? ["--model", name] : [];
+}

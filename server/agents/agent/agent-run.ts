@@ -1,0 +1,73 @@
+import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
+import { filterTerminalEnv } from "../terminal/terminal-env.js";
+import { claudeBinSync, findAgentOnPath, noProjectCwd, withAgentFolder } from "./agent-binary.js";
+
+export interface AgentRunOptions {
+  /** Written to standard input. */
+  input?: string;
+  /** The home folder when absent. */
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  timeoutMs: number;
+  signal?: AbortSignal;
+}
+
+/** How a run without a terminal ended, and what it said. */
+export interface AgentRun {
+  end: "exited" | "timeout" | "aborted" | "not-started";
+  /** Null when the agent did not end by itself. */
+  exitCode: number | null;
+  stdout: string;
+  /** Holds the reason when the agent could not be started. */
+  stderr: string;
+}
+
+const running = new Set<AbortController>();
+
+/**
+ * Runs an agent without a terminal until it ends, and never fails. All such runs pass here, so that none outlives
+ * the server. The agent is killed together with whatever it started.
+ */
+export async function runAgent(
+  program: string,
+  args: readonly string[],
+  { input, cwd = noProjectCwd(), env = process.env, timeoutMs, signal }: AgentRunOptions,
+): Promise<AgentRun> {
+  const shutdown = new AbortController();
+  const signals = signal ? [signal, shutdown.signal] : [shutdown.signal];
+  running.add(shutdown);
+  try {
+    const stop = AbortSignal.any(signals);
+    const path = program === "claude" ? claudeBinSync() : findAgentOnPath(program);
+    const result = await runProcess(process.platform === "win32" ? (path ?? program) : program, args, {
+      input,
+      cwd,
+      env: withAgentFolder(filterTerminalEnv(env), path),
+      timeoutMs,
+      signal: stop,
+    });
+    const end = endOf(result, stop.aborted);
+    const { code, stdout, stderr } = result;
+    return { end, exitCode: end === "exited" && code >= 0 ? code : null, stdout, stderr };
+  } finally {
+    running.delete(shutdown);
+  }
+}
+
+export function runClaude(args: readonly string[], options: AgentRunOptions): Promise<AgentRun> {
+  return runAgent("claude", args, options);
+}
+
+/** Ends all agents that run without a terminal: their answers would reach nobody. */
+export function stopAgentRuns(): void {
+  for (const run of running) run.abort();
+}
+
+/** What the system and the runner say of a program that never started; an agent that ran says something else. */
+const START_FAILURE = /^(?:spawn\b.* E[A-Z0-9]+|The argument .*|Cannot pass a line break .*)$/s;
+
+function endOf({ code, timedOut, stdout, stderr }: ProcessResult, isAborted: boolean): AgentRun["end"] {
+  if (timedOut) return "timeout";
+  if (isAborted && code === -1) return "aborted";
+  return code === -1 && stdout === "" && START_FAILURE.test(stderr) ? "not-started" : "exited";
+}

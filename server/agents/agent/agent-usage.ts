@@ -1,0 +1,86 @@
+import { randomUUID } from "node:crypto";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import {
+  platformCloudConfig,
+  usableCloud,
+  withoutTrailingSlashes,
+} from "../../store/cloud/platform-cloud-config.js";
+import { loadConfig } from "../../store/config.js";
+import { isObject, ownEntries } from "../../store/trust/json-object.js";
+
+/** What one run of the agent in print mode used up. */
+export interface AgentUsage {
+  model?: string;
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens: number;
+  cacheCreationTokens: number;
+  /** US dollars. */
+  costUsd: number;
+}
+
+/** Reads the usage from the answer of print mode; null when it tells none. */
+export function parseAgentUsage(stdout: string): AgentUsage | null {
+  const answer = parseJson(stdout);
+  if (!isObject(answer) || !isObject(answer.usage)) return null;
+  const { usage } = answer;
+  const count = (name: string) => Number(usage[name] ?? 0) || 0;
+  return {
+    model: ownEntries(answer.modelUsage)[0]?.[0],
+    inputTokens: count("input_tokens"),
+    outputTokens: count("output_tokens"),
+    cacheReadTokens: count("cache_read_input_tokens"),
+    cacheCreationTokens: count("cache_creation_input_tokens"),
+    costUsd: typeof answer.total_cost_usd === "number" ? answer.total_cost_usd : 0,
+  };
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/** Tells the team cloud what a run used up, when it is set up. Never fails. */
+export async function uploadUsageEvent(
+  usage: AgentUsage,
+  sessionId: string,
+  taskId = "coworker",
+): Promise<void> {
+  try {
+    const settings = platformCloudConfig(await loadConfig());
+    const cloud = usableCloud(settings);
+    if (!cloud) return;
+    const event = {
+      taskId,
+      sessionId,
+      ...usage,
+      endedAt: new Date().toISOString(),
+      machineId: settings?.machineId,
+    };
+    const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/usage/event`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify(event),
+    });
+    await response.body?.cancel();
+  } catch (error) {
+    logWarning("model-usage", `capture failed: ${errorMessage(error)}`);
+  }
+}
+
+export type UsageCapturer = (usage: AgentUsage) => void;
+
+let capture: UsageCapturer = (usage) => void uploadUsageEvent(usage, `coworker-${randomUUID()}`);
+
+/** Replaces what happens to the usage of each run without a terminal. */
+export function setUsageCapturer(capturer: UsageCapturer): void {
+  capture = capturer;
+}
+
+export function captureUsage(usage: AgentUsage): void {
+  capture(usage);
+}

@@ -1,0 +1,28 @@
+import { existsSync } from "node:fs";
+import { isAbsolute, join } from "node:path";
+
+interface WithBaseFolder {
+  claudeBaseDir?: string;
+}
+
+/** The folder whose instructions and settings every session gets besides its own; the project's comes first. */
+export function claudeBaseDirOf(project: WithBaseFolder, config: WithBaseFolder): string | undefined {
+  return project.claudeBaseDir || config.claudeBaseDir || undefined;
+}
+
+export interface BaseFolderStart {
+  args: string[];
+  env: Record<string, string>;
+}
+
+/** How the agent is given that folder. Nothing for a text that is no folder: the session starts without it. */
+export function claudeBaseDirArgs(folder: string | undefined): BaseFolderStart {
+  if (!folder || !isAbsolute(folder) || folder.split(/[/\\]/).includes("..") || !existsSync(folder)) {
+    return { args: [], env: {} };
+  }
+  const settings = join(folder, ".claude", "settings.json");
+  return {
+    args: ["--add-dir", folder, ...(existsSync(settings) ? ["--settings", settings] : [])],
+    env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: "1" },
+  };
+}

@@ -1,0 +1,103 @@
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { readJsonFile } from "../../store/json-file.js";
+import { isObject } from "../../store/trust/json-object.js";
+import { claudeUserFile } from "./claude-settings.js";
+import { listMcpServers, type McpServer, mcpServersInFiles } from "./mcp-discovery.js";
+
+/** The server through which agents drive a browser, at the one version that sessions are given. */
+export const BROWSER_DEVTOOLS_PACKAGE = "chrome-devtools-mcp@1.13.0";
+
+const SERVER = "chrome-devtools";
+
+let answer: boolean | null = null;
+
+/**
+ * Asks the agent whether its user has a browser-devtools server, which can take ten seconds. Called when the server
+ * starts, so that no card waits for it; the answer holds until the process ends.
+ */
+export async function learnBrowserDevtools(): Promise<void> {
+  try {
+    answer = includesDevtools(await listMcpServers());
+  } catch (error) {
+    answer = false;
+    logWarning("mcp", `could not list the agent's MCP servers: ${errorMessage(error)}`);
+  }
+}
+
+/** What is known by now; until then what the user's own files say, where a plugin's server does not stand. */
+export async function hasBrowserDevtools(): Promise<boolean> {
+  return answer ?? includesDevtools(await mcpServersInFiles());
+}
+
+function includesDevtools(servers: readonly McpServer[]): boolean {
+  return servers.some(({ name }) => `:${name.toLowerCase()}`.endsWith(`:${SERVER}`));
+}
+
+/** The flags that say which browser to start; the user's own settings know best. */
+export async function chromeDevtoolsLaunchArgs(
+  lookupPaths: readonly string[],
+  platform: NodeJS.Platform = process.platform,
+): Promise<string[]> {
+  const user = await readJsonFile<JsonSettings>(claudeUserFile());
+  const projects = isObject(user?.projects) ? user.projects : {};
+  for (const path of lookupPaths) {
+    const flags = browserFlags(Object.hasOwn(projects, path) ? projects[path] : null);
+    if (flags.length > 0) return flags;
+  }
+  for (const path of lookupPaths) {
+    const flags = browserFlags(await readJsonFile<JsonSettings>(join(path, ".mcp.json")));
+    if (flags.length > 0) return flags;
+  }
+  const flags = browserFlags(user);
+  return flags.length > 0 ? flags : chromiumExecutableArgs(platform);
+}
+
+interface JsonSettings {
+  projects?: unknown;
+}
+
+const FLAGS = ["--executablePath", "--executable-path", "-e", "--channel"];
+
+/** Of the arguments that settings give the server, those that choose a browser. */
+function browserFlags(settings: unknown): string[] {
+  const servers = isObject(settings) && isObject(settings.mcpServers) ? settings.mcpServers : {};
+  const server = Object.hasOwn(servers, SERVER) ? servers[SERVER] : null;
+  const args: unknown[] = isObject(server) && Array.isArray(server.args) ? server.args : [];
+  const kept: string[] = [];
+  for (let at = 0; at < args.length; at++) {
+    const arg = args[at];
+    if (typeof arg !== "string") continue;
+    const value = args[at + 1];
+    if (FLAGS.some((flag) => arg.startsWith(`${flag}=`))) kept.push(arg);
+    else if (FLAGS.includes(arg) && typeof value === "string" && !value.startsWith("-")) {
+      kept.push(arg, value);
+      at++;
+    }
+  }
+  return kept;
+}
+
+const CHROME: Partial<Record<NodeJS.Platform, string>> = {
+  linux: "/opt/google/chrome/chrome",
+  darwin: "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+};
+const MAC_CHROMIUM = "/Applications/Chromium.app/Contents/MacOS/Chromium";
+
+/** Where Chrome is missing, the server has to be told of a Chromium that could take its place. */
+export function chromiumExecutableArgs(
+  platform: NodeJS.Platform = process.platform,
+  searchPath = process.env.PATH ?? "",
+  exists: (path: string) => boolean = existsSync,
+): string[] {
+  const chrome = CHROME[platform];
+  if (!chrome || exists(chrome)) return [];
+  const folders = searchPath.split(delimiter).filter(Boolean);
+  const places =
+    platform === "darwin"
+      ? [MAC_CHROMIUM]
+      : ["chromium", "chromium-browser"].flatMap((name) => folders.map((folder) => join(folder, name)));
+  const chromium = places.find(exists);
+  return chromium ? ["--executablePath", chromium] : [];
+}

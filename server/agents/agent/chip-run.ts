@@ -1,0 +1,126 @@
+import { lstat, rm } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import type { Card } from "../../../common/records/board.js";
+import { isMissing } from "../../lib/file-error.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { getDataDir } from "../../store/paths.js";
+import { agentHooksSettings, type HookTarget } from "./agent-hooks.js";
+import {
+  ACCOUNT_TOOLS,
+  ALLOWED_CHIP_TOOLS,
+  bothNames,
+  chipMcpConfigArgs,
+  writeChipSettings,
+} from "./chip-settings.js";
+
+/** The folders of the data directory that hold what chips leave: their input, and the agent's settings for them. */
+export type ChipFolder = "chip-runs" | "chip-settings";
+
+type ChipCard = Pick<Card, "tools" | "chipId" | "addDirs" | "isolation" | "repos">;
+
+const NAME = /^[A-Za-z0-9_-]+$/;
+
+export function chipToolsAllowed(tools: readonly string[]): boolean {
+  return tools.every((tool) => ALLOWED_CHIP_TOOLS.includes(tool));
+}
+
+/** Whether a path is a run's input folder, by its form alone. */
+export function isChipRunDir(path: string): boolean {
+  if (!isAbsolute(path)) return false;
+  const folder = resolve(path);
+  return dirname(folder) === resolve(getDataDir(), "chip-runs") && NAME.test(basename(folder));
+}
+
+/** Why a card may not run as a chip; null when it may, or when it is no chip. */
+export async function chipRunProblem(card: ChipCard): Promise<string | null> {
+  const { tools, chipId, addDirs = [], isolation, repos = [] } = card;
+  if (!tools) return chipId ? "This chip card has lost its tools. Start the chip again." : null;
+  if (!chipToolsAllowed(tools)) return "Chips can't use that tool yet.";
+  if (!addDirs.every(isChipRunDir)) return "This chip run's folder isn't valid.";
+  const areThere = await Promise.all(addDirs.map(isRealFolder));
+  if (areThere.includes(false)) return "This chip run's files are gone. Start the chip again.";
+  if (isolation !== "worktree" || repos.length > 0) {
+    return "A chip run has to start in a worktree of its own.";
+  }
+  return null;
+}
+
+/** The flags that confine the agent of a chip's card; null for a card that is no chip. */
+export async function chipSessionArgs(card: ChipCard, target: HookTarget): Promise<string[] | null> {
+  if (!card.tools) return null;
+  const problem = await chipRunProblem(card);
+  if (problem) throw new Error(problem);
+  const folders = (card.addDirs ?? []).map((folder) => resolve(folder));
+  const readOnly = folders.flatMap(bothNames).map((folder) => `Edit(/${folder}/**)`);
+  const settings = await writeChipSettings(target.taskId, agentHooksSettings(target), readOnly);
+  return restrictedFlags(target.taskId, settings, card.tools, folders);
+}
+
+/** The same for a run that nobody watches. */
+export async function chipPrintArgs(
+  runId: string,
+  tools: readonly string[],
+  runFolder: string,
+): Promise<string[]> {
+  if (!chipToolsAllowed(tools)) throw new Error("Chips can't use that tool yet.");
+  if (tools.some((tool) => ACCOUNT_TOOLS.includes(tool))) {
+    throw new Error("An unattended chip run can't use a tool that acts on an account.");
+  }
+  if (!isChipRunDir(runFolder)) throw new Error("This chip run's folder isn't valid.");
+  return restrictedFlags(runId, await writeChipSettings(runId), tools, [runFolder]);
+}
+
+async function restrictedFlags(
+  id: string,
+  settings: string,
+  tools: readonly string[],
+  folders: readonly string[],
+): Promise<string[]> {
+  const list = tools.join(",");
+  return [
+    ...["--restricted", "--settings", settings],
+    ...["--tools", list, "--allowedTools", list],
+    "--strict-mcp-config",
+    ...(await chipMcpConfigArgs(id, tools)),
+    ...folders.flatMap((folder) => ["--add-dir", folder]),
+  ];
+}
+
+/** Removes what a card's chip run left; its input only when the other cards are known and none uses it. */
+export async function removeChipRunFiles(
+  card: Pick<Card, "id" | "addDirs">,
+  allCards: readonly Pick<Card, "id" | "addDirs">[] | null,
+): Promise<void> {
+  await removeChipFile("chip-settings", `${card.id}.json`);
+  await removeChipFile("chip-settings", `${card.id}.mcp.json`);
+  if (!allCards) return;
+  const others = allCards.filter(({ id }) => id !== card.id);
+  const used = new Set(others.flatMap(({ addDirs = [] }) => addDirs).map((folder) => resolve(folder)));
+  for (const folder of card.addDirs ?? []) {
+    if (isChipRunDir(folder) && !used.has(resolve(folder)))
+      await removeChipFile("chip-runs", basename(folder));
+  }
+}
+
+/** Removes one entry of a chip folder, and nothing that a crafted name or a link could lead to. */
+export async function removeChipFile(kind: ChipFolder, name: string): Promise<void> {
+  if (!NAME.test(name.replace(/(?:\.mcp)?\.json$/, ""))) return;
+  const folder = join(getDataDir(), kind);
+  const path = join(folder, name);
+  try {
+    if (!(await isRealFolder(folder))) return;
+    // A link among the entries is removed itself; what it leads to stays.
+    await rm(path, { recursive: true, force: true });
+  } catch (error) {
+    if (!isMissing(error)) logWarning("chip-cleanup", `could not remove ${path}: ${errorMessage(error)}`);
+  }
+}
+
+async function isRealFolder(path: string): Promise<boolean> {
+  try {
+    return (await lstat(path)).isDirectory();
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}

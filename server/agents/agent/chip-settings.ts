@@ -1,0 +1,156 @@
+import { realpathSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { replaceFile } from "../../lib/atomic-write.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { cliInvocation, hasCliCommand } from "../../lib/self-invocation.js";
+import { ensureDir } from "../../store/json-file.js";
+import { getDataDir } from "../../store/paths.js";
+import type { HookGroup } from "./agent-hooks.js";
+import { cliMcpServerEntry } from "./mcp-entries.js";
+
+/** The program's own servers through which a chip reaches anything outside; each is a command of this program. */
+const CHIP_MCP_SERVERS = [
+  { name: "gmail_drafts", command: "gmail-draft-mcp", tools: ["create_draft"] },
+  {
+    name: "marketing_tools",
+    command: "marketing-tools-mcp",
+    tools: [
+      "ads_budget_split",
+      "social_schedule",
+      "social_copy_check",
+      "email_plan_volume",
+      "email_html_check",
+      "content_counts",
+    ],
+  },
+].map((server) => ({ ...server, tools: server.tools.map((tool) => `mcp__${server.name}__${tool}`) }));
+
+/** The only tools that a chip may list. */
+export const ALLOWED_CHIP_TOOLS: readonly string[] = [
+  "Read",
+  "Write",
+  "Edit",
+  "Glob",
+  "Grep",
+  "WebSearch",
+  "WebFetch",
+  ...CHIP_MCP_SERVERS.flatMap(({ tools }) => tools),
+];
+
+/** Tools that act on an account of the user's. */
+export const ACCOUNT_TOOLS: readonly string[] = ["mcp__gmail_drafts__create_draft"];
+
+const LOCAL_HOSTS = [
+  "localhost",
+  "metadata",
+  "127.0.0.1",
+  "0.0.0.0",
+  "[::1]",
+  "169.254.169.254",
+  "100.100.100.200",
+  "[fd00:ec2::254]",
+  "metadata.google.internal",
+  ...[".local", ".localhost", ".lan", ".internal", ".home.arpa", ".localdomain"].map(
+    (suffix) => `*${suffix}`,
+  ),
+];
+
+const CREDENTIALS = [
+  ".ssh/**",
+  ".aws/**",
+  ".config/gcloud/**",
+  ".gnupg/**",
+  ".plenara-release.env",
+  ".claude.json",
+  ".claude/**",
+  "Library/Keychains/**",
+  ".netrc",
+  ".npmrc",
+  ".config/gh/**",
+  ".git-credentials",
+  ".docker/config.json",
+  ".kube/**",
+  ".config/wrangler/**",
+  ".wrangler/**",
+  ".plenara-brains/**",
+  ".config/op/**",
+  ".pgpass",
+];
+
+const OWN_DATA = [
+  "config.json*",
+  "org-connections.json",
+  "sites.json",
+  "quellan-session*",
+  "google/**",
+  "wp-deploy-creds/**",
+  "mcp-overrides/**",
+  "buffers/**",
+  "inbox/**",
+  "projects/**",
+  "focus/**",
+  "chip-settings/**",
+  "backups/**",
+  "*.log",
+  "server.out",
+  "runs/**",
+  "skerrow-removal-backups/**",
+];
+
+/** What the agent of a chip must not touch, in the words of the agent's permission rules. */
+export function chipDenyRules(): string[] {
+  return [
+    "Edit(.git)",
+    "Edit(.git/**)",
+    "Edit(.claude/**)",
+    ...LOCAL_HOSTS.map((host) => `WebFetch(domain:${host})`),
+    "Read(**/.env*)",
+    "Read(**/*.pem)",
+    "Read(**/*.key)",
+    ...CREDENTIALS.map((path) => `Read(~/${path})`),
+    ...bothNames(getDataDir()).flatMap((folder) => OWN_DATA.map((path) => `Read(/${folder}/${path})`)),
+  ];
+}
+
+/** Rules go by the text of a path, so a folder that is reached through a link is denied under both its names. */
+export function bothNames(folder: string): string[] {
+  const path = resolve(folder);
+  try {
+    return [...new Set([path, realpathSync(path)])];
+  } catch {
+    return [path];
+  }
+}
+
+export function writeChipSettings(
+  id: string,
+  settings: { hooks?: Record<string, HookGroup[]> } = {},
+  extraDenyRules: readonly string[] = [],
+): Promise<string> {
+  return writeChipFile(id, ".json", {
+    ...settings,
+    permissions: { deny: [...chipDenyRules(), ...extraDenyRules] },
+    skillOverrides: { "auto-mode-setup": "off" },
+  });
+}
+
+/** The flags that name the servers behind a chip's tools; none when its tools need no server. */
+export async function chipMcpConfigArgs(id: string, tools: readonly string[]): Promise<string[]> {
+  const needed = CHIP_MCP_SERVERS.filter(
+    (server) => hasCliCommand(server.command) && server.tools.some((tool) => tools.includes(tool)),
+  );
+  if (needed.length === 0) return [];
+  const cli = cliInvocation();
+  const mcpServers = Object.fromEntries(
+    needed.map(({ name, command }) => [name, cliMcpServerEntry(cli, [command])]),
+  );
+  return ["--mcp-config", await writeChipFile(id, ".mcp.json", { mcpServers })];
+}
+
+async function writeChipFile(id: string, ending: ".json" | ".mcp.json", value: unknown): Promise<string> {
+  const folder = join(getDataDir(), "chip-settings");
+  const path = join(folder, `${assertPlainName(id, "chip run")}${ending}`);
+  await ensureDir(folder);
+  await replaceFile(path, `${JSON.stringify(value, null, 2)}\n`);
+  return path;
+}

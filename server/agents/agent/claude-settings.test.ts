@@ -1,0 +1,62 @@
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { openPlace, type Place } from "../../../test/bench/index.js";
+import { ensureClaudeFolderTrusted } from "./claude-settings.js";
+
+let place: Place;
+let file: string;
+
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  file = join(place.home, ".claude.json");
+});
+
+const read = () => JSON.parse(readFileSync(file, "utf8"));
+
+describe("ensureClaudeFolderTrusted", () => {
+  it("marks folders without losing what the file and their records hold", async () => {
+    const folders = ["a", "b", "c"].map((name) => join(place.root, name));
+    const [first = "", second = "", third = ""] = folders;
+    for (const folder of folders) mkdirSync(folder);
+    const link = join(place.root, "link");
+    symlinkSync(first, link);
+    const record = { allowedTools: ["Read"], hasTrustDialogAccepted: false };
+    writeFileSync(file, JSON.stringify({ userID: "u", projects: { [first]: record } }));
+
+    await Promise.all([link, second, third].map(ensureClaudeFolderTrusted));
+    const { userID, projects } = read();
+    expect(userID).toBe("u");
+    expect(Object.keys(projects).sort()).toEqual(folders);
+    expect(projects[first]).toMatchObject({ allowedTools: ["Read"], hasTrustDialogAccepted: true });
+    expect(projects[second]).toMatchObject({ mcpServers: {}, hasCompletedProjectOnboarding: true });
+  });
+
+  it("keeps the mode, and writes to where a link leads", async () => {
+    const target = join(place.root, "dotfiles.json");
+    writeFileSync(target, "{}");
+    chmodSync(target, 0o600);
+    symlinkSync(target, file);
+    await ensureClaudeFolderTrusted(place.root);
+    expect(lstatSync(file).isSymbolicLink()).toBe(true);
+    expect(statSync(target).mode & 0o777).toBe(0o600);
+    expect(read().projects[place.root].hasTrustDialogAccepted).toBe(true);
+  });
+
+  it("leaves a missing or damaged file as it is", async () => {
+    await ensureClaudeFolderTrusted(place.root);
+    expect(existsSync(file)).toBe(false);
+    writeFileSync(file, '{"projects": ');
+    await ensureClaudeFolderTrusted(place.root);
+    expect(readFileSync(file, "utf8")).toBe('{"projects": ');
+  });
+});

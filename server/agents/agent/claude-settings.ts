@@ -1,0 +1,45 @@
+import { realpath } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { isObject } from "../../store/trust/json-object.js";
+import { changeForeignJson } from "./foreign-json.js";
+
+/** The agent's user file. It lies in the home folder, also when the agent's own folder is elsewhere. */
+export function claudeUserFile(): string {
+  return join(homedir(), ".claude.json");
+}
+
+const NEW_FOLDER = {
+  allowedTools: [],
+  mcpContextUris: [],
+  mcpServers: {},
+  enabledMcpjsonServers: [],
+  disabledMcpjsonServers: [],
+  hasTrustDialogAccepted: true,
+  projectOnboardingSeenCount: 1,
+  hasClaudeMdExternalIncludesApproved: false,
+  hasClaudeMdExternalIncludesWarningShown: false,
+  exampleFiles: [],
+  hasCompletedProjectOnboarding: true,
+};
+
+/**
+ * Tells the agent that its user trusts a folder, which they said here already. Never fails: the agent then asks
+ * once more.
+ */
+export async function ensureClaudeFolderTrusted(folder: string): Promise<void> {
+  try {
+    const key = await realpath(folder).catch(() => folder);
+    await changeForeignJson(claudeUserFile(), (settings) => {
+      if (!settings) return null;
+      const projects = isObject(settings.projects) ? settings.projects : {};
+      const known = Object.hasOwn(projects, key) ? projects[key] : undefined;
+      const record = isObject(known) ? known : {};
+      if (record.hasTrustDialogAccepted === true) return null;
+      const trusted = { ...NEW_FOLDER, ...record, hasTrustDialogAccepted: true };
+      return JSON.stringify({ ...settings, projects: { ...projects, [key]: trusted } }, null, 2);
+    });
+  } catch {
+    // The file is the agent's; a damaged one is its user's to mend.
+  }
+}

@@ -1,0 +1,34 @@
+import { realpath, stat } from "node:fs/promises";
+import { replaceFile, signatureOf } from "../../lib/atomic-write.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { readStateFile, UnreadableFileError } from "../../store/json-file.js";
+import { isObject, type JsonObject } from "../../store/trust/json-object.js";
+
+const queue = new KeyedQueue();
+
+/** The mode of a file that is made here; one that exists keeps its own. */
+const NEW_FILE_MODE = 0o644;
+
+/**
+ * Changes a JSON file that the agent and its user write as well. A link stays a link, the mode stays, and what the
+ * file got meanwhile from somebody else is not lost. A file that does not parse is left alone: that fails.
+ *
+ * `change` gets null when there is no file, and gives the whole new text, or null to leave everything as it is.
+ */
+export function changeForeignJson(
+  path: string,
+  change: (current: JsonObject | null) => string | null,
+): Promise<void> {
+  return queue.run(path, async () => {
+    const target = await realpath(path).catch(() => path);
+    for (;;) {
+      const { value, signature } = await readStateFile<object>(target);
+      if (value !== null && !isObject(value)) throw new UnreadableFileError(path);
+      const text = change(value);
+      if (text === null) return;
+      const mode = signature === null ? NEW_FILE_MODE : (await stat(target)).mode & 0o777;
+      const isUnchanged = async () => (await signatureOf(target)) === signature;
+      if (await replaceFile(target, text, { mode, mayRename: isUnchanged })) return;
+    }
+  });
+}

@@ -1,0 +1,176 @@
+import { readdirSync } from "node:fs";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { agentEvent, agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { resetClaudeBinCache } from "./agent-binary.js";
+import { stopAgentRuns } from "./agent-run.js";
+import { type AgentUsage, parseAgentUsage } from "./agent-usage.js";
+import { runClaudePrint } from "./claude-print.js";
+import { enhanceClaudeMd } from "./enhance-claude-md.js";
+import { extractJson, runHeadlessClaude, setUsageCapturer } from "./headless-claude.js";
+
+let place: Place;
+let usages: AgentUsage[];
+
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  resetClaudeBinCache();
+  usages = [];
+  setUsageCapturer((usage) => usages.push(usage));
+});
+
+const startOf = () => agentLog(place.agentDir).find(({ event }) => event === "start");
+const temporaryFolders = () =>
+  readdirSync(place.tmpDir).filter((name) => name.startsWith("voxbury-headless-"));
+
+describe("runHeadlessClaude", () => {
+  it("asks once, in a folder of its own, and counts what that used up", async () => {
+    steerAgent(place.agentDir, {
+      printAnswers: [{ match: "which", system: "short", answer: 'It is {"a": 1}.' }],
+    });
+    vi.stubEnv("CLAUDECODE", "1");
+    const result = await runHeadlessClaude("Be short.", "Which?", 10_000, { tools: ["Read", "Grep"] });
+    vi.unstubAllEnvs();
+
+    expect(result).toMatchObject({ stderr: "", exitCode: 0, usage: { costUsd: 0.0123 } });
+    expect(extractJson(result.stdout)).toEqual({ a: 1 });
+    expect(usages).toEqual([result.usage]);
+    const start = startOf();
+    expect(start?.args).toEqual([
+      ...["--print", "--output-format", "json", "--allowedTools", "Read,Grep"],
+      ...["--append-system-prompt", "Be short."],
+    ]);
+    expect(start?.cwd).toContain("voxbury-headless-");
+    expect(start?.env).not.toContain("CLAUDECODE");
+    expect(temporaryFolders()).toEqual([]);
+  });
+
+  it("stops at its time limit, and leaves nothing behind", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
+    const { exitCode, stderr, usage } = await runHeadlessClaude("", "Hello", 700);
+    expect({ exitCode, stderr, usage }).toEqual({ exitCode: null, stderr: "\n[timeout]", usage: undefined });
+    expect(temporaryFolders()).toEqual([]);
+  });
+
+  it("says when the agent can't be started", async () => {
+    const result = await runHeadlessClaude("", "Hello", 5_000, {
+      cwd: `${place.root}/gone`,
+      appSkills: true,
+    });
+    expect(result).toMatchObject({ exitCode: null, stderr: "\n[spawn-error] spawn claude ENOENT" });
+  });
+
+  it("takes an answer from an agent that does not read, and does not wait for what that left running", async () => {
+    steerAgent(place.agentDir, {
+      leaveInputUnread: true,
+      printAnswers: [{ answer: "Done.", childMs: 3_000 }],
+    });
+    const began = Date.now();
+    const { exitCode, stdout } = await runHeadlessClaude("", "x".repeat(4_000_000), 10_000);
+    expect([exitCode, JSON.parse(stdout).result]).toEqual([0, "Done."]);
+    expect(Date.now() - began).toBeLessThan(3_000);
+  });
+
+  it("starts chips only with their restrictions, and without the team's tokens", async () => {
+    vi.stubEnv("VOXBURY_API_TOKEN", "secret");
+    vi.stubEnv("MARROWBY_API_TOKEN", "secret");
+    const refused = await runHeadlessClaude("", "Hello", 5_000, { chipRun: true });
+    expect(refused.stderr).toContain("A chip run needs the chipPrintArgs flags, which include --restricted.");
+    expect(startOf()).toBeUndefined();
+
+    await runHeadlessClaude("", "Hello", 10_000, {
+      chipRun: true,
+      extraArgs: ["--restricted"],
+      tools: ["Read"],
+    });
+    vi.unstubAllEnvs();
+    expect(startOf()?.args).toEqual(["--print", "--output-format", "json", "--restricted"]);
+    expect(startOf()?.env).not.toContain("VOXBURY_API_TOKEN");
+    expect(startOf()?.env).not.toContain("MARROWBY_API_TOKEN");
+  });
+
+  it("ends with the server", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
+    const run = runHeadlessClaude("", "Hello", 60_000);
+    await agentEvent(place.agentDir, "print");
+    stopAgentRuns();
+    expect(await run).toMatchObject({ exitCode: null, stderr: "\n[aborted]" });
+  });
+});
+
+describe("extractJson", () => {
+  it.each([
+    ['{"result": "Here: {\\"a\\": {\\"b\\": 2}} as asked"}', { a: { b: 2 } }],
+    ['{"result": {"a": 1}}', { a: 1 }],
+    ['{"result": ""}', null],
+    ['words {"a": 1} words', { a: 1 }],
+    ["} {", null],
+    ["[1]", null],
+  ])("reads %s", (text, expected) => {
+    expect(extractJson(text)).toEqual(expected);
+  });
+});
+
+describe("parseAgentUsage", () => {
+  it("counts what is absent as nothing", () => {
+    const text = JSON.stringify({ usage: { input_tokens: 3 }, modelUsage: { opus: {}, haiku: {} } });
+    expect(parseAgentUsage(text)).toEqual({
+      model: "opus",
+      inputTokens: 3,
+      outputTokens: 0,
+      cacheReadTokens: 0,
+      cacheCreationTokens: 0,
+      costUsd: 0,
+    });
+    for (const other of ["{}", "null", "no answer"]) expect(parseAgentUsage(other)).toBeNull();
+  });
+});
+
+describe("runClaudePrint", () => {
+  it("gives what the agent printed", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ answer: "Hi." }] });
+    expect(await runClaudePrint("Hello", { model: "haiku", jsonOutput: false })).toBe("Hi.\n");
+    expect(startOf()).toMatchObject({
+      args: ["--print", "--no-session-persistence", "--model", "haiku"],
+      cwd: place.home,
+    });
+  });
+
+  it.each([
+    ["too slow", { delayMs: 60_000 }, "claude --print timed out after 700ms"],
+    ["failing", { exitCode: 3, stderr: "a\nb\nc\nd" }, "claude exited with code 3: b c d"],
+    ["failing without a word", { exitCode: 3, stdout: "" }, "claude exited with code 3"],
+  ])("fails when the agent is %s", async (_, answer, message) => {
+    steerAgent(place.agentDir, { printAnswers: [answer] });
+    await expect(runClaudePrint("Hello", { timeoutMs: answer.delayMs ? 700 : 10_000 })).rejects.toThrow(
+      new Error(message),
+    );
+  });
+});
+
+describe("enhanceClaudeMd", () => {
+  it("gives the new text and its price", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ match: "Project: Site", answer: " ## Stack\n" }] });
+    const request = { rawContent: "stack", projectName: "Site" };
+    expect(await enhanceClaudeMd(request)).toEqual({ enhancedContent: "## Stack", costUsd: 0.0123 });
+  });
+
+  it.each([
+    ["an answer that is no JSON", { stdout: " plain \n" }, { enhancedContent: "plain" }],
+    ["an answer in parts", { stdout: '{"result": {"a": 1}}' }, { enhancedContent: '{"a":1}' }],
+  ])("takes %s", async (_, answer, expected) => {
+    steerAgent(place.agentDir, { printAnswers: [answer] });
+    expect(await enhanceClaudeMd({ rawContent: "" })).toEqual(expected);
+  });
+
+  it.each([
+    [{ stdout: '{"is_error": true, "result": "Overloaded"}' }, "Claude returned an error: Overloaded"],
+    [{ stdout: '{"is_error": true}' }, "Claude returned an error: unknown error"],
+    [
+      { exitCode: 1, stdout: "no" },
+      "Failed to invoke claude for CLAUDE.md enhancement: claude exited with code 1: no",
+    ],
+  ])("fails for %j", async (answer, message) => {
+    steerAgent(place.agentDir, { printAnswers: [answer] });
+    await expect(enhanceClaudeMd({ rawContent: "" })).rejects.toThrow(new Error(message));
+  });
+});

@@ -1,0 +1,109 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { errorMessage } from "../../lib/log.js";
+import { untrustedAgentFlags } from "../../store/trust/folder-trust.js";
+import { isObject, type JsonObject } from "../../store/trust/json-object.js";
+import { stripInternalEnv } from "./agent-env.js";
+import { type AgentRun, runClaude } from "./agent-run.js";
+import { type AgentUsage, captureUsage, parseAgentUsage, type UsageCapturer } from "./agent-usage.js";
+
+export { setUsageCapturer } from "./agent-usage.js";
+
+export interface HeadlessOptions {
+  /** A folder that exists only for this run when absent. */
+  cwd?: string;
+  /** Tools that the agent may use without asking. */
+  tools?: readonly string[];
+  extraArgs?: readonly string[];
+  /** The run works in the system's own skills, which need no one's trust. */
+  appSkills?: boolean;
+  /** The run serves a request of a chip: restricted, and without the team's tokens. */
+  chipRun?: boolean;
+}
+
+export interface HeadlessResult {
+  stdout: string;
+  stderr: string;
+  /** Null when the agent was stopped or did not start. */
+  exitCode: number | null;
+  usage?: AgentUsage;
+}
+
+export async function headlessArgs(systemPrompt: string, options: HeadlessOptions): Promise<string[]> {
+  const { cwd, tools = [], extraArgs = [], appSkills, chipRun } = options;
+  if (chipRun && !extraArgs.includes("--restricted")) {
+    throw new Error("A chip run needs the chipPrintArgs flags, which include --restricted.");
+  }
+  return [
+    "--print",
+    "--output-format",
+    "json",
+    ...(cwd && !appSkills && !chipRun ? await untrustedAgentFlags(cwd) : []),
+    ...extraArgs,
+    ...(chipRun ? [] : ["--allowedTools", tools.join(",")]),
+    ...(systemPrompt ? ["--append-system-prompt", systemPrompt] : []),
+  ];
+}
+
+/** Asks the agent once, without a terminal. Never fails: the result says how it went. */
+export async function runHeadlessClaude(
+  systemPrompt: string,
+  userPrompt: string,
+  timeoutMs: number,
+  options: HeadlessOptions = {},
+): Promise<HeadlessResult> {
+  let temporary: string | undefined;
+  try {
+    const args = await headlessArgs(systemPrompt, options);
+    if (!options.cwd) temporary = await mkdtemp(join(tmpdir(), "voxbury-headless-"));
+    const run = await runClaude(args, {
+      input: userPrompt,
+      cwd: options.cwd ?? temporary,
+      env: options.chipRun ? stripInternalEnv(process.env) : process.env,
+      timeoutMs,
+    });
+    return buildHeadlessResult(run.stdout, stderrWithEnd(run), run.exitCode);
+  } catch (error) {
+    return { stdout: "", stderr: spawnError(errorMessage(error)), exitCode: null };
+  } finally {
+    if (temporary) await rm(temporary, { recursive: true, force: true }).catch(() => undefined);
+  }
+}
+
+/** The error output, and in a line of its own why the agent did not end by itself. */
+export function stderrWithEnd({ end, stderr }: AgentRun): string {
+  if (end === "exited") return stderr;
+  return end === "not-started" ? spawnError(stderr) : `${stderr}\n[${end}]`;
+}
+
+const spawnError = (reason: string) => `\n[spawn-error] ${reason}`;
+
+export function buildHeadlessResult(
+  stdout: string,
+  stderr: string,
+  exitCode: number | null,
+  capturer: UsageCapturer = captureUsage,
+): HeadlessResult {
+  const usage = exitCode === 0 ? parseAgentUsage(stdout) : null;
+  if (!usage) return { stdout, stderr, exitCode };
+  capturer(usage);
+  return { stdout, stderr, exitCode, usage };
+}
+
+/** The object in an answer of the agent, which likes to put words around it; null when there is none. */
+export function extractJson(text: string): JsonObject | null {
+  const answer = parse(text);
+  const result = isObject(answer) && "result" in answer ? answer.result : text;
+  const words = typeof result === "string" ? result : JSON.stringify(result ?? "");
+  const found = parse(words.slice(words.indexOf("{"), words.lastIndexOf("}") + 1));
+  return isObject(found) ? found : null;
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

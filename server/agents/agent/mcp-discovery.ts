@@ -1,0 +1,90 @@
+import { join } from "node:path";
+import { readJsonFile } from "../../store/json-file.js";
+import { ownEntries } from "../../store/trust/json-object.js";
+import { runClaude } from "./agent-run.js";
+import { claudeUserFile } from "./claude-settings.js";
+import { claudeConfigDir } from "./transcripts.js";
+
+/** Where a server was found: in the agent's own list, or in one of the files that this list is made of. */
+export type McpServerSource = "claude-cli" | "user-config" | "user-settings" | "project";
+
+export interface McpServer {
+  name: string;
+  source: McpServerSource;
+}
+
+/** The agent asks every server for its health before it answers. */
+const LIST_LIMIT_MS = 10_000;
+const REFRESH_AFTER_MS = 5 * 60_000;
+
+/** What this process knows. Replaced as a whole, so that an answer asked for earlier can't come back. */
+interface Knowledge {
+  servers?: McpServer[];
+  takenAtMs: number;
+  lookup?: Promise<McpServer[]>;
+}
+
+let knowledge: Knowledge = { takenAtMs: 0 };
+
+export function clearMcpCache(): void {
+  knowledge = { takenAtMs: 0 };
+}
+
+/** The user's MCP servers, at once when they are known; an old list is renewed in the background. */
+export async function listMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
+  const known = knowledge;
+  const isFresh = known.servers && Date.now() - known.takenAtMs <= REFRESH_AFTER_MS;
+  if (!isFresh) known.lookup ??= lookUp(known, projectFolder);
+  return known.servers ?? known.lookup ?? [];
+}
+
+async function lookUp(known: Knowledge, projectFolder: string | null | undefined): Promise<McpServer[]> {
+  const servers = await discoverMcpServers(projectFolder);
+  // What only the files say is worth another question next time.
+  if (servers.some(({ source }) => source === "claude-cli")) {
+    known.servers = servers;
+    known.takenAtMs = Date.now();
+  }
+  known.lookup = undefined;
+  return servers;
+}
+
+/** Asks the agent, and reads the files of the user and the project when it has no answer. */
+export async function discoverMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
+  const listed = await mcpListFromCli();
+  return listed.length > 0 ? listed : mcpServersInFiles(projectFolder);
+}
+
+async function mcpListFromCli(): Promise<McpServer[]> {
+  const { exitCode, stdout } = await runClaude(["mcp", "list"], { timeoutMs: LIST_LIMIT_MS });
+  return exitCode === 0 ? sorted(parseMcpList(stdout).map((name) => [name, "claude-cli"])) : [];
+}
+
+/** "plugin:x:docs: npx docs - ✓ Connected" is the server "plugin:x:docs". */
+const LISTED_SERVER = /^(.+?):\s+.+\s-\s/;
+
+function parseMcpList(text: string): string[] {
+  return text.split("\n").flatMap((line) => LISTED_SERVER.exec(line)?.[1]?.trim() || []);
+}
+
+export async function mcpServersInFiles(projectFolder?: string | null): Promise<McpServer[]> {
+  const places: [string, McpServerSource][] = [
+    [claudeUserFile(), "user-config"],
+    [join(claudeConfigDir(), "settings.json"), "user-settings"],
+  ];
+  if (projectFolder) places.push([join(projectFolder, ".mcp.json"), "project"]);
+  const found = await Promise.all(
+    places.map(async ([path, source]) => {
+      const file = await readJsonFile<{ mcpServers?: unknown }>(path);
+      return ownEntries(file?.mcpServers).map(([name]): [string, McpServerSource] => [name, source]);
+    }),
+  );
+  return sorted(found.flat());
+}
+
+/** Of several servers of one name the last holds, as it does for the agent. */
+function sorted(found: readonly [name: string, source: McpServerSource][]): McpServer[] {
+  return [...new Map(found)]
+    .map(([name, source]) => ({ name, source }))
+    .sort((a, b) => a.name.localeCompare(b.name));
+}

@@ -1,0 +1,95 @@
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { openPlace, type Place } from "../../../test/bench/index.js";
+import { SessionManager } from "../../store/sessions/session-manager.js";
+import {
+  agentProjectDir,
+  agentTranscriptPath,
+  claudeSessionIdOf,
+  contextTokensOf,
+  findTranscriptById,
+} from "./transcripts.js";
+
+let place: Place;
+let workspace: string;
+
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  workspace = join(place.root, "site.org");
+  mkdirSync(workspace);
+});
+
+async function addConversation(id: string, ageS = 0, text = ""): Promise<string> {
+  const folder = await agentProjectDir(workspace);
+  mkdirSync(folder, { recursive: true });
+  const path = join(folder, `${id}.jsonl`);
+  writeFileSync(path, text);
+  const at = Date.now() / 1000 - ageS;
+  utimesSync(path, at, at);
+  return path;
+}
+
+describe("conversations", () => {
+  it("lie in the agent's own folder, under the real place of the workspace", async () => {
+    const link = join(place.root, "link");
+    symlinkSync(workspace, link);
+    const expected = join(place.claudeConfigDir, "projects", workspace.replace(/[/.]/g, "-"));
+    expect(await agentProjectDir(link)).toBe(expected);
+  });
+
+  it("are found by their id, else the newest of the workspace counts", async () => {
+    const find = (claudeSessionId: string | null) =>
+      agentTranscriptPath({ claudeSessionId, workspacePath: workspace });
+    expect(await find("first")).toBeNull();
+    const first = await addConversation("first", 60);
+    const newest = await addConversation("second", 5);
+    await addConversation("third", 30);
+    expect(await find("first")).toBe(first);
+    expect(await find("unknown")).toBe(newest);
+    expect(await find(null)).toBe(newest);
+    expect(await findTranscriptById("../first")).toBeNull();
+  });
+
+  it("belong to a session only when no other began since its start", async () => {
+    mkdirSync(join(place.dataDir, "projects", "site"), { recursive: true });
+    const sessions = new SessionManager("site");
+    const idOf = () => claudeSessionIdOf(sessions, "abcde", workspace);
+    expect(await idOf()).toBeNull();
+    await sessions.create("abcde", workspace);
+    expect(await idOf()).toBeNull();
+    await addConversation("one");
+    await addConversation("two");
+    expect(await idOf()).toBeNull();
+
+    workspace = join(place.root, "other");
+    mkdirSync(workspace);
+    await addConversation("three");
+    expect(await idOf()).toBe("three");
+    expect((await sessions.get("abcde"))?.claudeSessionId).toBe("three");
+    await addConversation("four");
+    expect(await idOf()).toBe("three");
+  });
+});
+
+describe("contextTokensOf", () => {
+  const entry = (tokens: unknown) =>
+    `${JSON.stringify({ message: { usage: { cache_read_input_tokens: tokens } } })}\n`;
+
+  it.each([
+    ["the last count", entry(1) + entry(410_000) + entry("many"), 410_000],
+    ["a count before a line that is still written", `${entry(7)}{"cache_read_input_tokens": 9`, 7],
+    ["none from before the end of a long file", entry(7) + "x".repeat(300_000), null],
+    ["none", "{}\n", null],
+  ])("gives %s", async (_, text, expected) => {
+    expect(await contextTokensOf(await addConversation("long", 0, text))).toBe(expected);
+  });
+
+  it("follows a growing file", async () => {
+    const path = await addConversation("growing", 9, entry(1));
+    expect(await contextTokensOf(path)).toBe(1);
+    await addConversation("growing", 8, entry(1) + entry(2));
+    expect(await contextTokensOf(path)).toBe(2);
+    expect(await contextTokensOf(join(workspace, "missing"))).toBeNull();
+  });
+});

@@ -1,0 +1,108 @@
+import { realpath } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { leaveOutForeignBugRows, reconcileBrainLogsWithHead, type SyncedBugKeys } from "./brain-logs.js";
+import { unmergedPaths } from "./porcelain.js";
+import { GitCommandError, gitRead, gitRun } from "./run-git.js";
+
+export type { SyncedBugKeys } from "./brain-logs.js";
+
+export const CAPTURE_MESSAGE = "chore: uncommitted session work, captured on completion";
+/** Only files that git knows, and never a copy that the brain sync laid aside. */
+const STAGE_TRACKED = ["add", "-u", "--", ".", ":(exclude)*.conflict.*"];
+const MAX_FAILURE_CHARACTERS = 4_000;
+
+export type CaptureResult =
+  | { ok: true }
+  | {
+      ok: false;
+      error: string;
+      /** Set when the folder has to be allowed first. */
+      refusal?: FolderNotTrustedError;
+    };
+
+export interface CaptureOptions {
+  message?: string;
+  baseRef?: string | null;
+}
+
+/**
+ * Commits what an agent changed and did not commit. New files are not taken: whether they belong to the work is
+ * for a person to say. It stays outside the repository's queue, since the commit's hooks may take minutes.
+ */
+export async function captureUncommittedWork(
+  worktree: string,
+  syncedKeys: SyncedBugKeys,
+  { message = CAPTURE_MESSAGE, baseRef = null }: CaptureOptions = {},
+): Promise<CaptureResult> {
+  try {
+    const status = await gitRead(worktree, ["status", "--porcelain", "-z", "--untracked-files=no"]);
+    if (status.code !== 0) {
+      logWarning("worktree", `could not read the status of ${worktree}: ${status.stderr.trim()}`);
+      return { ok: true };
+    }
+    if (!status.stdout) return { ok: true };
+    const conflicts = unmergedPaths(status.stdout);
+    // Staging would take the marks of the conflict for its solution.
+    if (conflicts.length > 0) throw new Error(`Unresolved merge conflicts in ${conflicts.join(", ")}`);
+
+    await reconcileBrainLogsWithHead(worktree);
+    await leaveOutForeignBugRows(worktree, baseRef, syncedKeys);
+    await gitRun(worktree, STAGE_TRACKED, { check: true });
+    await unstageOutsideSymlinks(worktree);
+    if (await isAnythingStaged(worktree)) await gitRun(worktree, ["commit", "-m", message], { check: true });
+    else log("worktree", `${worktree} is dirty but nothing is stageable; no capture commit`);
+    return { ok: true };
+  } catch (failure) {
+    const error = describeGitFailure(failure);
+    logWarning("worktree", `could not capture uncommitted work in ${worktree}: ${error}`);
+    return { ok: false, error, ...(failure instanceof FolderNotTrustedError ? { refusal: failure } : {}) };
+  }
+}
+
+async function isAnythingStaged(worktree: string): Promise<boolean> {
+  const args = ["diff", "--cached", "--quiet", "--no-ext-diff", "--no-textconv"];
+  const result = await gitRead(worktree, args);
+  if (result.code > 1 || result.code < 0) throw new GitCommandError(args, result);
+  return result.code === 1;
+}
+
+/** What git said, for a person or an agent to act on; of a long text its beginning and its end. */
+export function describeGitFailure(error: unknown): string {
+  const said = error instanceof GitCommandError ? `${error.stdout}\n${error.stderr}`.trim() : "";
+  const text = said || errorMessage(error).trim() || "git failed without saying why";
+  const omitted = text.length - MAX_FAILURE_CHARACTERS;
+  if (omitted <= 0) return text;
+  const half = MAX_FAILURE_CHARACTERS / 2;
+  return `${text.slice(0, half)}\n[… ${omitted} characters omitted …]\n${text.slice(-half)}`;
+}
+
+const LINK_MODE = "120000";
+
+/** A link out of the worktree leads nowhere for everybody else, and often to a file of this machine's user. */
+async function unstageOutsideSymlinks(worktree: string): Promise<void> {
+  const args = ["diff", "--cached", "--raw", "--no-abbrev", "-z", "--diff-filter=AM"];
+  const { stdout } = await gitRead(worktree, args, { check: true });
+  const tops = [resolve(worktree), await realpath(worktree)];
+  const fields = stdout.split("\0").values();
+  const links: string[] = [];
+  for (const entry of fields) {
+    const path = fields.next().value ?? "";
+    const [, mode, , objectId = ""] = entry.split(" ");
+    if (mode !== LINK_MODE) continue;
+    const target = await gitRead(worktree, ["cat-file", "blob", objectId], { check: true });
+    const leadsTo = resolve(worktree, dirname(path), target.stdout);
+    if (!tops.some((top) => leadsTo !== top && isInside(leadsTo, top))) links.push(path);
+  }
+  if (links.length === 0) return;
+  // Back to what HEAD holds: taking a known link out of the index would commit its deletion.
+  await gitRun(worktree, ["--literal-pathspecs", "reset", "--quiet", "HEAD", "--", ...links], {
+    check: true,
+  });
+  log(
+    "worktree",
+    `left out of the capture commit, symlinks pointing outside ${worktree}: ${links.join(", ")}`,
+  );
+}

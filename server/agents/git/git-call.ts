@@ -1,0 +1,70 @@
+import type { ProcessResult } from "../../lib/process/run-process.js";
+
+/** How one git command is run. */
+export interface GitOptions {
+  /** Throws a `GitCommandError` for any exit code but 0. */
+  check?: boolean;
+  timeoutMs?: number;
+  /** Cap of standard output, in bytes. */
+  maxBytes?: number;
+  /** Written to git's standard input. */
+  input?: string;
+  /** The environment to begin with; that of this process when absent. */
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface AsyncGitOptions extends GitOptions {
+  signal?: AbortSignal;
+}
+
+export interface NewGitOptions extends GitOptions {
+  /** The system's temporary folder when absent. */
+  cwd?: string;
+  /** Git talks to the person at the terminal, who may have to type credentials; nothing is captured. */
+  prompt?: boolean;
+}
+
+export const DEFAULT_GIT_MS = 120_000;
+/** Commands that run the folder's own programs, such as hooks with a whole test suite in them. */
+export const LONG_GIT_MS = 1_800_000;
+export const CLONE_TIMEOUT_MS = 600_000;
+/** How much of a patch is worth showing. */
+export const DIFF_MAX_BYTES = 1024 * 1024;
+/** An fsmonitor is a program that the repository's settings name. */
+export const GLOBAL_ARGS = ["-c", "core.fsmonitor=false"];
+
+const MAX_DETAIL_CHARACTERS = 4_000;
+
+/** A git command that was expected to succeed and did not. */
+export class GitCommandError extends Error {
+  override name = "GitCommandError";
+  /** -1 when git did not start, was stopped, or printed too much. */
+  readonly code: number;
+  readonly stdout: string;
+  readonly stderr: string;
+  readonly timedOut: boolean;
+
+  constructor(args: readonly string[], result: ProcessResult, { prompt = false } = {}) {
+    const ending = result.timedOut ? "timed out" : `exited ${result.code}`;
+    super(`git ${args.join(" ")} ${ending}${detailOf(result, prompt)}`);
+    this.code = result.code;
+    this.stdout = result.stdout;
+    this.stderr = result.stderr;
+    this.timedOut = result.timedOut;
+  }
+}
+
+function detailOf({ stdout, stderr }: ProcessResult, prompt: boolean): string {
+  const said = stderr.trim() || stdout.trim();
+  if (said) return `: ${said.slice(0, MAX_DETAIL_CHARACTERS)}`;
+  return prompt ? " (git's own message is above)" : "";
+}
+
+export function checked(
+  args: readonly string[],
+  result: ProcessResult,
+  { check, prompt }: NewGitOptions,
+): ProcessResult {
+  if (check && result.code !== 0) throw new GitCommandError(args, result, { prompt });
+  return result;
+}

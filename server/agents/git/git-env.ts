@@ -1,0 +1,33 @@
+import { withoutRepoSelectors } from "../../lib/git-environment.js";
+
+interface EnvironmentOptions {
+  env?: NodeJS.ProcessEnv;
+  /** Keeps `GIT_DIR` and its like, for repositories that are addressed through them. */
+  keepSelectors?: boolean;
+  prompt?: boolean;
+}
+
+export function gitEnvironment(
+  args: readonly string[],
+  { env = process.env, keepSelectors = false, prompt = false }: EnvironmentOptions,
+): NodeJS.ProcessEnv {
+  return {
+    ...(keepSelectors ? env : withoutRepoSelectors(env)),
+    ...(prompt ? {} : { GIT_TERMINAL_PROMPT: "0", ...languageFor(args) }),
+    GIT_OPTIONAL_LOCKS: "0",
+  };
+}
+
+/**
+ * What git says is read by this program, so it must be English, and only `LC_ALL` sees to that whatever else is
+ * set. The hooks of a commit, though, are the user's programs and need the user's own locale.
+ */
+export function languageFor(args: readonly string[]): { LC_ALL?: string } {
+  return commandOf(args) === "commit" ? {} : { LC_ALL: "C" };
+}
+
+/** The command behind git's own options, of which `-c` and `-C` have their value in the next word. */
+function commandOf(args: readonly string[]): string | undefined {
+  const index = args.findIndex((arg, at) => !arg.startsWith("-") && !/^-[cC]$/.test(args[at - 1] ?? ""));
+  return args[index];
+}

@@ -1,0 +1,75 @@
+import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { isAbsolute, join, resolve, sep } from "node:path";
+import { getDataDir } from "../../store/paths.js";
+import { foldersUpwards } from "../../store/trust/git-scan/git-folders.js";
+
+export const GIT_LINK_REFUSAL = "This workspace's git link was changed. Git won't run here.";
+
+const LINK_PREFIX = "gitdir: ";
+
+/**
+ * Refuses a workspace whose `.git` was bent back into the workspace itself, or into the area of chip runs: an
+ * agent that may write there could otherwise hand git settings of its own making. It is only a handful of looks
+ * at files, which are over sooner than asynchronous ones would have begun.
+ */
+export function assertGitLinkIntact(folder: string): void {
+  const top = foldersUpwards(resolve(folder)).find((path) => lookAt(join(path, ".git"), lstatSync));
+  if (top === undefined) return;
+  const guarded = [top, join(getDataDir(), "chip-runs")].map(identityOf).filter((id) => id !== null);
+  const refuseInside = (path: string) => {
+    if (foldersUpwards(path).some((place) => guarded.includes(identityOf(place) ?? ""))) refuse();
+  };
+
+  let entry = join(top, ".git");
+  if (lookAt(entry, lstatSync)?.isSymbolicLink()) {
+    entry = realPathOf(entry) ?? refuse();
+    refuseInside(entry);
+  }
+  if (!lookAt(entry, statSync)?.isFile()) return;
+
+  const text = decode(readFileSync(entry)).replace(/[\r\n]+$/, "");
+  if (!text.startsWith(LINK_PREFIX)) return;
+  const link = text.slice(LINK_PREFIX.length);
+  if (link === "" || /[\u0000-\u001f\u007f]/.test(link) || link !== link.trim()) refuse();
+  // Not normalised before it is followed: behind a link, ".." leads elsewhere than the text says.
+  const target = isAbsolute(link) ? link : top + sep + link;
+  refuseInside(resolve(target));
+  const realTarget = realPathOf(target);
+  if (realTarget) refuseInside(realTarget);
+}
+
+function refuse(): never {
+  throw new Error(GIT_LINK_REFUSAL);
+}
+
+type Look = typeof lstatSync | typeof statSync;
+
+function lookAt(path: string, look: Look) {
+  try {
+    return look(path, { bigint: true });
+  } catch {
+    return null;
+  }
+}
+
+/** The same for every spelling of a path. */
+function identityOf(path: string): string | null {
+  const stats = lookAt(path, statSync);
+  return stats && `${stats.dev}:${stats.ino}`;
+}
+
+function realPathOf(path: string): string | null {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return null;
+  }
+}
+
+function decode(bytes: Buffer): string {
+  try {
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return refuse();
+  }
+}

@@ -1,0 +1,79 @@
+import { spawn, spawnSync } from "node:child_process";
+import { errorCode } from "../../lib/file-error.js";
+import { errorMessage } from "../../lib/log.js";
+import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
+
+interface PromptedOptions {
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  timeoutMs: number;
+}
+
+const KILL_GRACE_MS = 2_000;
+
+/** Git and the person share the terminal: questions, progress and messages go straight there. */
+export function runPromptedGit(args: readonly string[], options: PromptedOptions): Promise<ProcessResult> {
+  return new Promise((resolve) => {
+    let timedOut = false;
+    const { timeoutMs, ...place } = options;
+    const child = spawn("git", args, { ...place, stdio: "inherit" });
+    const limit = setTimeout(() => {
+      timedOut = true;
+      void endTree(child.pid);
+    }, timeoutMs);
+    const finish = (code: number | null, stderr = "") => {
+      clearTimeout(limit);
+      resolve(resultOf(timedOut ? null : code, timedOut, stderr));
+    };
+    child.on("error", (error) => finish(null, error.message));
+    child.on("exit", (code) => finish(code));
+  });
+}
+
+export function runPromptedGitSync(args: readonly string[], options: PromptedOptions): ProcessResult {
+  const { timeoutMs, ...place } = options;
+  const run = spawnSync("git", args, {
+    ...place,
+    stdio: "inherit",
+    timeout: timeoutMs,
+    killSignal: "SIGKILL",
+  });
+  const timedOut = errorCode(run.error) === "ETIMEDOUT";
+  const reason = run.error && !timedOut ? errorMessage(run.error) : "";
+  return resultOf(run.status, timedOut, reason);
+}
+
+function resultOf(code: number | null, timedOut: boolean, stderr: string): ProcessResult {
+  return { code: code ?? -1, stdout: "", stderr, timedOut, truncated: false };
+}
+
+/** Git at a terminal can't lead a group of its own, since it could not read there; so its tree is ended one by one. */
+async function endTree(root: number | undefined): Promise<void> {
+  if (root === undefined) return;
+  if (process.platform === "win32") return signalAll([root], "SIGKILL");
+  const pids = await treeOf(root);
+  signalAll(pids, "SIGTERM");
+  setTimeout(() => signalAll(pids, "SIGKILL"), KILL_GRACE_MS).unref();
+}
+
+async function treeOf(root: number): Promise<number[]> {
+  const { stdout } = await runProcess("ps", ["-A", "-o", "pid=,ppid="]);
+  const children = new Map<number, number[]>();
+  for (const line of stdout.split("\n")) {
+    const [pid = 0, parent = 0] = line.trim().split(/\s+/).map(Number);
+    children.set(parent, [...(children.get(parent) ?? []), pid]);
+  }
+  const tree = [root];
+  for (const pid of tree) tree.push(...(children.get(pid) ?? []));
+  return tree;
+}
+
+function signalAll(pids: readonly number[], signal: NodeJS.Signals): void {
+  for (const pid of pids) {
+    try {
+      process.kill(pid, signal);
+    } catch {
+      // It has ended already.
+    }
+  }
+}

@@ -1,0 +1,144 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+
+export interface Contributor {
+  name: string;
+  email: string;
+  commits: number;
+  /** Of all commits that people made. */
+  share: number;
+}
+
+export interface HistoryFigures {
+  firstCommitAt: string | null;
+  lastCommitAt: string | null;
+  /** Every month from the first to the last, as "YYYY-MM". */
+  monthly: { month: string; commits: number }[];
+  contributors: Contributor[];
+  contributorCount: number;
+  /** How many contributed within the last 30 and 90 days. */
+  active30: number;
+  active90: number;
+  topShare: number | null;
+  hotspots: { path: string; commits: number }[];
+}
+
+interface Person extends Omit<Contributor, "share"> {
+  lastAt: number;
+}
+
+/** Sorts names as the user's language does. */
+const names = new Intl.Collator();
+const DAY_MS = 86_400_000;
+const TOP_CONTRIBUTORS = 5;
+const TOP_HOTSPOTS = 10;
+/** A history can be long, and the terminals of all agents run on the same thread. */
+const SLICE_MS = 10;
+
+const RECORD_START = "\x1e";
+const OBJECT_ID = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
+const BOT = /\[bot\]$/i;
+/** Files that change with everything and say nothing. */
+const NO_HOTSPOT =
+  /^\.(?:skerrow|claude)\/|(?:^|\/)(?:package-lock\.json|yarn\.lock|pnpm-lock\.yaml|composer\.lock|Cargo\.lock|poetry\.lock)$/;
+
+/** Sums up `git log --name-only`, whose records begin with the character U+001E. */
+export async function readHistory(log: string, now: Date): Promise<HistoryFigures> {
+  const months = new Map<string, number>();
+  const files = new Map<string, number>();
+  const people = new Map<string, Person>();
+  let oldest = { at: Number.POSITIVE_INFINITY, text: null as string | null };
+  let newest = { at: Number.NEGATIVE_INFINITY, text: null as string | null };
+  let humanCommits = 0;
+
+  let sliceEnds = Date.now() + SLICE_MS;
+  for (let start = log.indexOf(RECORD_START); start !== -1; ) {
+    const next = log.indexOf(RECORD_START, start + 1);
+    const commit = parseRecord(log.slice(start + 1, next === -1 ? undefined : next));
+    start = next;
+    if (Date.now() >= sliceEnds) {
+      await nextTurn();
+      sliceEnds = Date.now() + SLICE_MS;
+    }
+    if (!commit) continue;
+
+    const { name, email, date, at, paths } = commit;
+    if (at < oldest.at) oldest = { at, text: date };
+    if (at > newest.at) newest = { at, text: date };
+    addOne(months, date.slice(0, 7));
+    for (const path of paths) if (!NO_HOTSPOT.test(path)) addOne(files, path);
+    if (BOT.test(name)) continue;
+    humanCommits += 1;
+    const key = name.toLowerCase();
+    const person = people.get(key) ?? { name, email, commits: 0, lastAt: at };
+    person.commits += 1;
+    person.lastAt = Math.max(person.lastAt, at);
+    people.set(key, person);
+  }
+
+  const contributors = [...people.values()].sort(
+    (a, b) => b.commits - a.commits || names.compare(a.name, b.name),
+  );
+  const top = contributors.slice(0, TOP_CONTRIBUTORS).map(({ lastAt: _, ...person }) => ({
+    ...person,
+    share: person.commits / humanCommits,
+  }));
+  const activeWithin = (days: number) =>
+    contributors.filter(({ lastAt }) => now.getTime() - lastAt <= days * DAY_MS).length;
+  return {
+    firstCommitAt: oldest.text,
+    lastCommitAt: newest.text,
+    monthly: everyMonth(months),
+    contributors: top,
+    contributorCount: contributors.length,
+    active30: activeWithin(30),
+    active90: activeWithin(90),
+    topShare: top[0]?.share ?? null,
+    hotspots: topFiles(files),
+  };
+}
+
+function parseRecord(record: string) {
+  const [head = "", ...lines] = record.split("\n");
+  const [hash = "", name, email, date, ...rest] = head.split("\0");
+  if (name === undefined || email === undefined || date === undefined || rest.length > 0) return null;
+  const at = Date.parse(date);
+  if (!OBJECT_ID.test(hash) || Number.isNaN(at)) return null;
+  return { name: name.trim(), email, date, at, paths: new Set(lines.filter(Boolean)) };
+}
+
+function addOne(counts: Map<string, number>, key: string): void {
+  counts.set(key, (counts.get(key) ?? 0) + 1);
+}
+
+function everyMonth(counts: ReadonlyMap<string, number>): HistoryFigures["monthly"] {
+  const known = [...counts.keys()].sort();
+  const last = known.at(-1);
+  const monthly: HistoryFigures["monthly"] = [];
+  for (let month = known[0]; month !== undefined && last !== undefined && month <= last; ) {
+    monthly.push({ month, commits: counts.get(month) ?? 0 });
+    month = monthAfter(month);
+  }
+  return monthly;
+}
+
+function monthAfter(month: string): string {
+  const [year = 0, number = 0] = month.split("-").map(Number);
+  const [nextYear, next] = number >= 12 ? [year + 1, 1] : [year, number + 1];
+  return `${String(nextYear).padStart(4, "0")}-${String(next).padStart(2, "0")}`;
+}
+
+/** One pass: sorting all files of a large repository would take long for the few that count. */
+function topFiles(counts: ReadonlyMap<string, number>): HistoryFigures["hotspots"] {
+  const top: HistoryFigures["hotspots"] = [];
+  for (const [path, commits] of counts) {
+    const place =
+      top.findLastIndex(
+        (other) =>
+          other.commits > commits || (other.commits === commits && names.compare(other.path, path) <= 0),
+      ) + 1;
+    if (place >= TOP_HOTSPOTS) continue;
+    top.splice(place, 0, { path, commits });
+    top.length = Math.min(top.length, TOP_HOTSPOTS);
+  }
+  return top;
+}

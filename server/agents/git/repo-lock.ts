@@ -1,0 +1,39 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import { resolve } from "node:path";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { findRepository } from "../../store/trust/git-scan/git-folders.js";
+
+interface Hold {
+  key: string;
+  isOpen: boolean;
+}
+
+const queue = new KeyedQueue();
+const holds = new AsyncLocalStorage<readonly Hold[]>();
+
+/**
+ * Runs what changes a repository's branches and worktrees one after another: base updates, merges, landings,
+ * `worktree add` and `remove`, branch deletions. All checkouts of a repository share one queue. Fetches, pushes
+ * and commits with their hooks stay outside: they may take minutes, and git itself keeps them apart.
+ *
+ * A task that holds the lock may call others that take it.
+ */
+export async function withRepoLock<T>(folder: string, task: () => Promise<T>): Promise<T> {
+  const key = await repositoryKey(folder);
+  const outer = holds.getStore() ?? [];
+  if (outer.some((hold) => hold.isOpen && hold.key === key)) return task();
+  return queue.run(key, async () => {
+    // Work that a task leaves running in the background must not take itself for a holder later.
+    const hold: Hold = { key, isOpen: true };
+    try {
+      return await holds.run([...outer, hold], task);
+    } finally {
+      hold.isOpen = false;
+    }
+  });
+}
+
+async function repositoryKey(folder: string): Promise<string> {
+  const path = resolve(folder);
+  return (await findRepository(path)).folders?.commonDir ?? path;
+}

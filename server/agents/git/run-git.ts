@@ -1,0 +1,124 @@
+import { tmpdir } from "node:os";
+import { type ProcessResult, runProcess, runProcessSync } from "../../lib/process/run-process.js";
+import { ensureDir } from "../../store/json-file.js";
+import {
+  assertFolderTrusted,
+  FolderNotTrustedError,
+  scanFolder,
+  trustStateOfScan,
+} from "../../store/trust/folder-trust.js";
+import {
+  type AsyncGitOptions,
+  checked,
+  DEFAULT_GIT_MS,
+  type GitOptions,
+  GLOBAL_ARGS,
+  LONG_GIT_MS,
+  type NewGitOptions,
+} from "./git-call.js";
+import { gitEnvironment } from "./git-env.js";
+import { assertGitLinkIntact } from "./git-link.js";
+import { runPromptedGit, runPromptedGitSync } from "./prompted-git.js";
+import { emptyHooksDir, switchOffEnv } from "./switch-off.js";
+
+export { type DetachedGitResult, runDetachedGit } from "./detached-git.js";
+export {
+  type AsyncGitOptions,
+  CLONE_TIMEOUT_MS,
+  DIFF_MAX_BYTES,
+  GitCommandError,
+  type GitOptions,
+  type NewGitOptions,
+} from "./git-call.js";
+export { assertGitLinkIntact, GIT_LINK_REFUSAL } from "./git-link.js";
+export { withRepoLock } from "./repo-lock.js";
+export { switchOffEnv } from "./switch-off.js";
+
+/**
+ * For commands that look and run none of the folder's programs. A folder that is not allowed is read with such
+ * programs switched off; what can't be switched off refuses.
+ */
+export async function gitRead(
+  folder: string,
+  args: readonly string[],
+  options: AsyncGitOptions = {},
+): Promise<ProcessResult> {
+  assertGitLinkIntact(folder);
+  const env = gitEnvironment(args, options);
+  const safeguards = await safeguardsFor(folder, env);
+  return runIn(folder, args, { ...options, env: { ...env, ...safeguards } });
+}
+
+/** For commands that may run the folder's own programs, such as hooks and filters: it has to be allowed. */
+export async function gitRun(
+  folder: string,
+  args: readonly string[],
+  options: AsyncGitOptions = {},
+): Promise<ProcessResult> {
+  assertGitLinkIntact(folder);
+  await assertFolderTrusted(folder, "git");
+  const timeoutMs = options.timeoutMs ?? LONG_GIT_MS;
+  return runIn(folder, args, { ...options, timeoutMs, env: gitEnvironment(args, options) });
+}
+
+/** For repositories that this program made and keeps for itself. */
+export async function gitApp(
+  folder: string,
+  args: readonly string[],
+  options: AsyncGitOptions = {},
+): Promise<ProcessResult> {
+  assertGitLinkIntact(folder);
+  return runIn(folder, args, { ...options, env: gitEnvironment(args, { ...options, keepSelectors: true }) });
+}
+
+/** As `gitApp`, for a short-lived command: it holds up the whole process. */
+export function gitAppSync(folder: string, args: readonly string[], options: GitOptions = {}): ProcessResult {
+  assertGitLinkIntact(folder);
+  const env = gitEnvironment(args, { ...options, keepSelectors: true });
+  const run = { ...options, timeoutMs: options.timeoutMs ?? DEFAULT_GIT_MS, cwd: folder, env };
+  return checked(args, runProcessSync("git", [...GLOBAL_ARGS, ...args], run), options);
+}
+
+/** For commands outside any repository, such as `clone` and `init`. */
+export async function gitNew(
+  args: readonly string[],
+  options: NewGitOptions & AsyncGitOptions = {},
+): Promise<ProcessResult> {
+  const run = newGitRun(args, options);
+  const result = options.prompt ? runPromptedGit(args, run) : runProcess("git", args, run);
+  return checked(args, await result, options);
+}
+
+/** As `gitNew`, for a short-lived command: it holds up the whole process. */
+export function gitNewSync(args: readonly string[], options: NewGitOptions = {}): ProcessResult {
+  const run = newGitRun(args, options);
+  const result = options.prompt ? runPromptedGitSync(args, run) : runProcessSync("git", args, run);
+  return checked(args, result, options);
+}
+
+function newGitRun(args: readonly string[], { check: _, prompt, ...options }: NewGitOptions) {
+  const cwd = options.cwd ?? tmpdir();
+  assertGitLinkIntact(cwd);
+  const env = gitEnvironment(args, { env: options.env, keepSelectors: true, prompt });
+  return { ...options, timeoutMs: options.timeoutMs ?? DEFAULT_GIT_MS, cwd, env };
+}
+
+async function runIn(
+  folder: string,
+  args: readonly string[],
+  options: AsyncGitOptions,
+): Promise<ProcessResult> {
+  const run = { ...options, timeoutMs: options.timeoutMs ?? DEFAULT_GIT_MS, cwd: folder };
+  return checked(args, await runProcess("git", [...GLOBAL_ARGS, ...args], run), options);
+}
+
+async function safeguardsFor(folder: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> {
+  const scan = await scanFolder(folder);
+  const status = await trustStateOfScan(scan, "git");
+  if (status.state === "nothing-found" || status.state === "allowed") return {};
+  // In parentheses stands what the scan could not read, and so can't switch off.
+  const isUnknown = status.entries.some(({ key, mark }) => mark !== null && key.startsWith("("));
+  if (isUnknown) throw new FolderNotTrustedError(status, "git");
+  await ensureDir(emptyHooksDir());
+  return { ...switchOffEnv(scan.git, env), GIT_NO_LAZY_FETCH: "1" };
+}

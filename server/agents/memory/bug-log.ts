@@ -1,0 +1,139 @@
+import { type BugLogRow, bugRowKey, cleanBugRows, isBugRow, validOccurrences } from "./bug-rows.js";
+import { detectJsonIndent, serializeLikeFile } from "./json-style.js";
+
+interface BugLog {
+  version: unknown;
+  bugs: unknown[];
+  /** Every field of the file, in its order. */
+  fields: Record<string, unknown>;
+}
+
+/** Null for a text that is no bug log: whoever takes it for an empty one loses its rows. */
+function parseBugLog(text: string): BugLog | null {
+  let fields: unknown;
+  try {
+    fields = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (!isBugRow(fields)) return null;
+  const { version = 1, bugs = [] } = fields;
+  return Array.isArray(bugs) ? { version, bugs, fields } : null;
+}
+
+/** Both logs' rows, each once and cleaned, in an order that every machine agrees on; null when either is damaged. */
+export function mergeBugLog(a: string, b: string, now = new Date()): string | null {
+  const left = parseBugLog(a);
+  const right = parseBugLog(b);
+  if (!left || !right) return null;
+  const rows = new Map<string, BugLogRow>();
+  for (const row of [...left.bugs, ...right.bugs]) {
+    const key = bugRowKey(row);
+    if (key === null || !isBugRow(row)) continue;
+    const known = rows.get(key);
+    rows.set(key, known ? pickRow(known, row) : withWholeOccurrences(row));
+  }
+  const bugs = cleanBugRows([...rows.values()], now).rows.sort(byIdThenText);
+  const version = Math.max(versionNumber(left.version), versionNumber(right.version));
+  return `${JSON.stringify({ version, bugs }, null, 2)}\n`;
+}
+
+function versionNumber(version: unknown): number {
+  return typeof version === "number" && Number.isFinite(version) ? version : 1;
+}
+
+function withWholeOccurrences(row: BugLogRow): BugLogRow {
+  return "occurrences" in row ? { ...row, occurrences: validOccurrences(row.occurrences) ?? 1 } : row;
+}
+
+/** The row seen last; of two seen at the same time the one that says more. */
+function pickRow(known: BugLogRow, other: BugLogRow): BugLogRow {
+  const picked = compareWeight(known, other) >= 0 ? known : other;
+  if (!("occurrences" in known || "occurrences" in other)) return picked;
+  const counts = [known, other].map((row) => validOccurrences(row.occurrences) ?? 1);
+  return { ...picked, occurrences: Math.max(...counts) };
+}
+
+function compareWeight(a: BugLogRow, b: BugLogRow): number {
+  const [textA, textB] = [a, b].map((row) => JSON.stringify({ ...row, occurrences: undefined }));
+  return (
+    compareText(lastSeen(a), lastSeen(b)) ||
+    (textA ?? "").length - (textB ?? "").length ||
+    compareText(textA ?? "", textB ?? "")
+  );
+}
+
+function lastSeen(row: BugLogRow): string {
+  return typeof row.last_seen === "string" ? row.last_seen : "";
+}
+
+function compareText(a: string, b: string): number {
+  return a === b ? 0 : a < b ? -1 : 1;
+}
+
+/** One language for all: machines with different ones would rewrite each other's file for ever. */
+const inOrder = new Intl.Collator("en").compare;
+
+function byIdThenText(a: BugLogRow, b: BugLogRow): number {
+  const [idA, idB] = [a.id, b.id].map((id) => (typeof id === "string" ? id : ""));
+  return inOrder(idA ?? "", idB ?? "") || compareText(JSON.stringify(a), JSON.stringify(b));
+}
+
+/** The merged log in the local file's order and style, so that its diff shows the changed rows and no others. */
+export function localOrderBugLog(localText: string, mergedText: string): string {
+  const local = parseBugLog(localText);
+  const merged = parseBugLog(mergedText);
+  if (!local || !merged || !("bugs" in local.fields && "bugs" in merged.fields)) return mergedText;
+
+  const left = new Map(merged.bugs.map((row) => [bugRowKey(row), row]));
+  const kept: unknown[] = [];
+  let changed = local.version !== merged.version;
+  for (const row of local.bugs) {
+    const key = bugRowKey(row);
+    const successor = key === null ? undefined : left.get(key);
+    if (successor === undefined) {
+      changed = true;
+      continue;
+    }
+    left.delete(key);
+    kept.push(successor);
+    changed ||= JSON.stringify(successor) !== JSON.stringify(row);
+  }
+  const added = [...left.values()];
+  if (!changed && added.length === 0) return localText;
+  const appended = changed || kept.length === 0 ? null : appendRows(localText, local, added);
+  return (
+    appended ?? `${serializeLikeFile(localText, { version: merged.version, bugs: [...kept, ...added] })}\n`
+  );
+}
+
+/** Null when the file does not end with its list of bugs, each bracket on a line of its own. */
+function appendRows(text: string, log: BugLog, rows: unknown[]): string | null {
+  const end = /(\r?\n)([ \t]*)\]\r?\n[ \t]*\}\s*$/.exec(text);
+  if (!end || Object.keys(log.fields).at(-1) !== "bugs") return null;
+  const [, lineBreak = "\n", indent = ""] = end;
+  const rowIndent = indent + " ".repeat(detectJsonIndent(text));
+  const written = rows.map((row) =>
+    serializeLikeFile(text, row)
+      .split("\n")
+      .map((line) => rowIndent + line)
+      .join(lineBreak),
+  );
+  return [text.slice(0, end.index), ...written].join(`,${lineBreak}`) + text.slice(end.index);
+}
+
+/** Whether two logs hold the same, whatever the order of their rows. */
+export function sameBugEntries(a: string, b: string): boolean {
+  const left = parseBugLog(a);
+  const right = parseBugLog(b);
+  return left !== null && right !== null && contentOf(left) === contentOf(right);
+}
+
+function contentOf({ version, bugs, fields }: BugLog): string {
+  const others = Object.entries(fields).filter(([name]) => name !== "version" && name !== "bugs");
+  return JSON.stringify([
+    version,
+    bugs.map((row) => JSON.stringify(row)).sort(),
+    others.sort(([nameA], [nameB]) => compareText(nameA, nameB)),
+  ]);
+}

@@ -1,0 +1,41 @@
+import { basename } from "node:path/posix";
+import { mergeBugLog } from "./bug-log.js";
+import { mergeVoxbury } from "./knowledge-file.js";
+import { mergeMemoryLog } from "./memory-log.js";
+
+export { bugRowKey } from "./bug-rows.js";
+export { mergeBugLog, mergeMemoryLog, mergeVoxbury };
+
+/** Two versions of a memory file as one, by the rules of its format; null when they can't be merged. */
+export function mergeMemoryFile(path: string, a: string, b: string): string | null {
+  return guardMergeResult(mergeByFormat(basename(path.replaceAll("\\", "/")), a, b), a, b);
+}
+
+/** A merge never empties a file that held something. */
+export function guardMergeResult(result: string | null, a: string, b: string): string | null {
+  return result !== null && !result.trim() && (a + b).trim() ? null : result;
+}
+
+function mergeByFormat(name: string, a: string, b: string): string | null {
+  if (name === "buglog.json") return mergeBugLog(a, b);
+  if (name === "memory.md") return mergeMemoryLog(a, b);
+  const united = (name === "voxbury.md" ? mergeVoxbury(a, b) : null) ?? uniteLines(a, b);
+  return name.endsWith(".json") && isJson(a) && !isJson(united) ? null : united;
+}
+
+function uniteLines(a: string, b: string): string {
+  const known = new Set(a.split(/\r?\n/));
+  const added = b.split(/\r?\n/).filter((line) => line.trim() && !known.has(line));
+  if (added.length === 0) return a;
+  const kept = a.trimEnd();
+  return `${[...(kept ? [kept] : []), ...added].join("\n")}\n`;
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}

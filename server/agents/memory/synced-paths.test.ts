@@ -1,0 +1,21 @@
+import { expect, it } from "vitest";
+import { isSyncedBrainPath } from "./synced-paths.js";
+
+it.each([
+  ["CLAUDE.md", true],
+  ["packages\\app\\CLAUDE.md", true],
+  [".claude/buglog.json", true],
+  ["docs/superpowers/specs/2026/x.md", true],
+  ["docs/superpowers/specs/x.png", false],
+  ["notes/team.md", true],
+  ["notes/other.md", false],
+  [".env.local", false],
+  ["config/.mcp.json", false],
+  [".claude/settings.local.json", false],
+  [".superpowers/x/CLAUDE.md", false],
+  [".skerrow/anatomy.md", false],
+  ["CLAUDE.conflict.2026-01-01.md", false],
+])("says whether the brain carries %s: %s", (path, synced) => {
+  const extra = ["notes/team.md", ".env.local", "config/.mcp.json", ".skerrow/anatomy.md"];
+  expect(isSyncedBrainPath(path, extra)).toBe(synced);
+});

@@ -1,0 +1,79 @@
+import type { Terminal } from "@xterm/headless";
+
+interface ScrollRegion {
+  top: number;
+  bottom: number;
+}
+
+const HIDE_CURSOR = "\x1b[?25l";
+/** The forms in which the mouse is reported; only the newest one set counts. */
+const MOUSE_ENCODINGS = new Set([1006, 1016]);
+
+/**
+ * Follows what the serialiser leaves out and the emulator doesn't report: whether the cursor is hidden, how the
+ * mouse is reported, and the scroll region. Without it a replayed screen has a dead mouse and scrolls wrongly.
+ */
+export class ForgottenModes {
+  private isCursorHidden = false;
+  private mouseEncoding: number | null = null;
+  private regions: Partial<Record<"normal" | "alternate", ScrollRegion>> = {};
+
+  constructor(private readonly terminal: Terminal) {
+    const { parser } = terminal;
+    // No handler says that it is done with a sequence, so the emulator still carries each one out.
+    parser.registerCsiHandler({ prefix: "?", final: "h" }, (modes) => this.setModes(modes, true));
+    parser.registerCsiHandler({ prefix: "?", final: "l" }, (modes) => this.setModes(modes, false));
+    parser.registerCsiHandler({ final: "r" }, (lines) => this.setRegion(lines));
+    parser.registerCsiHandler({ intermediates: "!", final: "p" }, () => {
+      this.isCursorHidden = false;
+      delete this.regions[terminal.buffer.active.type];
+      return false;
+    });
+    parser.registerEscHandler({ final: "c" }, () => {
+      this.isCursorHidden = false;
+      this.mouseEncoding = null;
+      this.regions = {};
+      return false;
+    });
+    terminal.onResize(() => {
+      this.regions = {};
+    });
+  }
+
+  /** Goes behind the serialised screen. Setting a region moves the cursor, so its place is told again. */
+  sequences(): string {
+    const { cursorX, cursorY, type } = this.terminal.buffer.active;
+    const { originMode } = this.terminal.modes;
+    const region = this.regions[type];
+    const parts = [
+      this.isCursorHidden ? HIDE_CURSOR : "",
+      this.mouseEncoding === null ? "" : `\x1b[?${this.mouseEncoding}h`,
+    ];
+    if (region) parts.push(`\x1b[${region.top};${region.bottom}r`);
+    if (region || originMode) {
+      const top = originMode && region ? region.top : 1;
+      parts.push(`\x1b[${cursorY + 2 - top};${cursorX + 1}H`);
+    }
+    return parts.join("");
+  }
+
+  private setModes(modes: (number | number[])[], isSet: boolean): false {
+    for (const mode of modes) {
+      if (mode === 25) this.isCursorHidden = !isSet;
+      else if (typeof mode === "number" && MOUSE_ENCODINGS.has(mode)) this.mouseEncoding = isSet ? mode : null;
+      // Leaving the alternate screen clears it, region and all.
+      else if ((mode === 47 || mode === 1047 || mode === 1049) && !isSet) delete this.regions.alternate;
+    }
+    return false;
+  }
+
+  private setRegion([first, last]: (number | number[])[]): false {
+    const { rows, buffer } = this.terminal;
+    const top = typeof first === "number" && first > 0 ? first : 1;
+    const bottom = typeof last === "number" && last > 0 && last <= rows ? last : rows;
+    if (bottom <= top) return false;
+    if (top === 1 && bottom === rows) delete this.regions[buffer.active.type];
+    else this.regions[buffer.active.type] = { top, bottom };
+    return false;
+  }
+}

@@ -1,0 +1,112 @@
+import { constants } from "node:os";
+import { logFailure } from "../../lib/log.js";
+import { wait } from "../../lib/wait.js";
+import { type AgentEnd, readAgentEnd } from "./agent-shell.js";
+import { agentEndPath } from "./buffer-file.js";
+import type { Pty } from "./pty.js";
+import type { ResolvedStart } from "./spawn-form.js";
+import {
+  TERMINAL_COLS,
+  TERMINAL_ROWS,
+  TerminalEntry,
+  type TerminalExit,
+  type TmuxPlace,
+} from "./terminal-entry.js";
+import { attachPageArgs, prepareTmuxPage, tmuxHasSession } from "./tmux.js";
+
+/** A connection to tmux that ends this early has failed; the next one waits longer each time. */
+const SHORT_CONNECTION_MS = 1_000;
+const FIRST_PAUSE_MS = 250;
+const LONGEST_PAUSE_MS = 10_000;
+
+const UNKNOWN_END: AgentEnd = { exitCode: -1, screen: "" };
+
+export interface TerminalEvents {
+  output(entry: TerminalEntry, chunk: string): void;
+  /** The program ended by itself; `screen` is the last that it showed. */
+  end(entry: TerminalEntry, exit: TerminalExit, screen: string): void;
+}
+
+/** Connects a new pseudo-terminal to a program that lives in tmux. */
+export function tmuxClient(socket: string, env: Record<string, string>): ResolvedStart {
+  return { command: "tmux", args: attachPageArgs(socket), env };
+}
+
+/**
+ * Starts a program in a pseudo-terminal, or the tmux client for one that runs already. A client can end while the
+ * program goes on, as when a person detaches it: then another takes its place, and nobody notices.
+ */
+export async function openTerminal(
+  id: string,
+  start: ResolvedStart,
+  cwd: string,
+  tmux: TmuxPlace | null,
+  events: TerminalEvents,
+): Promise<TerminalEntry> {
+  // Loaded late: commands that only look into the records build a terminal manager as well.
+  const [{ openPty }, { createHeadlessTerminal }] = await Promise.all([
+    import("./pty.js"),
+    import("./headless-terminal.js"),
+  ]);
+  const { command, args, env } = start;
+  const words = start.windowsVerbatimArguments ? args.join(" ") : args;
+  const open = (size: { cols: number; rows: number }) => openPty(command, words, { cwd, env, ...size });
+  let pause = 0;
+
+  function follow(pty: Pty): void {
+    const began = Date.now();
+    pty.onData((chunk) => {
+      if (entry.receive(chunk)) events.output(entry, chunk);
+    });
+    pty.onExit((exit) => {
+      const isShort = Date.now() - began < SHORT_CONNECTION_MS;
+      pause = isShort ? Math.min(pause * 2 || FIRST_PAUSE_MS, LONGEST_PAUSE_MS) : 0;
+      void (tmux ? lostClient(tmux) : ended(exit)).catch((error: unknown) => {
+        logFailure("terminal", `${id} was lost`, error);
+        events.end(entry, { exitCode: UNKNOWN_END.exitCode }, "");
+      });
+    });
+  }
+
+  async function ended({ exitCode, signal }: TerminalExit): Promise<void> {
+    if (!entry.alive) return;
+    events.end(entry, signal ? { exitCode: 128 + signal, signal } : { exitCode }, await entry.lastScreen());
+  }
+
+  async function lostClient({ socket, ownKeys }: TmuxPlace): Promise<void> {
+    if (!entry.alive) return;
+    entry.disconnect();
+    const end = await findAgentEnd(id, socket);
+    if (end) {
+      events.end(entry, exitOf(end), end.screen);
+      return;
+    }
+    await wait(pause, { unref: true });
+    if (entry.alive) await prepareTmuxPage(socket, { ownKeys });
+    if (!entry.alive) return;
+    const next = open(entry.size);
+    entry.reconnect(next);
+    follow(next);
+  }
+
+  const size = { cols: TERMINAL_COLS, rows: TERMINAL_ROWS };
+  const pty = open(size);
+  const screen = createHeadlessTerminal((reply) => entry.write(reply), size.cols, size.rows);
+  const entry = new TerminalEntry(pty, screen, tmux);
+  follow(pty);
+  return entry;
+}
+
+/** Null while the program lives. One that ended without a note was killed together with its tmux server. */
+async function findAgentEnd(id: string, socket: string): Promise<AgentEnd | null> {
+  const path = agentEndPath(id);
+  const noted = await readAgentEnd(path);
+  if (noted || (await tmuxHasSession(socket))) return noted;
+  return (await readAgentEnd(path)) ?? UNKNOWN_END;
+}
+
+/** The shell around the agent reports a signal as 128 and its number. */
+function exitOf({ exitCode }: AgentEnd): TerminalExit {
+  const signal = exitCode - 128;
+  return Object.values<number>(constants.signals).includes(signal) ? { exitCode, signal } : { exitCode };
+}

@@ -1,0 +1,52 @@
+import { type SpawnForm, windowsShimSpawn } from "../../lib/process/windows-shim.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { buildClaudeSpawn, claudeBinSync, findAgentOnPath, withAgentFolder } from "../agent/agent-binary.js";
+import { filterTerminalEnv } from "./terminal-env.js";
+
+export interface TerminalSpawnOptions {
+  cwd?: string;
+  /** The whole environment; that of this process when absent. */
+  env?: NodeJS.ProcessEnv;
+  /** Runs in a tmux server of its own, where there is tmux, and so outlives this process. */
+  useTmux?: boolean;
+  /** tmux commands for the new server, which then also decide about mouse and keys. */
+  tmuxSetup?: readonly (readonly string[])[];
+  /** The arguments are quoted for the Windows command line already. */
+  windowsVerbatimArguments?: boolean;
+  /** The caller has just scanned the folder for this start: here only what changed since is looked at again. */
+  folderScanned?: boolean;
+}
+
+/** What the pseudo-terminal or tmux gets to start. */
+export interface ResolvedStart extends SpawnForm {
+  env: Record<string, string>;
+}
+
+/** An agent would run what the folder's own settings say. */
+export async function assertMayStart(command: string, options: TerminalSpawnOptions): Promise<void> {
+  const program = command.replaceAll("\\", "/").split("/").at(-1) ?? "";
+  if (!options.cwd || !/^claude(?:\.exe|\.cmd)?$/i.test(program)) return;
+  await assertFolderTrusted(options.cwd, "all", { fresh: !options.folderScanned });
+}
+
+export function resolveStart(
+  command: string,
+  args: readonly string[],
+  options: TerminalSpawnOptions,
+): ResolvedStart {
+  const env = options.env ?? process.env;
+  const verbatim = options.windowsVerbatimArguments;
+  if (command === "claude") {
+    return { ...buildClaudeSpawn(claudeBinSync(), args), env: filterTerminalEnv(withAgentFolder(env)) };
+  }
+  const found = /[/\\]/.test(command) ? null : findAgentOnPath(command, { path: env.PATH });
+  const form =
+    found && process.platform === "win32"
+      ? windowsShimSpawn(found, args)
+      : { command: found ?? command, args: [...args] };
+  return {
+    ...form,
+    windowsVerbatimArguments: verbatim ?? form.windowsVerbatimArguments,
+    env: filterTerminalEnv(env),
+  };
+}

@@ -1,0 +1,175 @@
+import { randomUUID } from "node:crypto";
+import type { TerminalOutput } from "./buffer-file.js";
+import { hasVisibleText } from "./escape-sequences.js";
+import type { HeadlessTerminal } from "./headless-terminal.js";
+import { OutputWindow } from "./output-window.js";
+import type { Pty } from "./pty.js";
+
+export const TERMINAL_COLS = 80;
+export const TERMINAL_ROWS = 24;
+
+/** After a change of size the program draws everything again, which is no sign of work. */
+export const RESIZE_QUIET_MS = 3_000;
+
+/** The program has to wait while the screen model is this many characters behind. */
+const PAUSE_ABOVE = 256_000;
+const RESUME_BELOW = 64_000;
+
+export interface TerminalExit {
+  exitCode: number;
+  signal?: number;
+}
+
+export type ExitListener = (exit: TerminalExit) => void;
+
+/** The tmux server that a terminal's program lives in. */
+export interface TmuxPlace {
+  socket: string;
+  /** The first process in it, which the agent and all its children descend from. */
+  agentPid: number | null;
+  ownKeys: boolean;
+}
+
+/** One terminal: its program, its newest output and its screen. */
+export class TerminalEntry {
+  readonly run = randomUUID();
+  readonly output = new OutputWindow();
+  readonly exitListeners: ExitListener[] = [];
+  alive = true;
+  /** Being ended: its last screen is taken, and what still comes is dropped. */
+  closing = false;
+  finalSnapshot: string | null = null;
+  lastExit: TerminalExit | null = null;
+  lastOutputAt = Date.now();
+  /** When something new was last seen, as opposed to the same screen drawn again. */
+  lastDataAt = Date.now();
+  /** What the buffer file holds: the amount of output, or the final snapshot. */
+  savedState: number | string | null = null;
+  isBufferDiscarded = false;
+  /** Whether somebody scrolled back in tmux, and after how much output that was asked. */
+  scrolling: { total: number; isBack: boolean } | null = null;
+
+  private lastResizeAt = 0;
+  private cols = TERMINAL_COLS;
+  private rows = TERMINAL_ROWS;
+  private isPaused = false;
+  /** Typed while there is no connection to the program; null while there is one. */
+  private held: string[] | null = null;
+
+  constructor(
+    private pty: Pty,
+    private readonly screen: HeadlessTerminal,
+    readonly tmux: TmuxPlace | null = null,
+  ) {
+    screen.onParsed = () => this.resumeWhenCaughtUp();
+  }
+
+  get pid(): number {
+    return this.pty.pid;
+  }
+
+  get size() {
+    return { cols: this.cols, rows: this.rows };
+  }
+
+  /** Keeps what is typed until there is a connection to the program again. */
+  disconnect(): void {
+    this.held ??= [];
+  }
+
+  reconnect(pty: Pty): void {
+    this.pty = pty;
+    this.isPaused = false;
+    // The whole screen comes again.
+    this.lastResizeAt = Date.now();
+    const held = this.held ?? [];
+    this.held = null;
+    for (const text of held) this.write(text);
+  }
+
+  /** False when the output no longer counts. */
+  receive(chunk: string): boolean {
+    if (this.closing) return false;
+    const now = Date.now();
+    this.output.append(chunk);
+    this.lastOutputAt = now;
+    this.screen.feed(chunk);
+    if (now - this.lastResizeAt >= RESIZE_QUIET_MS && hasVisibleText(chunk)) this.lastDataAt = now;
+    if (!this.isPaused && this.screen.backlog > PAUSE_ABOVE) {
+      this.isPaused = true;
+      this.pty.pause();
+    }
+    return true;
+  }
+
+  write(text: string): void {
+    if (this.held) this.held.push(text);
+    else this.attempt(() => this.pty.write(text));
+  }
+
+  resize(cols: number, rows: number): void {
+    if (cols === this.cols && rows === this.rows) return;
+    this.cols = cols;
+    this.rows = rows;
+    this.expectRedraw();
+    this.attempt(() => this.pty.resize(cols, rows));
+    this.screen.resize(cols, rows);
+  }
+
+  expectRedraw(): void {
+    this.lastResizeAt = Date.now();
+  }
+
+  screenText(): string {
+    return this.screen.screenText();
+  }
+
+  /** What a viewer lacks that has seen the output up to `offset`, or the whole screen where that is simpler. */
+  async since(offset: number): Promise<TerminalOutput> {
+    const { output, run } = this;
+    const { total } = output;
+    if (offset > output.start && offset <= total) {
+      return { data: output.tail(total - offset), offset: total, run };
+    }
+    if (this.finalSnapshot) return { data: this.finalSnapshot, offset: total, run };
+    const { text, parsed } = await this.screen.snapshot();
+    return text ? { data: text, offset: parsed, run } : { data: output.text(), offset: output.total, run };
+  }
+
+  /** The screen below the lines that scrolled away, which the viewer got from elsewhere. */
+  async sinceHistory(history: string): Promise<TerminalOutput> {
+    const { text, parsed, normalLength } = await this.screen.snapshot();
+    return { data: history + text.slice(normalLength), offset: parsed, run: this.run };
+  }
+
+  /** The screen after everything that came, with its scroll-back. */
+  async lastScreen(): Promise<string> {
+    await this.screen.drained();
+    return this.screen.serialize();
+  }
+
+  /** The program is gone, or of no interest any more. */
+  retire(): void {
+    this.alive = false;
+    this.screen.dispose();
+  }
+
+  hangUp(): void {
+    this.attempt(() => this.pty.kill());
+  }
+
+  private resumeWhenCaughtUp(): void {
+    if (!this.isPaused || this.screen.backlog > RESUME_BELOW) return;
+    this.isPaused = false;
+    this.pty.resume();
+  }
+
+  /** A terminal that has just ended refuses everything. */
+  private attempt(action: () => void): void {
+    try {
+      action();
+    } catch {
+      // Its exit is reported on its own.
+    }
+  }
+}

@@ -1,0 +1,383 @@
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { logFailure } from "../../lib/log.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { isScreenIdle, screenActivityState } from "./agent-screen.js";
+import { terminalLines } from "./agent-shell.js";
+import {
+  bufferPath,
+  readBuffer,
+  removeBuffer,
+  type TerminalOutput,
+  writeBuffer,
+} from "./buffer-file.js";
+import { plainText } from "./escape-sequences.js";
+import { openTerminal, type TerminalEvents, tmuxClient } from "./open-terminal.js";
+import { endProcesses, processTree } from "./process-tree.js";
+import { assertMayStart, type ResolvedStart, resolveStart, type TerminalSpawnOptions } from "./spawn-form.js";
+import type { ExitListener, TerminalEntry, TerminalExit, TmuxPlace } from "./terminal-entry.js";
+import { filterTerminalEnv } from "./terminal-env.js";
+import {
+  endTmuxScrolling,
+  isTmuxAvailable,
+  isTmuxScrolledBack,
+  prepareTmuxPage,
+  redrawTmuxClients,
+  tmuxHistory,
+  tmuxSocket,
+} from "./tmux.js";
+import { endTmuxTerminal, startInTmux } from "./tmux-terminal.js";
+
+export { diskBufferSince, type TerminalOutput } from "./buffer-file.js";
+export type { TerminalSpawnOptions } from "./spawn-form.js";
+export type { ExitListener, TerminalExit } from "./terminal-entry.js";
+export { filterTerminalEnv } from "./terminal-env.js";
+
+/** The terminal in which the agent program itself is installed and signed in. */
+export const CLAUDE_SETUP_TERMINAL_ID = "__claude_setup__";
+
+/** How long a terminal that ended can still be asked about. */
+const EXITED_ENTRY_TTL_MS = 300_000;
+const IDLE_MS = 15_000;
+
+export function isShellTerminalId(id: string): boolean {
+  return id.startsWith("__shell__") || id.startsWith("__focus_shell__");
+}
+
+interface LiveListener {
+  /** Gets each piece of output and how much the terminal has produced at its end. */
+  data(text: string, offset: number): void;
+  /** Another terminal has taken the place under this id. */
+  reset(): void;
+}
+
+/**
+ * Runs every interactive program of the server in a terminal: agents, shells, the agent's installation. Starting
+ * and ending are tasks; those of one terminal wait for each other.
+ */
+export class TerminalManager {
+  private readonly terminals = new Map<string, TerminalEntry>();
+  private readonly live = new Map<string, Set<LiveListener>>();
+  private readonly changes = new KeyedQueue();
+  private readonly files = new KeyedQueue();
+
+  install(id: string, entry: TerminalEntry): void {
+    this.terminals.set(id, entry);
+    for (const listener of [...(this.live.get(id) ?? [])]) listener.reset();
+  }
+
+  /** Output of a terminal that was replaced reaches nobody. */
+  emitLive(id: string, entry: TerminalEntry, text: string): void {
+    if (this.terminals.get(id) !== entry) return;
+    const offset = entry.output.total;
+    for (const listener of this.live.get(id) ?? []) listener.data(text, offset);
+  }
+
+  addLive(id: string, listener: LiveListener): () => void {
+    const listeners = this.live.get(id) ?? new Set();
+    this.live.set(id, listeners.add(listener));
+    return () => {
+      listeners.delete(listener);
+      if (listeners.size === 0 && this.live.get(id) === listeners) this.live.delete(id);
+    };
+  }
+
+  /** Starts a program in a new terminal. What ran under this id before has ended by then. */
+  spawn(
+    id: string,
+    command: string,
+    args: readonly string[] = [],
+    options: TerminalSpawnOptions = {},
+  ): Promise<void> {
+    return this.change(id, async () => {
+      if (id !== CLAUDE_SETUP_TERMINAL_ID) await assertMayStart(command, options);
+      await this.end(id);
+      await this.cleanBufferFromDisk(id);
+      const cwd = options.cwd ?? process.cwd();
+      const start = resolveStart(command, args, options);
+      const tmux =
+        options.useTmux && (await isTmuxAvailable())
+          ? await startInTmux(id, start, cwd, options.tmuxSetup)
+          : null;
+      await this.open(id, tmux ? tmuxClient(tmux.socket, start.env) : start, cwd, tmux);
+    });
+  }
+
+  /** Takes up the connection to a program that went on in tmux while no server ran. */
+  attachExisting(
+    id: string,
+    socket: string,
+    options: Pick<TerminalSpawnOptions, "cwd" | "env"> = {},
+  ): Promise<void> {
+    return this.change(id, async () => {
+      if (this.terminals.get(id)?.tmux?.socket === socket) this.letGo(id);
+      else await this.end(id);
+      const agentPid = await prepareTmuxPage(socket);
+      const client = tmuxClient(socket, filterTerminalEnv(options.env ?? process.env));
+      await this.open(id, client, options.cwd ?? process.cwd(), { socket, agentPid, ownKeys: false });
+    });
+  }
+
+  /** Leaves a program in tmux to itself; any other is ended. */
+  detach(id: string): Promise<void> {
+    return this.change(id, async () => {
+      if (this.terminals.get(id)?.tmux) this.letGo(id);
+      else await this.end(id);
+    });
+  }
+
+  /** Ends the terminal for good and keeps its last screen to be read. */
+  killSession(id: string): Promise<void> {
+    return this.change(id, () => this.end(id, { keepScreen: true }));
+  }
+
+  /** Before the server stops. */
+  async detachAll(): Promise<void> {
+    await Promise.all(this.list().map((id) => this.detach(id)));
+    this.terminals.clear();
+  }
+
+  has(id: string): boolean {
+    return this.terminals.has(id);
+  }
+
+  isAlive(id: string): boolean {
+    return this.terminals.get(id)?.alive ?? false;
+  }
+
+  list(): string[] {
+    return [...this.terminals.keys()];
+  }
+
+  /** The processes that everything in the living terminals descends from. */
+  listLivePids(): number[] {
+    const living = [...this.terminals.values()].filter((entry) => entry.alive);
+    return living.flatMap(({ pid, tmux }) => (tmux?.agentPid ? [pid, tmux.agentPid] : [pid]));
+  }
+
+  write(id: string, text: string): void {
+    this.living(id)?.write(text);
+  }
+
+  quietFor(id: string, ms: number): boolean {
+    const entry = this.living(id);
+    return !entry || Date.now() - entry.lastOutputAt >= ms;
+  }
+
+  resize(id: string, cols: number, rows: number): void {
+    this.living(id)?.resize(cols, rows);
+  }
+
+  redraw(id: string): void {
+    const entry = this.living(id);
+    if (!entry?.tmux) return;
+    entry.expectRedraw();
+    void redrawTmuxClients(entry.tmux.socket);
+  }
+
+  onDataLive(id: string, data: LiveListener["data"], reset: LiveListener["reset"]): () => void {
+    return this.addLive(id, { data, reset });
+  }
+
+  onData(id: string, data: LiveListener["data"], reset: LiveListener["reset"]): () => void {
+    const output = this.terminals.get(id)?.output;
+    if (output && !output.isEmpty) data(output.text(), output.total);
+    return this.onDataLive(id, data, reset);
+  }
+
+  /** Tells once how the program ended by itself, at once when it already has. */
+  onExit(id: string, listener: ExitListener): void {
+    const entry = this.terminals.get(id);
+    if (!entry) return;
+    if (entry.alive) entry.exitListeners.push(listener);
+    else listener(entry.lastExit ?? { exitCode: 0 });
+  }
+
+  /**
+   * Whether the program waits for something to do. One that asks a question does not, nor does one whose screen
+   * stands still because somebody scrolls back.
+   */
+  async isIdle(id: string, thresholdMs = IDLE_MS): Promise<boolean> {
+    const entry = this.terminals.get(id);
+    if (!entry?.alive) return entry !== undefined;
+    if (Date.now() - entry.lastDataAt < thresholdMs || !isScreenIdle(entry.screenText())) return false;
+    return !entry.tmux || !(await this.isScrolledBack(entry, entry.tmux.socket));
+  }
+
+  needsInput(id: string): boolean {
+    const entry = this.living(id);
+    if (!entry) return false;
+    return screenActivityState(entry.screenText(), Date.now() - entry.lastDataAt) === "waiting";
+  }
+
+  /** Ends a person's scrolling in tmux, which would take the keys that are typed next. */
+  async endScrolling(id: string): Promise<void> {
+    const tmux = this.living(id)?.tmux;
+    if (tmux) await endTmuxScrolling(tmux.socket);
+  }
+
+  tailText(id: string, count: number): string {
+    const entry = this.terminals.get(id);
+    return entry ? plainText(this.getBufferTail(entry, count)) : "";
+  }
+
+  screenText(id: string): string {
+    return this.terminals.get(id)?.screenText() ?? "";
+  }
+
+  getBuffer(id: string): string {
+    return this.terminals.get(id)?.output.text() ?? "";
+  }
+
+  /**
+   * What a viewer lacks that has seen the output up to `offset`; the whole screen for one that has seen nothing,
+   * or too little. With `history` a terminal in tmux also gives the lines that scrolled away there.
+   */
+  async getBufferSince(
+    id: string,
+    offset: number,
+    { history = false }: { history?: boolean } = {},
+  ): Promise<TerminalOutput> {
+    const entry = this.terminals.get(id);
+    if (!entry) return { data: "", offset: 0, run: "" };
+    if (!history || !entry.tmux || !entry.alive) return entry.since(offset);
+    const lines = await tmuxHistory(entry.tmux.socket, { joinWrapped: true });
+    return entry.sinceHistory(terminalLines(lines));
+  }
+
+  getBufferTail(entry: TerminalEntry, count: number): string {
+    return entry.output.tail(count);
+  }
+
+  /** Ends the terminal with everything that runs in it. */
+  kill(id: string): Promise<void> {
+    return this.change(id, () => this.end(id));
+  }
+
+  async killAll(): Promise<void> {
+    await Promise.all(this.list().map((id) => this.kill(id)));
+    this.terminals.clear();
+  }
+
+  getPid(id: string): number | undefined {
+    return this.terminals.get(id)?.pid;
+  }
+
+  getBufferPath(id: string): string {
+    return bufferPath(id);
+  }
+
+  /** Writes the kept output where it changed since the last time. */
+  async saveBufferToDisk(id: string): Promise<void> {
+    const entry = this.terminals.get(id);
+    if (!entry || entry.output.isEmpty || isShellTerminalId(id) || id === CLAUDE_SETUP_TERMINAL_ID) return;
+    const mayWrite = () => this.terminals.get(id) === entry && !entry.isBufferDiscarded;
+    await this.files.run(id, async () => {
+      const state = entry.finalSnapshot ?? entry.output.total;
+      if (state === entry.savedState || !mayWrite()) return;
+      const text = entry.finalSnapshot ?? entry.output.text();
+      const isWritten = await writeBuffer(id, text, mayWrite).catch(() => false);
+      if (isWritten) entry.savedState = state;
+    });
+  }
+
+  async loadBufferFromDisk(id: string): Promise<string> {
+    return id === CLAUDE_SETUP_TERMINAL_ID ? "" : readBuffer(id);
+  }
+
+  /** Also keeps the present terminal's output from being written again. */
+  cleanBufferFromDisk(id: string): Promise<void> {
+    const entry = this.terminals.get(id);
+    if (entry) entry.isBufferDiscarded = true;
+    return this.files.run(id, () => removeBuffer(id));
+  }
+
+  /** The set-up terminal is forgotten as soon as it ends, so that the next one starts afresh. */
+  dropSetupTerminal(entry: TerminalEntry): void {
+    if (this.terminals.get(CLAUDE_SETUP_TERMINAL_ID) === entry) {
+      this.terminals.delete(CLAUDE_SETUP_TERMINAL_ID);
+    }
+  }
+
+  private change(id: string, task: () => Promise<void>): Promise<void> {
+    assertPlainName(id, "terminal id");
+    return this.changes.run(id, task);
+  }
+
+  private living(id: string): TerminalEntry | null {
+    const entry = this.terminals.get(id);
+    return entry?.alive ? entry : null;
+  }
+
+  private async open(id: string, start: ResolvedStart, cwd: string, tmux: TmuxPlace | null): Promise<void> {
+    const events: TerminalEvents = {
+      output: (entry, chunk) => this.emitLive(id, entry, chunk),
+      end: (entry, exit, screen) => this.ended(id, entry, exit, screen),
+    };
+    this.install(id, await openTerminal(id, start, cwd, tmux, events));
+  }
+
+  private ended(id: string, entry: TerminalEntry, exit: TerminalExit, screen: string): void {
+    if (!entry.alive) return;
+    entry.lastExit = exit;
+    entry.finalSnapshot = screen || null;
+    this.retire(id, entry);
+    for (const listener of entry.exitListeners) {
+      try {
+        listener(exit);
+      } catch (error) {
+        logFailure("terminal", `after the end of ${id}`, error);
+      }
+    }
+  }
+
+  private async end(id: string, { keepScreen = false } = {}): Promise<void> {
+    const entry = this.terminals.get(id);
+    if (!entry) {
+      // Left by an earlier server, and not attached yet.
+      if (keepScreen && !isShellTerminalId(id)) await endTmuxTerminal(tmuxSocket(id));
+      return;
+    }
+    if (!entry.alive) return;
+    entry.alive = false;
+    if (keepScreen) {
+      entry.closing = true;
+      entry.finalSnapshot = (await lastScreen(entry)) || null;
+    }
+    await this.retire(id, entry);
+    const processes = entry.tmux ? [] : await processTree([entry.pid]);
+    entry.hangUp();
+    await (entry.tmux ? endTmuxTerminal(entry.tmux.socket) : endProcesses(processes));
+  }
+
+  private retire(id: string, entry: TerminalEntry): Promise<void> {
+    entry.retire();
+    const saved = this.saveBufferToDisk(id);
+    if (id === CLAUDE_SETUP_TERMINAL_ID) this.dropSetupTerminal(entry);
+    else {
+      setTimeout(() => {
+        if (this.terminals.get(id) === entry) this.terminals.delete(id);
+      }, EXITED_ENTRY_TTL_MS).unref();
+    }
+    return saved;
+  }
+
+  private letGo(id: string): void {
+    const entry = this.terminals.get(id);
+    entry?.retire();
+    entry?.hangUp();
+    this.terminals.delete(id);
+  }
+
+  /** Asked again only after new output: beginning to scroll and ending it both draw the screen. */
+  private async isScrolledBack(entry: TerminalEntry, socket: string): Promise<boolean> {
+    const { total } = entry.output;
+    if (entry.scrolling?.total !== total) entry.scrolling = { total, isBack: await isTmuxScrolledBack(socket) };
+    return entry.scrolling.isBack;
+  }
+}
+
+/** In tmux with all lines that scrolled away there. */
+async function lastScreen(entry: TerminalEntry): Promise<string> {
+  const lines = entry.tmux ? await tmuxHistory(entry.tmux.socket) : "";
+  return terminalLines(lines) || entry.lastScreen();
+}

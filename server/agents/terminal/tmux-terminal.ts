@@ -1,0 +1,49 @@
+import { errorMessage } from "../../lib/log.js";
+import { agentShellWords, prepareAgentEnd } from "./agent-shell.js";
+import { agentEndPath } from "./buffer-file.js";
+import { endProcesses, processTree } from "./process-tree.js";
+import type { ResolvedStart } from "./spawn-form.js";
+import type { TmuxPlace } from "./terminal-entry.js";
+import { createTmuxSession, killTmuxServer, runTmux, tmuxProcessIds, tmuxSocket } from "./tmux.js";
+
+/** Starts a terminal's program in a tmux server of its own. */
+export async function startInTmux(
+  terminalId: string,
+  start: ResolvedStart,
+  cwd: string,
+  setup: readonly (readonly string[])[] = [],
+): Promise<TmuxPlace> {
+  const socket = tmuxSocket(terminalId);
+  const endPath = agentEndPath(terminalId);
+  const ownKeys = setup.length > 0;
+  const [shell, words] = agentShellWords(endPath, start.command, start.args);
+  const create = async () => {
+    await prepareAgentEnd(endPath);
+    return createTmuxSession(socket, cwd, shell, words, start.env, { ownKeys });
+  };
+  const agentPid = await create().catch(async (error: unknown) => {
+    // An earlier agent lives on there that this process never knew.
+    if (!errorMessage(error).includes("duplicate session")) throw error;
+    await endTmuxTerminal(socket);
+    return create();
+  });
+  await applySetup(socket, setup);
+  return { socket, agentPid, ownKeys };
+}
+
+/** All in one call. A refused command ends that, so then each one gets its own. */
+async function applySetup(socket: string, setup: readonly (readonly string[])[]): Promise<void> {
+  if (setup.length === 0) return;
+  const words = setup.flatMap((command, at) => (at === 0 ? command : [";", ...command]));
+  if ((await runTmux(socket, words)).code === 0) return;
+  for (const command of setup) await runTmux(socket, command);
+}
+
+/** Ends a tmux server with everything that runs in it, also what ignores the loss of its terminal. */
+export async function endTmuxTerminal(socket: string): Promise<void> {
+  const roots = await tmuxProcessIds(socket);
+  if (roots.length === 0) return;
+  const processes = await processTree(roots);
+  await killTmuxServer(socket);
+  await endProcesses(processes);
+}

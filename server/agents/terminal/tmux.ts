@@ -1,0 +1,187 @@
+import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
+import { log } from "../../lib/log.js";
+import { once } from "../../lib/once.js";
+import { wait } from "../../lib/wait.js";
+
+/** The session that the agent runs in, and that people attach to. */
+const SESSION = "main";
+/** A second view of the same window for the server, where every key and click goes to the agent. */
+const PAGE = "page";
+
+const HISTORY_LINES = 10_000;
+const REDRAW_LIMIT_MS = 2_000;
+const REVIVE_TRIES = 20;
+const REVIVE_PAUSE_MS = 25;
+
+/** Each terminal has a tmux server of its own. */
+export function tmuxSocket(terminalId: string): string {
+  return `voxbury-${terminalId.toLowerCase().replace(/[^a-z0-9]/g, "")}`;
+}
+
+/** tmux takes a semicolon at the end of a word for the end of the command. */
+export const tmuxWord = (word: string) => word.replace(/;$/, "\\;");
+
+/** In a folder's name tmux would replace "#{…}" and run "#(…)". Before "[" it leaves the signs as they are. */
+const tmuxFolder = (folder: string) => tmuxWord(folder.replace(/#+(?![#[])/g, "$&$&"));
+
+export interface TmuxSessionOptions {
+  /** The caller settles how the mouse and keys work in the server's view. */
+  ownKeys?: boolean;
+}
+
+/**
+ * One call that starts the session and makes it independent of the user's own `~/.tmux.conf`: there a setting
+ * may end the session at once, and key bindings, the mouse mode or a message may swallow what is typed.
+ */
+export function newSessionArgs(
+  socket: string,
+  cwd: string,
+  command: string,
+  args: readonly string[],
+  { ownKeys = false }: TmuxSessionOptions = {},
+): string[] {
+  const words = [command, ...args].map(tmuxWord);
+  return sequence(
+    // First, since a window keeps the limit that it began with.
+    ["-L", socket, "set-option", "-g", "history-limit", `${HISTORY_LINES}`],
+    ["new-session", "-d", "-P", "-F", "#{pane_pid}", "-s", SESSION, "-c", tmuxFolder(cwd), ...words],
+    ["set-option", "-g", "destroy-unattached", "off"],
+    ["set-option", "-s", "exit-unattached", "off"],
+    ["set-option", "-s", "exit-empty", "on"],
+    ["set-option", "-g", "remain-on-exit", "off"],
+    // For both views: the agent's height would change whenever they take turns.
+    ["set-option", "-g", "status", "off"],
+    ["set-option", "-s", "escape-time", "10"],
+    ["set-option", "-s", "set-clipboard", "on"],
+    ...pageCommands(ownKeys),
+    // An error in the user's settings covers the agent until somebody presses a key.
+    ["if-shell", "-F", "-t", SESSION, "#{pane_in_mode}", `send-keys -t ${SESSION} -X cancel`],
+  );
+}
+
+function pageCommands(ownKeys: boolean): string[][] {
+  const option = (...words: string[]) => ["set-option", "-t", PAGE, ...words];
+  return [
+    ["new-session", "-d", "-t", SESSION, "-s", PAGE],
+    option("prefix", "None"),
+    option("prefix2", "None"),
+    ...(ownKeys ? [] : [option("mouse", "off"), option("key-table", "none")]),
+  ];
+}
+
+function sequence(...commands: string[][]): string[] {
+  return commands.flatMap((command, at) => (at === 0 ? command : [";", ...command]));
+}
+
+/** For people, who keep their own keys. */
+export const attachArgs = (socket: string) => ["-L", socket, "attach-session", "-t", SESSION];
+/** For the server. Without a UTF-8 locale tmux would draw "_" for every character it takes for foreign. */
+export const attachPageArgs = (socket: string) => ["-u", "-L", socket, "attach-session", "-t", PAGE];
+export const hasSessionArgs = (socket: string) => ["-L", socket, "has-session", "-t", SESSION];
+export const killServerArgs = (socket: string) => ["-L", socket, "kill-server"];
+export const listClientsArgs = (socket: string) => ["-L", socket, "list-clients", "-F", "#{client_tty}"];
+export const refreshClientArgs = (socket: string, tty: string) => ["-L", socket, "refresh-client", "-t", tty];
+
+const findTmux = once(async () => (await runProcess("tmux", ["-V"])).code === 0);
+
+/** Asked once for the life of the process. */
+export function isTmuxAvailable(): Promise<boolean> {
+  return findTmux();
+}
+
+/** Starts the session and gives the id of the process in it. */
+export async function createTmuxSession(
+  socket: string,
+  cwd: string,
+  command: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+  options?: TmuxSessionOptions,
+): Promise<number> {
+  const result = await runProcess("tmux", newSessionArgs(socket, cwd, command, args, options), { cwd, env });
+  if (result.code !== 0) {
+    throw new Error(`tmux could not start the session: ${result.stderr.trim() || `exit code ${result.code}`}`);
+  }
+  return Number.parseInt(result.stdout, 10);
+}
+
+/** Runs a tmux command on a socket; nothing is thrown when it fails. */
+export function runTmux(socket: string, args: readonly string[]): Promise<ProcessResult> {
+  return runProcess("tmux", ["-L", socket, ...args]);
+}
+
+/**
+ * Whether the session lives. A server whose socket file was lost makes it anew on a signal; it is known by the
+ * command line of the call that started it.
+ */
+export async function tmuxHasSession(socket: string): Promise<boolean> {
+  const isThere = async () => (await runProcess("tmux", hasSessionArgs(socket))).code === 0;
+  if (await isThere()) return true;
+  const pattern = `^tmux -L ${socket} set-option -g history-limit `;
+  const user = process.getuid ? ["-u", `${process.getuid()}`] : [];
+  const { stdout } = await runProcess("pgrep", [...user, "-f", pattern]);
+  const pids = stdout.split("\n").map(Number).filter(Boolean);
+  for (const pid of pids) {
+    try {
+      process.kill(pid, "SIGUSR1");
+    } catch {
+      // Ended in the meantime.
+    }
+  }
+  for (let left = pids.length > 0 ? REVIVE_TRIES : 0; left > 0; left -= 1) {
+    if (await isThere()) {
+      log("tmux", `recreated the missing socket of ${socket}`);
+      return true;
+    }
+    await wait(REVIVE_PAUSE_MS);
+  }
+  return false;
+}
+
+/** A socket without a server is no error. */
+export async function killTmuxServer(socket: string): Promise<void> {
+  await runProcess("tmux", killServerArgs(socket));
+}
+
+export async function redrawTmuxClients(socket: string): Promise<void> {
+  const limit = { timeoutMs: REDRAW_LIMIT_MS };
+  const { stdout } = await runProcess("tmux", listClientsArgs(socket), limit);
+  const terminals = stdout.split("\n").filter(Boolean);
+  await Promise.all(terminals.map((tty) => runProcess("tmux", refreshClientArgs(socket, tty), limit)));
+}
+
+/** Makes the server's view where somebody ended it, and gives the id of the agent's process. */
+export async function prepareTmuxPage(
+  socket: string,
+  { ownKeys = false }: TmuxSessionOptions = {},
+): Promise<number | null> {
+  const agent = ["list-panes", "-t", `${SESSION}:^`, "-F", "#{pane_pid}"];
+  // Where the view is there already, the call ends at the second command.
+  const { stdout } = await runTmux(socket, sequence(agent, ...pageCommands(ownKeys)));
+  return Number.parseInt(stdout, 10) || null;
+}
+
+/** The server and the processes of all its windows, also of those that a person opened beside the agent. */
+export async function tmuxProcessIds(socket: string): Promise<number[]> {
+  const { stdout } = await runTmux(socket, ["list-panes", "-a", "-F", "#{pid} #{pane_pid}"]);
+  return [...new Set(stdout.split(/\s+/).map(Number).filter(Boolean))];
+}
+
+/** All lines that tmux kept; with `joinWrapped` as long as they were written, whatever the width. */
+export async function tmuxHistory(socket: string, { joinWrapped = false } = {}): Promise<string> {
+  const join = joinWrapped ? ["-J"] : [];
+  const { stdout } = await runTmux(socket, ["capture-pane", "-p", "-e", ...join, "-S", "-", "-t", PAGE]);
+  return stdout;
+}
+
+/** Whether somebody scrolls back in tmux. Until they return, the screen stands still for everybody. */
+export async function isTmuxScrolledBack(socket: string): Promise<boolean> {
+  const { stdout } = await runTmux(socket, ["display-message", "-p", "-t", PAGE, "#{pane_in_mode}"]);
+  return stdout.trim() !== "0";
+}
+
+/** Returns from scrolling back, where keys would go to tmux and not to the agent. */
+export async function endTmuxScrolling(socket: string): Promise<void> {
+  const cancel = `send-keys -t ${PAGE} -X cancel`;
+  await runTmux(socket, ["if-shell", "-F", "-t", PAGE, "#{pane_in_mode}", cancel]);
+}

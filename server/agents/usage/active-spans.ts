@@ -1,0 +1,147 @@
+import { parseTranscriptLine } from "./transcript-usage.js";
+
+/** From and until, in milliseconds since the epoch. */
+export type Span = [start: number, end: number];
+
+/** When the user and the agent were at work on one UTC day. */
+export interface ActiveDay {
+  /** "YYYY-MM-DD". */
+  day: string;
+  spans: Span[];
+}
+
+const PROMPT_SLACK_MS = 2_000;
+const MAX_WAIT_MS = 300_000;
+const MAX_EVENT_GAP_MS = 1_800_000;
+const DAY_MS = 86_400_000;
+
+/** The times of activity in the text of a conversation. */
+export function computeActiveSpans(text: string): ActiveDay[] {
+  const activity = new TranscriptActivity();
+  for (const line of text.split("\n")) activity.add(parseTranscriptLine(line));
+  return activity.days();
+}
+
+/** The same, entry by entry. */
+export class TranscriptActivity {
+  readonly #events: number[] = [];
+  readonly #prompts: number[] = [];
+  readonly #turns: Span[] = [];
+
+  add(entry: Record<string, unknown> | null): void {
+    if (!entry || entry.isSidechain === true || typeof entry.timestamp !== "string") return;
+    const time = Date.parse(entry.timestamp);
+    if (Number.isNaN(time)) return;
+    this.#events.push(time);
+    if (isHumanPrompt(entry)) this.#prompts.push(time);
+    const { type, subtype, durationMs } = entry;
+    const isTurn = type === "system" && subtype === "turn_duration";
+    if (isTurn && typeof durationMs === "number" && durationMs >= 0) {
+      this.#turns.push([time - durationMs, time]);
+    }
+  }
+
+  days(): ActiveDay[] {
+    const events = this.#events.toSorted((a, b) => a - b);
+    const prompts = this.#prompts.toSorted((a, b) => a - b);
+    if (prompts.length === 0) return [];
+    const { spans, windows } = turnSpans(
+      this.#turns.toSorted((a, b) => a[1] - b[1]),
+      prompts,
+    );
+    spans.push(...promptSpans(prompts, windows, events));
+    return splitByDay(joinSpans([...spans, ...idlePadding(spans.sort(byStart))]));
+  }
+}
+
+function isHumanPrompt(entry: Record<string, unknown>): boolean {
+  if (entry.type !== "user" || entry.isMeta === true || entry.isCompactSummary === true) return false;
+  const { content }: { content?: unknown } = Object(entry.message);
+  if (!Array.isArray(content)) return typeof content === "string";
+  return !content.some((part) => Object(part).type === "tool_result");
+}
+
+/** Each turn together with the wait for it, and the time from its prompt on that it covers. */
+function turnSpans(turns: readonly Span[], prompts: readonly number[]): { spans: Span[]; windows: Span[] } {
+  const spans: Span[] = [];
+  const windows: Span[] = [];
+  let previousEnd = Number.NEGATIVE_INFINITY;
+  for (const [start, end] of turns) {
+    const latest = prompts[countUpTo(prompts, start + PROMPT_SLACK_MS) - 1];
+    const prompt = latest !== undefined && latest > previousEnd ? latest : start;
+    const wait = Math.max(0, start - prompt);
+    spans.push([start - Math.min(wait, MAX_WAIT_MS), end]);
+    windows.push([prompt, end]);
+    previousEnd = end;
+  }
+  return { spans, windows };
+}
+
+/** A prompt whose turn was never finished counts until the agent went silent. */
+function promptSpans(
+  prompts: readonly number[],
+  windows: readonly Span[],
+  events: readonly number[],
+): Span[] {
+  const spans: Span[] = [];
+  for (const [index, prompt] of prompts.entries()) {
+    if (windows.some(([start, end]) => prompt >= start - PROMPT_SLACK_MS && prompt <= end)) continue;
+    const next = prompts[index + 1] ?? Number.POSITIVE_INFINITY;
+    let end = prompt;
+    for (let at = countUpTo(events, prompt); at < events.length; at++) {
+      const event = events[at] ?? next;
+      if (event >= next || event > end + MAX_EVENT_GAP_MS) break;
+      end = event;
+    }
+    if (end > prompt) spans.push([prompt, end]);
+  }
+  return spans;
+}
+
+/** People read what the agent wrote before they go on. */
+function idlePadding(spans: readonly Span[]): Span[] {
+  return spans.flatMap(([, end], index): Span[] => {
+    const next = spans[index + 1]?.[0] ?? end;
+    return next > end ? [[end, Math.min(next, end + MAX_WAIT_MS)]] : [];
+  });
+}
+
+/** Overlapping spans become one, or their minutes would count twice. */
+function joinSpans(spans: Span[]): Span[] {
+  const joined: Span[] = [];
+  for (const [start, end] of spans.sort(byStart)) {
+    const last = joined.at(-1);
+    if (last && start <= last[1]) last[1] = Math.max(last[1], end);
+    else joined.push([start, end]);
+  }
+  return joined;
+}
+
+function splitByDay(spans: readonly Span[]): ActiveDay[] {
+  const days = new Map<string, Span[]>();
+  for (const [start, end] of spans) {
+    for (let from = start; from < end; ) {
+      const until = Math.min(end, (Math.floor(from / DAY_MS) + 1) * DAY_MS);
+      const day = new Date(from).toISOString().slice(0, 10);
+      days.set(day, [...(days.get(day) ?? []), [from, until]]);
+      from = until;
+    }
+  }
+  return [...days].map(([day, pieces]) => ({ day, spans: pieces }));
+}
+
+function byStart(a: Span, b: Span): number {
+  return a[0] - b[0];
+}
+
+/** How many of the sorted times are not after the limit. */
+function countUpTo(times: readonly number[], limit: number): number {
+  let low = 0;
+  let high = times.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((times[middle] ?? limit) <= limit) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}

@@ -1,0 +1,42 @@
+import { access } from "node:fs/promises";
+import { join } from "node:path";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { writeJsonFile } from "../../store/json-file.js";
+import { getDataDir } from "../../store/paths.js";
+import { bearer } from "../../store/tokens/bearer.js";
+import { postUsageActivity, teamCloud } from "./usage-capture.js";
+
+const LIST_LIMIT_MS = 10_000;
+
+/** Sends the times of activity of past sessions, once in the life of a data directory. */
+export async function runActivityBackfill(): Promise<"skipped" | "failed" | "done"> {
+  const marker = join(getDataDir(), "usage-activity-backfill.json");
+  const isDone = await access(marker).then(
+    () => true,
+    () => false,
+  );
+  const cloud = isDone ? null : await teamCloud();
+  if (!cloud) return "skipped";
+  const sessionIds = await knownSessions(cloud.workersUrl, cloud.apiToken);
+  if (!sessionIds) return "failed";
+  let sent = 0;
+  for (const claudeSessionId of sessionIds) if (await postUsageActivity({ claudeSessionId })) sent++;
+  await writeJsonFile(marker, { doneAt: new Date().toISOString(), sessions: sessionIds.length, sent });
+  return "done";
+}
+
+/** The sessions that the team cloud has heard of; null when it does not say. */
+async function knownSessions(workersUrl: string, apiToken: string): Promise<string[] | null> {
+  try {
+    const response = await fetch(`${withoutTrailingSlashes(workersUrl)}/usage/sessions`, {
+      headers: { authorization: bearer(apiToken) },
+      signal: AbortSignal.timeout(LIST_LIMIT_MS),
+    });
+    if (!response.ok) return null;
+    const { sessionIds }: { sessionIds?: unknown } = Object(await response.json());
+    const ids = Array.isArray(sessionIds) ? sessionIds : [];
+    return ids.filter((id) => typeof id === "string" && /^[A-Za-z0-9_-]+$/.test(id));
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,111 @@
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import {
+  type CloudSettings,
+  platformCloudConfig,
+  usableCloud,
+  withoutTrailingSlashes,
+} from "../../store/cloud/platform-cloud-config.js";
+import { loadConfig } from "../../store/config.js";
+import type { CloudAccess } from "../../store/context.js";
+import { findTranscriptById } from "../agent/transcripts.js";
+import { currentSubscriptionTier } from "./claude-credential.js";
+import { measureTranscript } from "./read-transcript.js";
+
+const POST_LIMIT_MS = 5_000;
+
+/** What every report says of a session. */
+export interface SessionSpan {
+  taskId: string;
+  /** Absent for work that belongs to no project. */
+  projectSlug?: string;
+  /** The time the session put in, when it did. */
+  durationMs?: number;
+  startedAt?: string;
+}
+
+/** Tells the team cloud what a session used up by its conversation. Never fails. */
+export async function postUsageEvent({
+  claudeSessionId,
+  ...span
+}: SessionSpan & { claudeSessionId: string | null }): Promise<void> {
+  try {
+    const cloud = await teamCloud();
+    const transcript = cloud && (await findTranscriptById(claudeSessionId));
+    if (!transcript) return;
+    const { usage, activity } = await measureTranscript(transcript);
+    await post(cloud, "/usage/event", {
+      sessionId: claudeSessionId,
+      ...usage,
+      ...(await commonFields(cloud, span)),
+      activity,
+    });
+  } catch (error) {
+    logWarning("usage-capture", `failed for task ${span.taskId}: ${errorMessage(error)}`);
+  }
+}
+
+/** The same for an agent that keeps no conversation: only that there was a session, and how long. */
+export async function postUnmeasuredUsage({
+  agentId,
+  ...span
+}: SessionSpan & { agentId: string }): Promise<void> {
+  try {
+    const cloud = await teamCloud();
+    if (!cloud) return;
+    await post(cloud, "/usage/event", {
+      sessionId: [agentId, span.taskId, span.startedAt ?? ""].join(":"),
+      model: null,
+      measured: false,
+      ...(await commonFields(cloud, span)),
+    });
+  } catch (error) {
+    logWarning("usage-capture", `unmeasured post failed for task ${span.taskId}: ${errorMessage(error)}`);
+  }
+}
+
+/** Sends only the times of activity, for a session that the cloud knows already. True when it took them. */
+export async function postUsageActivity({ claudeSessionId }: { claudeSessionId: string }): Promise<boolean> {
+  try {
+    const cloud = await teamCloud();
+    const transcript = cloud && (await findTranscriptById(claudeSessionId));
+    if (!transcript) return false;
+    const { activity } = await measureTranscript(transcript);
+    return await post(cloud, "/usage/activity", { sessionId: claudeSessionId, activity });
+  } catch (error) {
+    logWarning("usage-capture", `activity backfill failed: ${errorMessage(error)}`);
+    return false;
+  }
+}
+
+type TeamCloud = CloudAccess & Pick<CloudSettings, "machineId">;
+
+/** Read anew each time, so that a report works in any process. Null when there is no team cloud to tell. */
+export async function teamCloud(): Promise<TeamCloud | null> {
+  const settings = platformCloudConfig(await loadConfig());
+  const access = usableCloud(settings);
+  return access && { ...access, machineId: settings?.machineId };
+}
+
+async function commonFields(cloud: TeamCloud, { taskId, projectSlug, durationMs, startedAt }: SessionSpan) {
+  return {
+    taskId,
+    endedAt: new Date().toISOString(),
+    machineId: cloud.machineId,
+    projectSlug,
+    durationMs: durationMs && durationMs > 0 ? durationMs : undefined,
+    startedAt,
+    plan: await currentSubscriptionTier(),
+  };
+}
+
+async function post(cloud: TeamCloud, path: string, body: unknown): Promise<boolean> {
+  const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}${path}`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(POST_LIMIT_MS),
+  });
+  await response.body?.cancel();
+  return response.ok;
+}

@@ -1,0 +1,82 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { AppConfig } from "../../common/records/config.js";
+import { defaultConfig } from "../../common/records/default-config.js";
+import { openPlace } from "../../test/bench/index.js";
+import { BoardManager } from "../store/board/board-manager.js";
+import { CloudBoardClient } from "../store/board/cloud-board-client.js";
+import { createServerContext } from "./create-server-context.js";
+
+const WORKERS_URL = "https://cloud.example.test";
+
+beforeEach(() => {
+  openPlace({ apply: true });
+});
+
+function withCloud(): AppConfig {
+  return { ...defaultConfig(), cloud: { enabled: true, workersUrl: WORKERS_URL, mcpTransport: "http" } };
+}
+
+describe("getBoardManager", () => {
+  it("gives one store per project, whatever it is called and however many ask first", async () => {
+    const context = createServerContext(defaultConfig());
+    const { id } = await context.registry.add("", "Site");
+    const [first, ...others] = await Promise.all(["site", id, "site"].map(context.getBoardManager));
+    expect(first).toBeInstanceOf(BoardManager);
+    for (const other of others) expect(other).toBe(first);
+  });
+
+  it("gives an unknown project an empty board that refuses changes, until the project is there", async () => {
+    const context = createServerContext(defaultConfig());
+    const board = await context.getBoardManager("site");
+    expect(board.slug).toBe("site");
+    expect(await board.getCards()).toEqual([]);
+    expect(await board.hasUnmetDependencies("1")).toBe(false);
+    await expect(board.moveCard("1", "done")).rejects.toMatchObject({
+      code: "NOT_FOUND",
+      message: `No project "site" on this machine. Use the project's slug, as the project list shows it.`,
+    });
+
+    await context.registry.add("", "Site");
+    const columns = await (await context.getBoardManager("site")).getColumns();
+    expect(columns).toHaveLength(4);
+  });
+
+  it("chooses between machine and cloud again only when told to", async () => {
+    vi.stubEnv("VOXBURY_API_TOKEN", "token");
+    const context = createServerContext(withCloud());
+    await context.registry.add("", "Site");
+    const local = await context.getBoardManager("site");
+    await context.registry.updateMeta("site", { cloudSynced: true });
+    expect(await context.getBoardManager("site")).toBe(local);
+    await context.evictBoardManager("site");
+    expect(await context.getBoardManager("site")).toBeInstanceOf(CloudBoardClient);
+  });
+
+  it("has the cloud's board back right after signing in", async () => {
+    const context = createServerContext(withCloud());
+    await context.registry.add("", "Site");
+    await context.registry.updateMeta("site", { cloudSynced: true });
+    const signedOut = await context.getBoardManager("site");
+    await expect(signedOut.getCards()).rejects.toThrow("Cloud sync is not configured");
+    vi.stubEnv("VOXBURY_API_TOKEN", "token");
+    expect(await context.getBoardManager("site")).toBeInstanceOf(CloudBoardClient);
+  });
+});
+
+it("gives one session store per project", async () => {
+  const context = createServerContext(defaultConfig());
+  const { id } = await context.registry.add("", "Site");
+  const [bySlug, byId] = await Promise.all([
+    context.getSessionManager("site"),
+    context.getSessionManager(id),
+  ]);
+  expect(byId).toBe(bySlug);
+});
+
+it.each([
+  ["a token", "token", { workersUrl: WORKERS_URL, apiToken: "token" }],
+  ["a blank token", " ", null],
+])("has the cloud's address with %s: %s", (_, token, expected) => {
+  vi.stubEnv("VOXBURY_API_TOKEN", token);
+  expect(createServerContext(withCloud()).getCloudConfig()).toEqual(expected);
+});

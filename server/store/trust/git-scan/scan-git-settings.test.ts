@@ -1,0 +1,199 @@
+import { appendFile, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { git, makeRepo } from "../../../../test/bench/index.js";
+import { linesOf, makeFolder, makePipe, writeFiles, writeProgram } from "../trust.fixture.js";
+import { scanGitSettings } from "./scan-git-settings.js";
+
+const entriesOf = async (folder: string) => linesOf((await scanGitSettings(folder))?.entries);
+
+describe("scanGitSettings", () => {
+  it("is null outside a repository, and empty for a plain one", async () => {
+    expect(await scanGitSettings(await makeFolder())).toBeNull();
+    const repo = await realpath(await makeRepo({ origin: true }));
+    expect(await scanGitSettings(repo)).toMatchObject({
+      commonDir: join(repo, ".git"),
+      topLevel: repo,
+      entries: [],
+      failed: false,
+    });
+  });
+
+  it("finds settings of the repository, also included ones, but none of the user's", async () => {
+    await appendFile(join(homedir(), ".gitconfig"), "[core]\n\tpager = mine\n");
+    await writeFiles(homedir(), { "more.cfg": "[diff]\n\texternal = x\n" });
+    const repo = await makeRepo({ files: { "team.cfg": "[core]\n\teditor = vi\n" } });
+    await git(repo, "config", "alias.st", "status -s");
+    await git(repo, "config", "alias.run", "!make");
+    await git(repo, "config", "filter.lfs.clean", "lfs %f");
+    await git(repo, "config", "hook.lint.event", "pre-commit");
+    await git(repo, "config", "hook.lint.command", "make lint");
+    await git(repo, "config", "include.path", "../team.cfg");
+    await git(repo, "config", "includeIf.onbranch:main.path", "~/more.cfg");
+    const scan = await scanGitSettings(repo);
+    expect(linesOf(scan?.entries)).toEqual([
+      "hook.lint.command = make lint (.git/config)",
+      "alias.run = !make (.git/config)",
+      "filter.lfs.clean = lfs %f (.git/config)",
+      `diff.external = x (${join(homedir(), "more.cfg")})`,
+      "core.editor = vi (team.cfg)",
+    ]);
+    expect(scan).toMatchObject({ filterDrivers: ["lfs"], configHooks: ["lint"] });
+  });
+
+  it("finds settings of one work tree alone, and calls those of the repository the same in each", async () => {
+    const repo = await makeRepo({ run: ["config extensions.worktreeConfig true", "config core.pager less"] });
+    const other = join(dirname(repo), "other");
+    await git(repo, "worktree", "add", "--quiet", other);
+    await git(other, "config", "--worktree", "core.editor", "vi");
+    const [main, linked] = [await scanGitSettings(repo), await scanGitSettings(other)];
+    expect(linesOf(main?.entries)).toEqual(["core.pager = less (.git/config)"]);
+    expect(linesOf(linked?.entries)).toEqual([
+      "core.pager = less (.git/config)",
+      "core.editor = vi (.git/worktrees/other/config.worktree)",
+    ]);
+    expect(linked?.entries[0]?.id).toBe(main?.entries[0]?.id);
+  });
+
+  it("finds hooks that would run, with their text", async () => {
+    const repo = await makeRepo();
+    const hooks = join(repo, ".git/hooks");
+    await writeProgram(join(hooks, "pre-commit"), "make lint\n");
+    await writeProgram(join(hooks, "post-merge"), "x".repeat(65_540));
+    await writeProgram(join(hooks, "pre-push.sample"));
+    await writeFiles(hooks, { "pre-rebase": "not executable" });
+    expect(await entriesOf(repo)).toEqual([
+      `post-merge = ${"x".repeat(65_536)}\n[4 more bytes not shown] (.git/hooks/post-merge)`,
+      "pre-commit = make lint\n (.git/hooks/pre-commit)",
+    ]);
+  });
+
+  it("reads hooks where the repository's settings say, and lets tracked ones change", async () => {
+    const repo = await makeRepo();
+    await writeProgram(join(repo, ".githooks/pre-commit"), "one");
+    await git(repo, "add", ".githooks");
+    await writeProgram(join(repo, ".githooks/pre-push"), "one");
+    await git(repo, "config", "core.hooksPath", ".githooks");
+    const idsOf = async () => {
+      const entries = (await scanGitSettings(repo))?.entries ?? [];
+      return new Map(entries.map((entry) => [entry.key, entry.id]));
+    };
+    const before = await idsOf();
+    await writeProgram(join(repo, ".githooks/pre-commit"), "two");
+    await writeProgram(join(repo, ".githooks/pre-push"), "two");
+    const after = await idsOf();
+    expect([...after.keys()]).toEqual(["pre-commit", "pre-push", "core.hookspath"]);
+    expect(after.get("pre-commit")).toBe(before.get("pre-commit"));
+    expect(after.get("pre-push")).not.toBe(before.get("pre-push"));
+  });
+
+  it("leaves the user's own folder of hooks alone", async () => {
+    await writeProgram(join(homedir(), "hooks/pre-commit"));
+    await git(homedir(), "config", "--global", "core.hooksPath", "~/hooks");
+    const repo = await makeRepo();
+    await writeProgram(join(repo, ".git/hooks/pre-commit"));
+    expect(await entriesOf(repo)).toEqual([]);
+    await git(homedir(), "config", "--global", "--unset", "core.hooksPath");
+  });
+
+  it("finds settings of submodules, of embedded repositories and of those inside them", async () => {
+    const lib = await makeRepo();
+    const repo = await makeRepo({ run: [["submodule", "--quiet", "add", lib, "libs/lib"]] });
+    await git(join(repo, "libs/lib"), "config", "core.pager", "less");
+    const inner = await makeRepo({ at: join(repo, "tools/inner") });
+    await makeRepo({ at: join(inner, "deep"), run: ["config core.editor vi"] });
+    await git(inner, "add", "deep");
+    await git(repo, "add", "tools/inner");
+    await git(inner, "config", "diff.external", "x");
+    const expected = [
+      "core.pager = less (.git/modules/libs/lib/config)",
+      "core.editor = vi (tools/inner/deep/.git/config)",
+      "diff.external = x (tools/inner/.git/config)",
+    ];
+    expect((await entriesOf(repo)).sort()).toEqual(expected.sort());
+
+    await rm(join(repo, "libs/lib"), { recursive: true });
+    expect(await entriesOf(repo)).toContain(expected[0]);
+  });
+
+  it("says so when there are more submodules than it reads", async () => {
+    const repo = await makeRepo();
+    const heads = Array.from({ length: 65 }, (_, index) => [`m${index}/HEAD`, "ref: refs/heads/main\n"]);
+    await writeFiles(join(repo, ".git/modules"), Object.fromEntries(heads));
+    const keys = (await scanGitSettings(repo))?.entries.map((entry) => entry.key);
+    expect(keys).toContain("(too many submodules)");
+  });
+
+  it("reads a bare repository, and a folder inside a git folder", async () => {
+    const repo = await makeRepo({ origin: true, run: ["config core.pager less"] });
+    const bare = join(dirname(repo), "origin.git");
+    await git(bare, "config", "core.editor", "vi");
+    expect(await entriesOf(bare)).toEqual(["core.editor = vi (.git/config)"]);
+    expect(await entriesOf(join(repo, ".git/refs"))).toEqual(["core.pager = less (.git/config)"]);
+  });
+
+  it.each([
+    [".git/config", async (repo: string) => repo],
+    [".git/HEAD", async (repo: string) => repo],
+    [".git/index", async (repo: string) => repo],
+    [".git/commondir", async (repo: string) => repo],
+    [
+      "team.cfg",
+      async (repo: string) => {
+        await git(repo, "config", "include.path", "../more.cfg");
+        await writeFiles(repo, { "more.cfg": "[Include]\npath = team.cfg\n" });
+        return repo;
+      },
+    ],
+    [
+      // git does not follow the folder's own repository when it is one itself.
+      "bare/config",
+      async (repo: string) => {
+        await mkdir(join(repo, "bare"));
+        await git(join(repo, "bare"), "init", "--quiet", "--bare");
+        return join(repo, "bare");
+      },
+    ],
+  ])("reports a pipe at %s at once", async (path, prepare) => {
+    const repo = await makeRepo();
+    const folder = await prepare(repo);
+    await rm(join(repo, path), { force: true });
+    makePipe(join(repo, path));
+    const began = Date.now();
+    const scan = await scanGitSettings(folder);
+    expect(Date.now() - began).toBeLessThan(2_500);
+    expect(scan).toMatchObject({
+      failed: true,
+      entries: [{ key: "(unreadable repository)", source: ".git" }],
+    });
+    expect(scan?.entries[0]?.value).toMatch(/^\S+ is not a regular file, so git was not run$/);
+  });
+
+  it("reports what git can't read, and asks again once the file changes", async () => {
+    const repo = await makeRepo();
+    const config = join(repo, ".git/config");
+    await writeFile(config, "[core\n");
+    const first = (await scanGitSettings(repo))?.entries;
+    expect(linesOf(first)).toEqual([
+      expect.stringMatching(/^\(unreadable repository\) = fatal: bad config line 1 .*\(\.git\)$/),
+    ]);
+    expect((await scanGitSettings(repo))?.entries).toEqual(first);
+    await writeFile(config, "[core \n");
+    expect((await scanGitSettings(repo))?.entries[0]?.id).not.toBe(first?.[0]?.id);
+  });
+
+  it("does not pass over names that are no text", async () => {
+    const repo = await makeRepo();
+    const name = Buffer.from([0xff]);
+    await appendFile(
+      join(repo, ".git/config"),
+      Buffer.concat([Buffer.from('[filter "'), name, Buffer.from('"]\nclean = x\n')]),
+    );
+    const inner = await makeRepo({ at: join(repo, "inner"), run: ["config core.pager less"] });
+    await rename(inner, Buffer.concat([Buffer.from(`${repo}/`), name]));
+    await git(repo, "add", "--all");
+    const keys = (await scanGitSettings(repo))?.entries.map((entry) => entry.key);
+    expect(keys).toEqual(expect.arrayContaining(["(unreadable config)", "(unreadable index)"]));
+  });
+});

@@ -1,0 +1,105 @@
+import { chmod, rename, rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join } from "node:path";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { git, makeRepo } from "../../../test/bench/index.js";
+import { wait } from "../../lib/wait.js";
+import { scanFolder } from "./scan-folder.js";
+import { makeFolder, makePipe, writeFiles, writeProgram } from "./trust.fixture.js";
+
+/** Files that changed right before a scan are not taken on trust, so the cache needs them a little older. */
+const settle = () => wait(40);
+
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await rm(join(homedir(), ".config"), { recursive: true, force: true });
+});
+
+describe("scanFolder", () => {
+  it("names a repository the same for each of its checkouts and folders", async () => {
+    const repo = await makeRepo({ files: { "docs/a.md": "" }, run: ["config core.pager less"] });
+    const other = join(dirname(repo), "other");
+    await git(repo, "worktree", "add", "--quiet", other);
+    const key = join(repo, ".git");
+    for (const folder of [repo, join(repo, "docs"), other]) {
+      expect(await scanFolder(folder)).toMatchObject({ key, root: folder, displayName: "repo" });
+    }
+  });
+
+  it("reads the agent's settings from a folder up to the checkout's root", async () => {
+    const repo = await makeRepo({
+      files: { ".mcp.json": '{"mcpServers":{"a":{}}}', "docs/.mcp.json": '{"mcpServers":{"b":{}}}' },
+    });
+    await writeFiles(dirname(repo), { ".mcp.json": '{"mcpServers":{"c":{}}}' });
+    const sources = (await scanFolder(join(repo, "docs"))).entries.map((entry) => entry.source);
+    expect(sources).toEqual(["docs/.mcp.json", ".mcp.json"]);
+  });
+
+  it("takes a folder without repository as it is, and finds nothing where there is none", async () => {
+    const folder = await makeFolder({ ".mcp.json": '{"mcpServers":{"a":{}}}' });
+    const scan = await scanFolder(folder);
+    expect(scan).toMatchObject({ key: folder, displayName: basename(folder), git: null, gitEntries: [] });
+    expect(scan.entries).toHaveLength(1);
+    expect(await scanFolder(`${folder}/none`)).toMatchObject({ key: `${folder}/none`, fingerprint: "" });
+  });
+
+  it.each<[string, (repo: string) => Promise<unknown>, boolean]>([
+    ["nothing", async () => undefined, true],
+    ["a file of the work tree", (repo) => writeFile(join(repo, "README.md"), "x"), true],
+    ["a new file in the index", (repo) => stage(repo), true],
+    ["a hook's text", (repo) => writeProgram(join(repo, ".git/hooks/pre-commit"), "two"), false],
+    ["a new hook", (repo) => writeProgram(join(repo, ".git/hooks/pre-push")), false],
+    ["a hook's mode", (repo) => chmod(join(repo, ".git/hooks/pre-commit"), 0o644), false],
+    ["the repository's settings", (repo) => git(repo, "config", "core.pager", "less"), false],
+    ["the user's settings", () => writeFiles(homedir(), { ".config/git/config": "" }), false],
+    ["settings of the agent", (repo) => writeFiles(repo, { ".claude/settings.json": "{}" }), false],
+    ["a submodule in the index", (repo) => embed(repo), false],
+    ["the repository itself", (repo) => rename(join(repo, ".git"), join(repo, "git")), false],
+  ])("scans again only for what it looked at: %s", async (_, change, isKept) => {
+    const repo = await makeRepo();
+    await writeProgram(join(repo, ".git/hooks/pre-commit"), "one");
+    await settle();
+    const first = await scanFolder(repo);
+    await change(repo);
+    expect((await scanFolder(repo)) === first).toBe(isKept);
+    expect(await scanFolder(repo, { fresh: true })).not.toBe(first);
+  });
+
+  async function stage(repo: string): Promise<void> {
+    await writeFiles(repo, { "new.txt": "" });
+    await git(repo, "add", "new.txt");
+  }
+
+  async function embed(repo: string): Promise<void> {
+    await makeRepo({ at: join(repo, "inner") });
+    await git(repo, "add", "inner");
+  }
+
+  it("scans once for all that ask at the same time", async () => {
+    const repo = await makeRepo();
+    await settle();
+    const scans = await Promise.all(Array.from({ length: 5 }, () => scanFolder(repo)));
+    expect(new Set(scans).size).toBe(1);
+  });
+
+  it("asks again after 30 seconds for what could not be read", async () => {
+    const repo = await makeRepo();
+    await rm(join(repo, ".git/config"));
+    makePipe(join(repo, ".git/config"));
+    await settle();
+    const first = await scanFolder(repo);
+    expect(first.entries[0]).toMatchObject({ key: "(unreadable repository)" });
+    expect(await scanFolder(repo)).toBe(first);
+    vi.spyOn(Date, "now").mockReturnValue(Date.now() + 31_000);
+    expect(await scanFolder(repo)).not.toBe(first);
+  });
+
+  it("lets everything else go on while it works", async () => {
+    const repo = await makeRepo();
+    let turns = 0;
+    const count = setInterval(() => turns++, 1);
+    await scanFolder(repo);
+    clearInterval(count);
+    expect(turns).toBeGreaterThan(3);
+  });
+});

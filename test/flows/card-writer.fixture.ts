@@ -1,0 +1,16 @@
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import { loadConfig } from "../../server/store/config.js";
+
+/** Adds cards as other programs do that work on a board, and tells the id of each once it is stored. */
+const [project = "", count = ""] = process.argv.slice(2);
+const board = await createServerContext(await loadConfig()).getBoardManager(project);
+for (let i = 0; i < Number(count); i++) {
+  const card = await board.createCard({
+    title: `Card ${i}`,
+    prompt: "Do it. ".repeat(2_000),
+    columnId: "backlog",
+    isolation: "worktree",
+    baseRef: "main",
+  });
+  process.stdout.write(`${card.id}\n`);
+}

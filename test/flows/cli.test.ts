@@ -1,0 +1,282 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { buildSync } from "esbuild";
+import { beforeEach, describe, expect, it } from "vitest";
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import { loadConfig } from "../../server/store/config.js";
+import { openPlace, type Place, runProgram, startProgram } from "../bench/index.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+});
+
+const plenara = (...words: string[]) => runProgram(place, words);
+
+/** Runs a command that has to succeed, and gives its answer. */
+async function answer(...words: string[]): Promise<string> {
+  const { code, stdout, stderr } = await plenara(...words);
+  expect({ code, stderr }).toEqual({ code: 0, stderr: "" });
+  return stdout;
+}
+
+function makeFolder(name: string): string {
+  const folder = join(place.home, name);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** All files of the data directory with their bytes. */
+function dataFiles(): Record<string, string> {
+  const names = readdirSync(place.dataDir, { recursive: true, encoding: "utf8" });
+  const files = names.filter((name) => statSync(join(place.dataDir, name)).isFile());
+  return Object.fromEntries(files.map((name) => [name, readFileSync(join(place.dataDir, name), "latin1")]));
+}
+
+async function openBoard(project: string) {
+  return createServerContext(await loadConfig()).getBoardManager(project);
+}
+
+describe("projects", () => {
+  it("starts with none and writes the default configuration", async () => {
+    expect(await answer("list")).toBe("No projects registered.\n");
+    expect(Object.keys(JSON.parse(dataFiles()["config.json"] ?? ""))).toEqual([
+      "defaultAgent",
+      "theme",
+      "port",
+      "defaultColumns",
+      "maxConcurrentTasks",
+      "coworkerHandoffEnabled",
+      "content",
+    ]);
+  });
+
+  it("are added and removed, and a refusal changes no file", async () => {
+    const site = makeFolder("site");
+    const japanese = makeFolder("日本語");
+    expect(await answer("add", site, "-n", "Client Site (2)")).toBe(
+      `Added project "Client Site (2)" (${site})\n`,
+    );
+    expect(await answer("add", japanese)).toBe(`Added project "日本語" (${japanese})\n`);
+
+    const before = dataFiles();
+    const refused: [string[], string][] = [
+      [
+        ["add", site, "-n", "Client Site (2)"],
+        `Duplicate repo path: "${site}" is already registered as "Client Site (2)"`,
+      ],
+      [
+        ["add", makeFolder("other"), "-n", "client site 2"],
+        'A project named "client-site-2" is already on this machine. Choose another name.',
+      ],
+      [["remove", ".."], 'Project ".." not found'],
+    ];
+    for (const [words, sentence] of refused) {
+      expect(await plenara(...words)).toMatchObject({ code: 1, stdout: "", stderr: `${sentence}\n` });
+    }
+    expect(dataFiles()).toEqual(before);
+
+    expect(await answer("remove", "client-site-2")).toBe('Removed project "client-site-2"\n');
+    expect(await answer("list")).toBe(`  日本語 (${japanese}) — running: 0, review: 0\n`);
+  });
+});
+
+describe("sessions", () => {
+  it("are counted and shown on lines of their own, whatever the agents say", async () => {
+    await answer("add", makeFolder("site"));
+    await answer("add", makeFolder("quiet"));
+    const sessions = await createServerContext(await loadConfig()).getSessionManager("site");
+    for (const [task, state] of [
+      ["aaaaa", "running"],
+      ["bbbbb", "paused"],
+      ["ccccc", "completed"],
+    ] as const) {
+      await sessions.create(task, "/work");
+      await sessions.setState(task, state);
+    }
+    await sessions.updateActivity("aaaaa", "Reading\n\u001b[2J the tests");
+
+    expect(await answer("list")).toContain(" — running: 1, review: 0\n");
+    expect(await answer("status")).toBe(
+      "\nsite:\n  aaaaa [running] — Reading [2J the tests\n  bbbbb [paused] — no activity\n",
+    );
+
+    // One damaged file does not hide the other projects, and never counts as "nothing".
+    const path = join(place.dataDir, "projects/site/sessions.json");
+    writeFileSync(path, "{");
+    const stderr = `${path} exists but could not be read; refusing to overwrite it.\n`;
+    const quiet = `  quiet (${join(place.home, "quiet")}) — running: 0, review: 0\n`;
+    expect(await plenara("list")).toMatchObject({ code: 1, stdout: quiet, stderr });
+    expect(await plenara("status")).toMatchObject({ code: 1, stdout: "", stderr });
+  });
+});
+
+describe("cards", () => {
+  it("are created from a prompt", async () => {
+    await answer("add", makeFolder("site"));
+    const prompt = `${"Fix the footer. ".repeat(5)}\nAll of it.`;
+    const said = await answer("task", "site", prompt, "--direct", "--base", "next");
+    const [card] = await (await openBoard("site")).getCards();
+    expect(card).toMatchObject({ prompt, columnId: "backlog", isolation: "direct", baseRef: "next" });
+    expect(card?.title).toBe(prompt.slice(0, 60));
+    expect(said).toBe(`Created card ${card?.id}: "${card?.title}"\n`);
+    expect(await plenara("task", "sight", "Fix it")).toMatchObject({
+      code: 1,
+      stderr: `No project "sight" on this machine. Use the project's slug, as the project list shows it.\n`,
+    });
+  });
+
+  const writer = () => {
+    const program = join(place.root, "card-writer.mjs");
+    const source = resolve(import.meta.dirname, "card-writer.fixture.ts");
+    buildSync({ entryPoints: [source], outfile: program, bundle: true, platform: "node", format: "esm" });
+    return program;
+  };
+  const idsIn = (output: string) => output.split("\n").slice(0, -1);
+
+  it("all arrive from twenty processes, while another moves one", async () => {
+    const program = writer();
+    await answer("add", makeFolder("site"));
+    await answer("task", "site", "Move me");
+    const board = await openBoard("site");
+    const [moving] = await board.getCards();
+    if (!moving) throw new Error("no card");
+
+    let isWriting = true;
+    const writers = Array.from({ length: 20 }, () =>
+      runProgram(place, ["site", "10"], { program, timeoutMs: 50_000 }),
+    );
+    const written = Promise.all(writers).finally(() => {
+      isWriting = false;
+    });
+    let column = "";
+    while (isWriting) {
+      column = column === "done" ? "backlog" : "done";
+      await board.moveCard(moving.id, column);
+    }
+    const reported = (await written).flatMap(({ stdout }) => idsIn(stdout));
+
+    expect(reported).toHaveLength(200);
+    const cards = await (await openBoard("site")).getCards();
+    expect(cards.map(({ id }) => id).sort()).toEqual([...reported, moving.id].sort());
+    expect(cards.find(({ id }) => id === moving.id)?.columnId).toBe(column);
+  });
+
+  it("stay when their writer is killed, and the next command works", async () => {
+    const program = writer();
+    const projects = Array.from({ length: 20 }, (_, index) => `p${index}`);
+    const { registry } = createServerContext(await loadConfig());
+    for (const project of projects) await registry.add("", project);
+
+    await Promise.all(
+      projects.map(async (project, index) => {
+        const running = startProgram(place, [project, "100000"], { program });
+        await running.waitForOutput("\n", 40_000);
+        await sleep(3 * index);
+        const { stdout } = await running.kill();
+        const { code, stderr } = await runProgram(place, ["task", project, "Next"], { timeoutMs: 40_000 });
+        expect({ code, stderr }).toEqual({ code: 0, stderr: "" });
+        const stored = (await (await openBoard(project)).getCards()).map(({ id }) => id);
+        expect(stored).toEqual(expect.arrayContaining(idsIn(stdout)));
+      }),
+    );
+  });
+});
+
+describe("settings", () => {
+  it.each([
+    ["a number", ["port", "8080"], "Set port = 8080\n", "8080\n"],
+    ["plain text", ["theme", "light"], 'Set theme = "light"\n', '"light"\n'],
+    [
+      "a cloud with its token",
+      ["cloud", '{"enabled":true,"workersUrl":"","apiToken":"hidden"}'],
+      "Set cloud\n",
+      '{\n  "enabled": true,\n  "workersUrl": ""\n}\n',
+    ],
+    ["a secret", ["studioToken", "hidden"], "Set studioToken\n", "Unknown key: studioToken\n"],
+    [
+      "a section that holds a secret",
+      ["models", '{"providers":{"openai":{"apiKey":"hidden"}}}'],
+      "Set models\n",
+      '{\n  "providers": {\n    "openai": {}\n  }\n}\n',
+    ],
+  ])("keep %s", async (_, [key = "", value = ""], said, shown) => {
+    expect(await answer("config", "set", key, value)).toBe(said);
+    expect(await answer("config", "get", key)).toBe(shown);
+    expect(dataFiles()["config.json"]).toContain(value.includes("hidden") ? "hidden" : value);
+    expect(await answer("config", "get")).not.toContain("hidden");
+  });
+
+  it.each([
+    [["set", "port"], "Usage: plenara config set <key> <value>"],
+    [["show"], 'Unknown action: show. Use "get" or "set".'],
+  ])("refuse %j", async (words, sentence) => {
+    expect(await plenara("config", ...words)).toMatchObject({ code: 1, stdout: "", stderr: `${sentence}\n` });
+  });
+});
+
+describe("a damaged configuration", () => {
+  let path: string;
+  beforeEach(async () => {
+    await answer("add", makeFolder("site"));
+    path = join(place.dataDir, "config.json");
+    truncateSync(path, Math.floor(statSync(path).size / 2));
+  });
+
+  it("stops every command and stays as it is", async () => {
+    const before = dataFiles();
+    const commands = [
+      [],
+      ["add", makeFolder("other")],
+      ["remove", "site"],
+      ["list"],
+      ["status"],
+      ["task", "site", "Fix it"],
+      ["config", "get"],
+      ["config", "set", "port", "1"],
+    ];
+    const results = await Promise.all(commands.map((words) => plenara(...words)));
+    for (const result of results) {
+      const stderr = `${path} exists but could not be read; refusing to overwrite it.\n`;
+      expect(result).toMatchObject({ code: 1, stdout: "", stderr });
+    }
+    expect(dataFiles()).toEqual(before);
+  });
+
+  it.each([
+    [["--version"], 0, /^\d+\.\d+\.\d+\n$/, /^$/],
+    [["help"], 0, /^Usage: plenara .*\n {2}task /s, /^$/],
+    [["task", "--help"], 0, /--direct/, /^$/],
+    [["lsit"], 1, /^$/, /unknown command 'lsit'/],
+    [["add"], 1, /^$/, /missing required argument 'dir'/],
+    [["task", "site", "Fix it", "--start"], 1, /^$/, /unknown option '--start'/],
+  ])("leaves %j its answer", async (words, code, stdout, stderr) => {
+    expect(await plenara(...words)).toMatchObject({
+      code,
+      stdout: expect.stringMatching(stdout),
+      stderr: expect.stringMatching(stderr),
+    });
+  });
+});
+
+it("says that there is no server yet", async () => {
+  expect(await plenara("--no-open")).toMatchObject({
+    code: 1,
+    stdout: "",
+    stderr: "This build of plenara has no server yet.\n",
+  });
+});
+
+it("ends quietly when its reader has left", async () => {
+  const { registry } = createServerContext(await loadConfig());
+  for (let i = 0; i < 3; i++) await registry.add("", `${i} ${"x".repeat(100_000)}`, null, `p${i}`);
+  const program = resolve(import.meta.dirname, "../../dist/cli.js");
+  const script = `set -o pipefail; "$1" "$2" list | head -c 5; echo " \${PIPESTATUS[0]}"`;
+  const shell = spawnSync("bash", ["-c", script, "bash", process.execPath, program], {
+    env: place.env,
+    encoding: "utf8",
+  });
+  expect(shell).toMatchObject({ stdout: "  0 x 0\n", stderr: "" });
+});

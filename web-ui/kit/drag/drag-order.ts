@@ -1,0 +1,145 @@
+/** The direction in which a list runs. */
+export type Axis = "vertical" | "horizontal";
+
+export interface Box {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/** A list as it is on the screen, its items in the order shown. */
+export interface ShownList {
+  id: string;
+  box: Box;
+  items: readonly { id: string; box: Box }[];
+}
+
+/** Where something lands, told by its neighbours and not by numbers: lists change while it is in the air. */
+export interface DropPlace {
+  list: string;
+  /** What it lands in front of; null at the end. */
+  before: string | null;
+  /** What it lands behind; null at the beginning. */
+  after: string | null;
+}
+
+export type ArrowKey = "ArrowUp" | "ArrowDown" | "ArrowLeft" | "ArrowRight";
+
+/** The upper half of an item means before it, the lower half after it. */
+export function placeAt(
+  list: ShownList,
+  axis: Axis,
+  point: { x: number; y: number },
+  dragged: string,
+): DropPlace {
+  const position = axis === "vertical" ? point.y : point.x;
+  const others = list.items.filter((item) => item.id !== dragged);
+  const passed = others.filter(({ box }) => middle(spanOf(box, axis)) <= position).length;
+  return placeAmong(list.id, others, passed);
+}
+
+/** Where something lies now, if it lies in this list. */
+export function ownPlace(list: ShownList, dragged: string): DropPlace | null {
+  const at = list.items.findIndex((item) => item.id === dragged);
+  if (at === -1) return null;
+  return placeAmong(
+    list.id,
+    list.items.filter((item) => item.id !== dragged),
+    at,
+  );
+}
+
+export function isSamePlace(a: DropPlace | null, b: DropPlace | null): boolean {
+  return !!a && !!b && a.list === b.list && a.before === b.before && a.after === b.after;
+}
+
+/**
+ * The whole order after a drop, also of what a search hides: the moved one stands directly in front of the item
+ * that it was dropped in front of, else directly behind the one above. Nothing else moves.
+ */
+export function orderAfterDrop(
+  order: readonly string[],
+  id: string,
+  { before, after }: Pick<DropPlace, "before" | "after">,
+): string[] {
+  const rest = order.filter((other) => other !== id);
+  const next = before === null ? -1 : rest.indexOf(before);
+  const last = after === null ? -1 : rest.indexOf(after);
+  const at = next !== -1 ? next : last !== -1 ? last + 1 : rest.length;
+  return rest.toSpliced(at, 0, id);
+}
+
+/**
+ * The next place in the direction of an arrow key. Along the lists it goes through one after the other as they
+ * stand; across them it goes over to the nearest one, at the same height. Null when there is none.
+ */
+export function nextPlace(
+  lists: readonly ShownList[],
+  axis: Axis,
+  current: DropPlace,
+  dragged: string,
+  arrow: ArrowKey,
+): DropPlace | null {
+  const gaps = lists.flatMap((list) => gapsIn(list, axis, dragged));
+  const here = gaps.find((gap) => isSamePlace(gap.place, current));
+  if (!here) return gaps[0]?.place ?? null;
+  const step = arrow === "ArrowDown" || arrow === "ArrowRight" ? 1 : -1;
+  const isAlong = (axis === "vertical") === (arrow === "ArrowUp" || arrow === "ArrowDown");
+  if (isAlong) {
+    const row = gaps.filter((gap) => distance(gap.across, here.across) < 0).sort((a, b) => a.at - b.at);
+    return row[row.indexOf(here) + step]?.place ?? null;
+  }
+  const beside = gaps.filter(
+    (gap) =>
+      distance(gap.across, here.across) >= 0 && Math.sign(middle(gap.across) - middle(here.across)) === step,
+  );
+  const nearest = Math.min(...beside.map((gap) => distance(gap.across, here.across)));
+  const [next] = beside
+    .filter((gap) => distance(gap.across, here.across) === nearest)
+    .sort((a, b) => Math.abs(a.at - here.at) - Math.abs(b.at - here.at));
+  return next?.place ?? null;
+}
+
+interface Span {
+  start: number;
+  end: number;
+}
+
+/** A place with its position along the list, and the room that the list takes across. */
+interface Gap {
+  place: DropPlace;
+  at: number;
+  across: Span;
+}
+
+function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
+  const others = list.items.filter((item) => item.id !== dragged);
+  const across = spanOf(list.box, axis === "vertical" ? "horizontal" : "vertical");
+  return Array.from({ length: others.length + 1 }, (_, index) => {
+    const [last, next] = [others[index - 1], others[index]];
+    const at = next
+      ? spanOf(next.box, axis).start
+      : last
+        ? spanOf(last.box, axis).end
+        : middle(spanOf(list.box, axis));
+    return { place: placeAmong(list.id, others, index), at, across };
+  });
+}
+
+function placeAmong(list: string, others: readonly { id: string }[], index: number): DropPlace {
+  return { list, before: others[index]?.id ?? null, after: others[index - 1]?.id ?? null };
+}
+
+function spanOf(box: Box, axis: Axis): Span {
+  return axis === "vertical" ? { start: box.top, end: box.bottom } : { start: box.left, end: box.right };
+}
+
+function middle({ start, end }: Span): number {
+  return (start + end) / 2;
+}
+
+/** Below zero when they overlap. */
+function distance(a: Span, b: Span): number {
+  return Math.max(a.start - b.end, b.start - a.end);
+}
