@@ -4,17 +4,35 @@ import type { AppConfig } from "../common/records/config.js";
 /** Called with the command's arguments in their order, then its options. */
 export type Action = OmitThisParameter<Parameters<Command["action"]>[0]>;
 
-export interface CommandRow {
-  /** The word that calls it; empty for the default command. */
+interface Row {
+  /** The words that call it; empty for the default command. */
   path: string;
   description: string;
   arguments?: readonly { name: string; description: string }[];
-  options?: readonly { flags: string; description: string; default?: string }[];
+  options?: readonly { flags: string; description?: string; default?: string; isRequired?: boolean }[];
   /** Runs until it is stopped, so an error in one of its tasks must not end it. */
   isService?: boolean;
+}
+
+interface OrdinaryRow extends Row {
+  isHook?: false;
   /** The module is loaded only when its command runs. */
   load(startUpConfig: AppConfig): Promise<Action>;
 }
+
+/**
+ * A command that agents call, and wait for, at every step. It makes its own preparations, since most calls need
+ * none, and it never fails: the agent would take that for a fault in its work.
+ */
+interface HookRow extends Row {
+  isHook: true;
+  load(): Promise<Action>;
+}
+
+export type CommandRow = OrdinaryRow | HookRow;
+
+/** Words that have commands below them. */
+export const GROUPS: Readonly<Record<string, string>> = { hooks: "Manage Claude Code hooks" };
 
 /** Each path also stands in `CLI_COMMANDS`, for code that can't look here. */
 export const COMMANDS: readonly CommandRow[] = [
@@ -80,5 +98,45 @@ export const COMMANDS: readonly CommandRow[] = [
       { name: "[value]", description: "Config value (for set)" },
     ],
     load: async () => (await import("./commands/config.js")).configure,
+  },
+  {
+    path: "hooks install",
+    description: "Install plenara activity hooks into a workspace",
+    arguments: [
+      { name: "<dir>", description: "Path to the workspace (repo or worktree), not its .claude dir" },
+    ],
+    options: [
+      { flags: "--source <slug>", isRequired: true },
+      { flags: "--task-id <taskId>", isRequired: true },
+    ],
+    load: async () => (await import("./hooks/install.js")).installHooks,
+  },
+  {
+    path: "hooks scope-check",
+    description:
+      "Claude Code UserPromptSubmit hook: warn when a prompt looks outside the project's agreed scope",
+    options: [{ flags: "--slug <slug>", isRequired: true }],
+    isHook: true,
+    load: async () => (await import("./hooks/scope-check.js")).scopeCheckHook,
+  },
+  {
+    path: "hooks ingest",
+    description: "Process an incoming hook event",
+    options: [
+      { flags: "--event <event>", isRequired: true },
+      { flags: "--source <source>", isRequired: true },
+      { flags: "--task-id <taskId>" },
+      { flags: "--tool-name <toolName>" },
+      { flags: "--tool-input <toolInput>" },
+    ],
+    isHook: true,
+    load: async () => (await import("./hooks/ingest.js")).ingestHook,
+  },
+  {
+    path: "memory-capture",
+    description: "Claude Code UserPromptSubmit hook: auto-capture trigger-phrase learnings to shared memory",
+    options: [{ flags: "--slug <slug>", isRequired: true }],
+    isHook: true,
+    load: async () => (await import("./hooks/memory-capture.js")).memoryCaptureHook,
   },
 ];

@@ -1,7 +1,6 @@
 #!/usr/bin/env node
-import { COMMANDS } from "./command-table.js";
 import { fail } from "./output.js";
-import type { CommandCall } from "./parser.js";
+import { plainCall } from "./plain-call.js";
 import { installProcessHooks, surviveErrors } from "./process-hooks.js";
 
 // Agents wait for some of these commands at every step they take. So the command is found before anything
@@ -11,18 +10,14 @@ run(process.argv.slice(2)).catch(fail);
 
 async function run(words: readonly string[]): Promise<void> {
   // Comes before all that touches the data directory, so that help is there when that one is damaged.
-  const call = bareCall(words) ?? (await import("./parser.js")).parseCommandLine(words);
+  const call = plainCall(words) ?? (await import("./parser.js")).parseCommandLine(words);
   if (!call) return;
   const { row, input } = call;
-  if (row.isService) surviveErrors();
-  const { startUp } = await import("./start-up.js");
-  const action = await row.load(await startUp(row.path));
+  if (row.isService || row.isHook) surviveErrors();
+  const action = row.isHook ? await row.load() : await row.load(await startUpFor(row.path));
   await action(...input);
 }
 
-/** A command that takes no words and was given none needs no parser. */
-function bareCall(words: readonly string[]): CommandCall | null {
-  const row = COMMANDS.find(({ path }) => path === words[0]);
-  if (words.length !== 1 || !row || row.arguments || row.options) return null;
-  return { row, input: [] };
+async function startUpFor(path: string) {
+  return (await import("./start-up.js")).startUp(path);
 }

@@ -1,5 +1,5 @@
-import { expect, it } from "vitest";
-import { oneLine } from "./output.js";
+import { expect, it, vi } from "vitest";
+import { fail, oneLine } from "./output.js";
 
 it.each([
   ["several lines", "Fix it\r\nnow\n\n", "Fix it now "],
@@ -8,4 +8,14 @@ it.each([
   ["any script", "日本語 — ✅", "日本語 — ✅"],
 ])("prints %s on one line", (_, text, expected) => {
   expect(oneLine(text)).toBe(expected);
+});
+
+it("tells a failure in its own lines, without terminal codes", () => {
+  const write = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  const before = process.exitCode;
+  fail(new Error('"\u001b[2JSite" is taken.\nChoose another name.'));
+  expect(process.exitCode).toBe(1);
+  process.exitCode = before;
+  expect(write.mock.calls).toEqual([['" [2JSite" is taken.\nChoose another name.\n']]);
+  write.mockRestore();
 });

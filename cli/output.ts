@@ -14,11 +14,11 @@ export function printError(line: string): void {
  * slow reader has not taken yet.
  */
 export function fail(reason: unknown): void {
-  printError(errorMessage(reason));
+  printError(errorMessage(reason).split("\n").map(oneLine).join("\n"));
   process.exitCode = 1;
 }
 
-/** Titles and activities come from people and agents; a terminal would obey what they hold. */
+/** Names, titles and activities come from people and agents; a terminal would obey what they hold. */
 export function oneLine(text: string): string {
   return text.replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, " ");
 }

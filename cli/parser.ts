@@ -1,6 +1,6 @@
 import { Command, CommanderError } from "commander";
 import { getPkgVersion } from "../server/lib/program.js";
-import { COMMANDS, type CommandRow } from "./command-table.js";
+import { COMMANDS, type CommandRow, GROUPS } from "./command-table.js";
 
 /** A command and what its action is called with. */
 export interface CommandCall {
@@ -15,12 +15,21 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
   // With an action of its own the program would take a mistyped command for an argument, and have no `help`.
   const namesCommand = words.some((word) => !word.startsWith("-"));
 
+  const groups = new Map([["", program]]);
+  const groupOf = (name: string) => {
+    const group = groups.get(name) ?? program.command(name).description(GROUPS[name] ?? "");
+    groups.set(name, group);
+    return group;
+  };
+
   for (const row of COMMANDS) {
-    const command = row.path ? program.command(row.path) : program;
+    const [name = "", group = ""] = row.path.split(" ").reverse();
+    const command = name ? groupOf(group).command(name) : program;
     command.description(row.description);
     for (const { name, description } of row.arguments ?? []) command.argument(name, description);
     for (const option of row.options ?? []) {
-      command.option(option.flags, option.description, option.default);
+      if (option.isRequired) command.requiredOption(option.flags, option.description);
+      else command.option(option.flags, option.description, option.default);
     }
     if (command === program && namesCommand) continue;
     command.action((...input: unknown[]) => {

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { buildSync } from "esbuild";
+import { build, stop } from "esbuild";
 import { expect, it } from "vitest";
 import { filePlace, runProgram } from "../test/bench/index.js";
 
@@ -10,9 +10,9 @@ const TASKS = `
   setTimeout(() => process.stdout.write("done"), 20);
 `;
 
-function runWithHooks(name: string, setUp: string) {
+async function runWithHooks(name: string, setUp: string) {
   const program = join(filePlace().tmpDir, `${name}.mjs`);
-  buildSync({
+  await build({
     stdin: {
       contents: `import * as hooks from "./process-hooks.ts"; hooks.installProcessHooks(); ${setUp} ${TASKS}`,
       resolveDir: import.meta.dirname,
@@ -22,6 +22,7 @@ function runWithHooks(name: string, setUp: string) {
     format: "esm",
     outfile: program,
   });
+  await stop();
   return runProgram(filePlace(), [], { program });
 }
 

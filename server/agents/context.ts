@@ -1,4 +1,4 @@
-import type { Card } from "../../common/records/board.js";
+import type { Card, LinkedTask } from "../../common/records/board.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { BoardStore } from "../store/board/board-store.js";
 import type { CloudAccess, StoreContext } from "../store/context.js";
@@ -16,8 +16,10 @@ export interface AgentsContext extends StoreContext {
   brain: BrainServices;
   scope: ScopeServices;
   teamwork: TeamworkServices;
+  taskSources: TaskSourceServices;
   designs: DesignServices;
   lab: LabServices;
+  chips: ChipServices;
 }
 
 /**
@@ -114,6 +116,8 @@ export interface TeamworkServices {
   getTeamworkConfig(): Promise<{ siteUrl: string; apiKey: string } | null>;
   /** The person behind the configured key; null when the service is not set up or does not answer. */
   me(): Promise<TeamworkPerson | null>;
+  /** Reads a path of the service. Throws "Teamwork API error: <status>" for a refusal. */
+  teamworkFetch(siteUrl: string, apiKey: string, path: string): Promise<unknown>;
   applyTeamworkColumnTransition(move: {
     card: Pick<Card, "id" | "teamworkTicketId">;
     project: ProjectMeta;
@@ -122,11 +126,27 @@ export interface TeamworkServices {
   }): Promise<void>;
 }
 
+/** A task of another service, as it is handed to an agent. */
+export interface SourceTask {
+  provider: LinkedTask["provider"];
+  id: string;
+  title: string;
+  body: string;
+  url: string;
+  comments?: { author: string; body: string; createdAt?: string }[];
+  images?: { url: string; filename: string }[];
+}
+
+export interface TaskSourceServices {
+  /** An issue with its comments and images; null when it can't be had. The source is "owner/name" or a path. */
+  getTask(provider: "github" | "gitlab", source: string, id: string): Promise<SourceTask | null>;
+}
+
 /** The shared design repository and the studio. */
 export interface DesignServices {
   /** The instruction that goes with the design skill, and a blank line; empty without that skill. */
   designSkillInstruction(skills: string[], isRevision: boolean): string;
-  restoreDesignFromRepo(folder: string, dnaRepoPath: string): Promise<boolean>;
+  restoreDesignFromRepo(folder: string, dnaRepoPath: string, outputSlug?: string): Promise<boolean>;
   recoverDesignFromPages(design: {
     cardId: string;
     clientSlug: string;
@@ -150,4 +170,10 @@ export interface LabServices {
   /** The block about the boards present in a folder; empty when there are none. */
   labBlock(folder: string): Promise<string>;
   writeLabBoards(project: ProjectMeta, folder: string): Promise<void>;
+}
+
+/** Capabilities that cards run with. */
+export interface ChipServices {
+  /** With the cards of all projects also the run's folders that no other of them uses. */
+  removeChipRunFiles(card: Pick<Card, "id" | "addDirs">, allCards: readonly Card[] | null): Promise<void>;
 }

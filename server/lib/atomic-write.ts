@@ -1,5 +1,5 @@
 import { chmod, type FileHandle, open, realpath, rename, rm, stat } from "node:fs/promises";
-import { isMissing } from "./file-error.js";
+import { errorCode, isMissing } from "./file-error.js";
 
 /** Tells two states of a file apart. The time alone does not: successive writes often carry the same one. */
 export type FileSignature = string;
@@ -17,26 +17,38 @@ interface ReplaceOptions {
 export async function replaceFile(
   path: string,
   data: string | Uint8Array,
-  { mode = 0o600, mayRename }: ReplaceOptions = {},
+  { mode = 0o600, mayRename = async () => true }: ReplaceOptions = {},
 ): Promise<FileSignature | null> {
   const temporary = `${path}.tmp`;
-  // A leftover of a killed process may still be open elsewhere; never write into it.
-  await rm(temporary, { force: true });
+  const file = await openNew(temporary, mode);
+  let isInPlace = false;
   try {
-    const file = await open(temporary, "wx", mode);
     let signature: FileSignature;
     try {
       await file.writeFile(data);
-      await file.chmod(mode).catch(() => undefined);
       signature = await signatureOfHandle(file);
     } finally {
       await file.close();
     }
-    if (mayRename && !(await mayRename())) return null;
+    // Whoever took our lock over meanwhile also took the temporary file away.
+    if (!(await mayRename()) || (await signatureOf(temporary)) !== signature) return null;
     await rename(temporary, path);
+    isInPlace = true;
     return signature;
   } finally {
-    await rm(temporary, { force: true }).catch(() => undefined);
+    if (!isInPlace) await rm(temporary, { force: true }).catch(() => undefined);
+  }
+}
+
+/** A leftover of a killed process may still be open elsewhere, so it is removed and never written into. */
+async function openNew(path: string, mode: number): Promise<FileHandle> {
+  for (;;) {
+    try {
+      return await open(path, "wx", mode);
+    } catch (error) {
+      if (errorCode(error) !== "EEXIST") throw error;
+      await rm(path, { force: true });
+    }
   }
 }
 

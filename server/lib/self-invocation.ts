@@ -6,7 +6,19 @@ import { programFile } from "./program.js";
  * The commands that this build's command line knows, by their path; the empty one starts the server. Code that
  * writes a command line into a file for an agent looks here first, since it can't import the command line.
  */
-export const CLI_COMMANDS: readonly string[] = ["", "add", "remove", "list", "task", "status", "config"];
+export const CLI_COMMANDS: readonly string[] = [
+  "",
+  "add",
+  "remove",
+  "list",
+  "task",
+  "status",
+  "config",
+  "hooks install",
+  "hooks scope-check",
+  "hooks ingest",
+  "memory-capture",
+];
 
 export function hasCliCommand(path: string): boolean {
   return CLI_COMMANDS.includes(path);

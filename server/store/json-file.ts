@@ -1,3 +1,4 @@
+import { isAscii } from "node:buffer";
 import { mkdir, open, readdir, readFile, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { ensureMode, type FileSignature, replaceFile, signatureOfHandle } from "../lib/atomic-write.js";
@@ -51,7 +52,7 @@ export async function readStateFile<T extends object>(path: string): Promise<Fil
     const file = await open(path, "r");
     try {
       signature = await signatureOfHandle(file);
-      text = await file.readFile("utf8");
+      text = decode(await file.readFile());
     } finally {
       await file.close();
     }
@@ -60,6 +61,11 @@ export async function readStateFile<T extends object>(path: string): Promise<Fil
     throw new UnreadableFileError(path);
   }
   return { value: parseState<T>(text, path), signature };
+}
+
+/** Most state is plain ASCII, which needs no decoding. Decoding takes longer than parsing. */
+function decode(bytes: Buffer): string {
+  return isAscii(bytes) ? bytes.toString("latin1") : bytes.toString("utf8");
 }
 
 function parseState<T extends object>(text: string, path: string): T {

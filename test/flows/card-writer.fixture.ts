@@ -7,7 +7,7 @@ const board = await createServerContext(await loadConfig()).getBoardManager(proj
 for (let i = 0; i < Number(count); i++) {
   const card = await board.createCard({
     title: `Card ${i}`,
-    prompt: "Do it. ".repeat(2_000),
+    prompt: "Do it. ".repeat(100),
     columnId: "backlog",
     isolation: "worktree",
     baseRef: "main",

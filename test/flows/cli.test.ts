@@ -2,11 +2,11 @@ import { spawnSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { buildSync } from "esbuild";
-import { beforeEach, describe, expect, it } from "vitest";
+import { build, stop } from "esbuild";
+import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
-import { openPlace, type Place, runProgram, startProgram } from "../bench/index.js";
+import { filePlace, openPlace, type Place, runProgram, startProgram } from "../bench/index.js";
 
 let place: Place;
 beforeEach(() => {
@@ -128,16 +128,15 @@ describe("cards", () => {
     });
   });
 
-  const writer = () => {
-    const program = join(place.root, "card-writer.mjs");
+  const program = join(filePlace().root, "card-writer.mjs");
+  beforeAll(async () => {
     const source = resolve(import.meta.dirname, "card-writer.fixture.ts");
-    buildSync({ entryPoints: [source], outfile: program, bundle: true, platform: "node", format: "esm" });
-    return program;
-  };
+    await build({ entryPoints: [source], outfile: program, bundle: true, platform: "node", format: "esm" });
+    await stop();
+  });
   const idsIn = (output: string) => output.split("\n").slice(0, -1);
 
   it("all arrive from twenty processes, while another moves one", async () => {
-    const program = writer();
     await answer("add", makeFolder("site"));
     await answer("task", "site", "Move me");
     const board = await openBoard("site");
@@ -155,17 +154,19 @@ describe("cards", () => {
     while (isWriting) {
       column = column === "done" ? "backlog" : "done";
       await board.moveCard(moving.id, column);
+      await sleep(5);
     }
-    const reported = (await written).flatMap(({ stdout }) => idsIn(stdout));
-
+    const results = await written;
+    expect(results.map(({ stderr }) => stderr).join("")).toBe("");
+    const reported = results.flatMap(({ stdout }) => idsIn(stdout));
     expect(reported).toHaveLength(200);
+
     const cards = await (await openBoard("site")).getCards();
     expect(cards.map(({ id }) => id).sort()).toEqual([...reported, moving.id].sort());
     expect(cards.find(({ id }) => id === moving.id)?.columnId).toBe(column);
   });
 
   it("stay when their writer is killed, and the next command works", async () => {
-    const program = writer();
     const projects = Array.from({ length: 20 }, (_, index) => `p${index}`);
     const { registry } = createServerContext(await loadConfig());
     for (const project of projects) await registry.add("", project);
@@ -220,7 +221,7 @@ describe("settings", () => {
 describe("a damaged configuration", () => {
   let path: string;
   beforeEach(async () => {
-    await answer("add", makeFolder("site"));
+    await createServerContext(await loadConfig()).registry.add("", "site");
     path = join(place.dataDir, "config.json");
     truncateSync(path, Math.floor(statSync(path).size / 2));
   });

@@ -1,13 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
-import {
-  platformCloudConfig,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
-import { loadConfig } from "../../store/config.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { isObject, ownEntries } from "../../store/trust/json-object.js";
+import { teamCloud } from "../usage/usage-capture.js";
 
 /** What one run of the agent in print mode used up. */
 export interface AgentUsage {
@@ -51,15 +47,14 @@ export async function uploadUsageEvent(
   taskId = "coworker",
 ): Promise<void> {
   try {
-    const settings = platformCloudConfig(await loadConfig());
-    const cloud = usableCloud(settings);
+    const cloud = await teamCloud();
     if (!cloud) return;
     const event = {
       taskId,
       sessionId,
       ...usage,
       endedAt: new Date().toISOString(),
-      machineId: settings?.machineId,
+      machineId: cloud.machineId,
     };
     const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/usage/event`, {
       method: "POST",

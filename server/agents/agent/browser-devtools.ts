@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
-import { errorMessage, logWarning } from "../../lib/log.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { isObject } from "../../store/trust/json-object.js";
 import { claudeUserFile } from "./claude-settings.js";
@@ -18,12 +17,7 @@ let answer: boolean | null = null;
  * starts, so that no card waits for it; the answer holds until the process ends.
  */
 export async function learnBrowserDevtools(): Promise<void> {
-  try {
-    answer = includesDevtools(await listMcpServers());
-  } catch (error) {
-    answer = false;
-    logWarning("mcp", `could not list the agent's MCP servers: ${errorMessage(error)}`);
-  }
+  answer = includesDevtools(await listMcpServers());
 }
 
 /** What is known by now; until then what the user's own files say, where a plugin's server does not stand. */

@@ -16,7 +16,7 @@ import {
 /** The folders of the data directory that hold what chips leave: their input, and the agent's settings for them. */
 export type ChipFolder = "chip-runs" | "chip-settings";
 
-type ChipCard = Pick<Card, "tools" | "chipId" | "addDirs" | "isolation" | "repos">;
+export type ChipCard = Pick<Card, "tools" | "chipId" | "addDirs" | "isolation" | "repos">;
 
 const NAME = /^[A-Za-z0-9_-]+$/;
 
@@ -84,22 +84,6 @@ async function restrictedFlags(
     ...(await chipMcpConfigArgs(id, tools)),
     ...folders.flatMap((folder) => ["--add-dir", folder]),
   ];
-}
-
-/** Removes what a card's chip run left; its input only when the other cards are known and none uses it. */
-export async function removeChipRunFiles(
-  card: Pick<Card, "id" | "addDirs">,
-  allCards: readonly Pick<Card, "id" | "addDirs">[] | null,
-): Promise<void> {
-  await removeChipFile("chip-settings", `${card.id}.json`);
-  await removeChipFile("chip-settings", `${card.id}.mcp.json`);
-  if (!allCards) return;
-  const others = allCards.filter(({ id }) => id !== card.id);
-  const used = new Set(others.flatMap(({ addDirs = [] }) => addDirs).map((folder) => resolve(folder)));
-  for (const folder of card.addDirs ?? []) {
-    if (isChipRunDir(folder) && !used.has(resolve(folder)))
-      await removeChipFile("chip-runs", basename(folder));
-  }
 }
 
 /** Removes one entry of a chip folder, and nothing that a crafted name or a link could lead to. */

@@ -1,12 +1,30 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { agentEvent, agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import {
+  agentEvent,
+  agentLog,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  steerAgent,
+} from "../../../test/bench/index.js";
+import { getConfigPath } from "../../store/paths.js";
+import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
 import { resetClaudeBinCache } from "./agent-binary.js";
 import { stopAgentRuns } from "./agent-run.js";
-import { type AgentUsage, parseAgentUsage } from "./agent-usage.js";
+import { type AgentUsage, parseAgentUsage, uploadUsageEvent } from "./agent-usage.js";
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
 import { extractJson, runHeadlessClaude, setUsageCapturer } from "./headless-claude.js";
+
+const noKeychain = {
+  available: () => false,
+  read: async () => null,
+  write: async () => undefined,
+  remove: async () => undefined,
+};
 
 let place: Place;
 let usages: AgentUsage[];
@@ -60,14 +78,12 @@ describe("runHeadlessClaude", () => {
   });
 
   it("takes an answer from an agent that does not read, and does not wait for what that left running", async () => {
-    steerAgent(place.agentDir, {
-      leaveInputUnread: true,
-      printAnswers: [{ answer: "Done.", childMs: 3_000 }],
-    });
-    const began = Date.now();
+    const childMs = 2_000;
+    steerAgent(place.agentDir, { leaveInputUnread: true, printAnswers: [{ answer: "Done.", childMs }] });
     const { exitCode, stdout } = await runHeadlessClaude("", "x".repeat(4_000_000), 10_000);
     expect([exitCode, JSON.parse(stdout).result]).toEqual([0, "Done."]);
-    expect(Date.now() - began).toBeLessThan(3_000);
+    const { at } = await agentEvent(place.agentDir, "exit");
+    expect(Date.now() - Date.parse(at)).toBeLessThan(childMs);
   });
 
   it("starts chips only with their restrictions, and without the team's tokens", async () => {
@@ -125,6 +141,22 @@ describe("parseAgentUsage", () => {
   });
 });
 
+describe("uploadUsageEvent", () => {
+  const usage = { inputTokens: 3, outputTokens: 1, cacheReadTokens: 0, cacheCreationTokens: 0, costUsd: 0.5 };
+
+  it("tells the team cloud, when there is one", async () => {
+    const cloud = await openTeamCloud();
+    await uploadUsageEvent(usage, "s-0");
+    const section = { enabled: true, workersUrl: `${cloud.url}/`, apiToken: cloud.token, machineId: "m" };
+    writeFileSync(join(place.dataDir, "config.json"), JSON.stringify({ ...defaultConfig(), cloud: section }));
+    await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+    await uploadUsageEvent(usage, "s-1");
+    const [request, ...others] = cloud.requestsTo("POST /usage/event");
+    expect(others).toEqual([]);
+    expect(request?.body).toMatchObject({ ...usage, taskId: "coworker", sessionId: "s-1", machineId: "m" });
+  });
+});
+
 describe("runClaudePrint", () => {
   it("gives what the agent printed", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ answer: "Hi." }] });
@@ -141,7 +173,7 @@ describe("runClaudePrint", () => {
     ["failing without a word", { exitCode: 3, stdout: "" }, "claude exited with code 3"],
   ])("fails when the agent is %s", async (_, answer, message) => {
     steerAgent(place.agentDir, { printAnswers: [answer] });
-    await expect(runClaudePrint("Hello", { timeoutMs: answer.delayMs ? 700 : 10_000 })).rejects.toThrow(
+    await expect(runClaudePrint("Hello", { timeoutMs: "delayMs" in answer ? 700 : 10_000 })).rejects.toThrow(
       new Error(message),
     );
   });

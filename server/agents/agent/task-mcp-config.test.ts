@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import type { ProjectMeta } from "../../../common/records/project.js";
 import { openPlace, type Place } from "../../../test/bench/index.js";
 import { BROWSER_DEVTOOLS_PACKAGE } from "./browser-devtools.js";
 import {
@@ -121,14 +120,7 @@ describe("writeTaskMcpConfig", () => {
 });
 
 describe("buildTaskMcpContext", () => {
-  const project: ProjectMeta = {
-    id: "0123456789abcdef",
-    name: "Site",
-    repoPath: "/repo",
-    syncSkerrow: true,
-    createdAt: "",
-    updatedAt: "",
-  };
+  const project = { repoPath: "/repo" };
   const card = { skills: ["dna", "riroraz"] };
 
   async function build(

@@ -14,7 +14,7 @@ import {
 import { ensureDir } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
-import type { AgentsContext } from "../context.js";
+import type { AgentsContext, DesignServices } from "../context.js";
 import {
   BROWSER_DEVTOOLS_PACKAGE,
   chromeDevtoolsLaunchArgs,
@@ -51,10 +51,10 @@ export interface TaskMcpContext {
 const STUDIO_SKILLS = ["dna", "fennick"];
 
 export async function buildTaskMcpContext(
-  ctx: Pick<AgentsContext, "config" | "port" | "designs">,
+  ctx: Pick<AgentsContext, "config" | "port"> & { designs: Pick<DesignServices, "resolveStudioClient"> },
   slug: string,
-  project: ProjectMeta,
-  card?: Card | null,
+  project: Pick<ProjectMeta, "cloudSynced" | "repoPath">,
+  card?: Pick<Card, "skills"> | null,
   workspace?: string | null,
 ): Promise<TaskMcpContext> {
   const { config, port } = ctx;

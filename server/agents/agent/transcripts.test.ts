@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { openPlace, type Place } from "../../../test/bench/index.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
 import {
@@ -36,6 +36,15 @@ describe("conversations", () => {
     symlinkSync(workspace, link);
     const expected = join(place.claudeConfigDir, "projects", workspace.replace(/[/.]/g, "-"));
     expect(await agentProjectDir(link)).toBe(expected);
+  });
+
+  it.each([
+    ["where the user moved it", "/else/where", "/else/where/projects/"],
+    ["in the home folder", "", "/home/.claude/projects/"],
+  ])("lie %s", async (_, folder, expected) => {
+    vi.stubEnv("CLAUDE_CONFIG_DIR", folder);
+    expect(await agentProjectDir(workspace)).toContain(expected);
+    vi.unstubAllEnvs();
   });
 
   it("are found by their id, else the newest of the workspace counts", async () => {

@@ -1,11 +1,8 @@
-/** Folders that only the agent and the memory tools write to; what lies there is nobody's unsaved work. */
-export const TOOL_FOLDERS = [".skerrow", ".claude"];
+const TOOL_FOLDER = /(?:^|\/)\.(?:skerrow|claude)\//;
 
+/** Into these folders only the agent and the memory tools write: what lies there is nobody's unsaved work. */
 export function isInToolFolder(path: string): boolean {
-  return path
-    .split("/")
-    .slice(0, -1)
-    .some((folder) => TOOL_FOLDERS.includes(folder));
+  return TOOL_FOLDER.test(path);
 }
 
 const RENAME = /^(?:"(?:[^"\\]|\\.)*"|[^"].*?) -> (.+)$/s;

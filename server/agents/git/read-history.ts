@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { threadSlices } from "./thread-time.js";
 
 export interface Contributor {
   name: string;
@@ -19,7 +19,12 @@ export interface HistoryFigures {
   active30: number;
   active90: number;
   topShare: number | null;
-  hotspots: { path: string; commits: number }[];
+  hotspots: Hotspot[];
+}
+
+interface Hotspot {
+  path: string;
+  commits: number;
 }
 
 interface Person extends Omit<Contributor, "share"> {
@@ -31,8 +36,6 @@ const names = new Intl.Collator();
 const DAY_MS = 86_400_000;
 const TOP_CONTRIBUTORS = 5;
 const TOP_HOTSPOTS = 10;
-/** A history can be long, and the terminals of all agents run on the same thread. */
-const SLICE_MS = 10;
 
 const RECORD_START = "\x1e";
 const OBJECT_ID = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
@@ -50,22 +53,25 @@ export async function readHistory(log: string, now: Date): Promise<HistoryFigure
   let newest = { at: Number.NEGATIVE_INFINITY, text: null as string | null };
   let humanCommits = 0;
 
-  let sliceEnds = Date.now() + SLICE_MS;
+  const slice = threadSlices();
   for (let start = log.indexOf(RECORD_START); start !== -1; ) {
     const next = log.indexOf(RECORD_START, start + 1);
     const commit = parseRecord(log.slice(start + 1, next === -1 ? undefined : next));
     start = next;
-    if (Date.now() >= sliceEnds) {
-      await nextTurn();
-      sliceEnds = Date.now() + SLICE_MS;
-    }
+    if (slice.isOver()) await slice.next();
     if (!commit) continue;
 
-    const { name, email, date, at, paths } = commit;
+    const { name, email, date, at } = commit;
     if (at < oldest.at) oldest = { at, text: date };
     if (at > newest.at) newest = { at, text: date };
     addOne(months, date.slice(0, 7));
-    for (const path of paths) if (!NO_HOTSPOT.test(path)) addOne(files, path);
+    const seen = new Set<string>();
+    for (const path of commit.lines) {
+      if (slice.isOver()) await slice.next();
+      if (!path || seen.has(path) || NO_HOTSPOT.test(path)) continue;
+      seen.add(path);
+      addOne(files, path);
+    }
     if (BOT.test(name)) continue;
     humanCommits += 1;
     const key = name.toLowerCase();
@@ -93,17 +99,26 @@ export async function readHistory(log: string, now: Date): Promise<HistoryFigure
     active30: activeWithin(30),
     active90: activeWithin(90),
     topShare: top[0]?.share ?? null,
-    hotspots: topFiles(files),
+    hotspots: await topFiles(files),
   };
 }
 
 function parseRecord(record: string) {
-  const [head = "", ...lines] = record.split("\n");
-  const [hash = "", name, email, date, ...rest] = head.split("\0");
+  const lines = linesOf(record);
+  const [hash = "", name, email, date, ...rest] = (lines.next().value ?? "").split("\0");
   if (name === undefined || email === undefined || date === undefined || rest.length > 0) return null;
   const at = Date.parse(date);
   if (!OBJECT_ID.test(hash) || Number.isNaN(at)) return null;
-  return { name: name.trim(), email, date, at, paths: new Set(lines.filter(Boolean)) };
+  return { name: name.trim(), email, date, at, lines };
+}
+
+/** One by one, since a first commit may name every file of a large repository. */
+function* linesOf(text: string): Generator<string, undefined> {
+  for (let start = 0; start < text.length; ) {
+    const end = text.indexOf("\n", start);
+    yield text.slice(start, end === -1 ? undefined : end);
+    start = end === -1 ? text.length : end + 1;
+  }
 }
 
 function addOne(counts: Map<string, number>, key: string): void {
@@ -128,17 +143,21 @@ function monthAfter(month: string): string {
 }
 
 /** One pass: sorting all files of a large repository would take long for the few that count. */
-function topFiles(counts: ReadonlyMap<string, number>): HistoryFigures["hotspots"] {
-  const top: HistoryFigures["hotspots"] = [];
+async function topFiles(counts: ReadonlyMap<string, number>): Promise<Hotspot[]> {
+  const top: Hotspot[] = [];
+  const slice = threadSlices();
   for (const [path, commits] of counts) {
-    const place =
-      top.findLastIndex(
-        (other) =>
-          other.commits > commits || (other.commits === commits && names.compare(other.path, path) <= 0),
-      ) + 1;
-    if (place >= TOP_HOTSPOTS) continue;
-    top.splice(place, 0, { path, commits });
+    if (slice.isOver()) await slice.next();
+    const file = { path, commits };
+    const last = top[TOP_HOTSPOTS - 1];
+    if (last && byRank(last, file) <= 0) continue;
+    top.push(file);
+    top.sort(byRank);
     top.length = Math.min(top.length, TOP_HOTSPOTS);
   }
   return top;
+}
+
+function byRank(a: Hotspot, b: Hotspot): number {
+  return b.commits - a.commits || names.compare(a.path, b.path);
 }

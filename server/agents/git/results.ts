@@ -32,6 +32,8 @@ export interface MergeBackResult {
   notFastForward?: boolean;
   push?: PushResult;
   worktreeLeftBehind?: boolean;
+  /** The files in that worktree that are on no branch, and so kept it in place. */
+  worktreeFiles?: string[];
   branchLeftBehind?: boolean;
   /** The reason, for every outcome that is not a clean landing. */
   error?: string;

@@ -20,6 +20,7 @@ import { gitEnvironment } from "./git-env.js";
 import { assertGitLinkIntact } from "./git-link.js";
 import { runPromptedGit, runPromptedGitSync } from "./prompted-git.js";
 import { emptyHooksDir, switchOffEnv } from "./switch-off.js";
+import { turnToStart } from "./thread-time.js";
 
 export { type DetachedGitResult, runDetachedGit } from "./detached-git.js";
 export {
@@ -109,6 +110,7 @@ async function runIn(
   options: AsyncGitOptions,
 ): Promise<ProcessResult> {
   const run = { ...options, timeoutMs: options.timeoutMs ?? DEFAULT_GIT_MS, cwd: folder };
+  await turnToStart();
   return checked(args, await runProcess("git", [...GLOBAL_ARGS, ...args], run), options);
 }
 

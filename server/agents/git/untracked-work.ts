@@ -1,7 +1,7 @@
-import { basename } from "node:path/posix";
 import { isSyncedBrainPath } from "../memory/synced-paths.js";
 import { isInToolFolder } from "./porcelain.js";
 import { gitRead, gitRun } from "./run-git.js";
+import { threadSlices } from "./thread-time.js";
 
 const MAX_LISTING_BYTES = 16 * 1024 * 1024;
 
@@ -10,12 +10,14 @@ export async function listUntrackedWork(worktree: string, syncExtra: readonly st
   const args = ["ls-files", "--others", "--exclude-standard", "-z"];
   const { code, stdout } = await gitRead(worktree, args, { maxBytes: MAX_LISTING_BYTES });
   if (code !== 0) return [];
-  return stdout
-    .split("\0")
-    .filter(
-      (path) =>
-        path !== "" && !isConflictName(path) && !isInToolFolder(path) && !isSyncedBrainPath(path, syncExtra),
-    );
+  const slice = threadSlices();
+  const work: string[] = [];
+  for (const path of stdout.split("\0")) {
+    if (slice.isOver()) await slice.next();
+    const isOthers = isInToolFolder(path) || isConflictName(path) || isSyncedBrainPath(path, syncExtra);
+    if (path && !isOthers) work.push(path);
+  }
+  return work;
 }
 
 /** Adds new files to what the next capture commits. */
@@ -28,5 +30,5 @@ export async function includeUntrackedWork(worktree: string, paths: readonly str
 
 /** The brain sync lays a version aside under such a name when it can't merge it. */
 export function isConflictName(path: string): boolean {
-  return basename(path).includes(".conflict.");
+  return path.includes(".conflict.", path.lastIndexOf("/") + 1);
 }

@@ -46,20 +46,25 @@ function withWholeOccurrences(row: BugLogRow): BugLogRow {
   return "occurrences" in row ? { ...row, occurrences: validOccurrences(row.occurrences) ?? 1 } : row;
 }
 
-/** The row seen last; of two seen at the same time the one that says more. */
+/** The row seen last; of two seen at the same time the one that says more. Whichever side a row comes from. */
 function pickRow(known: BugLogRow, other: BugLogRow): BugLogRow {
-  const picked = compareWeight(known, other) >= 0 ? known : other;
-  if (!("occurrences" in known || "occurrences" in other)) return picked;
-  const counts = [known, other].map((row) => validOccurrences(row.occurrences) ?? 1);
-  return { ...picked, occurrences: Math.max(...counts) };
+  const rows = [known, other];
+  const counts = rows.map((row) => validOccurrences(row.occurrences) ?? 1);
+  const isCounted = rows.some((row) => "occurrences" in row);
+  const [a = known, b = other] = isCounted
+    ? rows.map((row) => ({ ...row, occurrences: Math.max(...counts) }))
+    : rows;
+  return compareWeight(a, b) >= 0 ? a : b;
 }
 
 function compareWeight(a: BugLogRow, b: BugLogRow): number {
-  const [textA, textB] = [a, b].map((row) => JSON.stringify({ ...row, occurrences: undefined }));
+  const [textA = "", textB = ""] = [a, b].map((row) => JSON.stringify({ ...row, occurrences: undefined }));
   return (
     compareText(lastSeen(a), lastSeen(b)) ||
-    (textA ?? "").length - (textB ?? "").length ||
-    compareText(textA ?? "", textB ?? "")
+    textA.length - textB.length ||
+    compareText(textA, textB) ||
+    // Only the place of the count is left to differ, and that has to come out the same everywhere too.
+    compareText(JSON.stringify(a), JSON.stringify(b))
   );
 }
 

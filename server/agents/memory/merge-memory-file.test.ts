@@ -100,6 +100,13 @@ describe("mergeBugLog", () => {
     expect(mergedBugs(log(other), log(one))).toEqual([expected]);
   });
 
+  it("gives both machines the same text, so that they don't rewrite each other's file for ever", () => {
+    const [ours, theirs] = [log({ id: "a", occurrences: 2, fix: "x" }), log({ id: "a", fix: "x" })];
+    const merged = mergeBugLog(ours, theirs, NOW) ?? "";
+    expect(mergeBugLog(theirs, ours, NOW)).toBe(merged);
+    expect(mergeBugLog(merged, merged, NOW)).toBe(merged);
+  });
+
   it("writes both sides' rows by id, with the larger version", () => {
     const merged = mergeBugLog(log({ id: "b" }, "junk"), '{"version": 3, "bugs": [{"id": "a"}]}', NOW);
     expect(merged).toBe(`${JSON.stringify({ version: 3, bugs: [{ id: "a" }, { id: "b" }] }, null, 2)}\n`);

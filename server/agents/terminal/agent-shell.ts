@@ -49,9 +49,10 @@ export async function readAgentEnd(path: string): Promise<AgentEnd | null> {
   return { exitCode: Number(code), screen: terminalLines(lines) };
 }
 
-/** Captured lines end in a line feed alone, which would leave the cursor in its column. */
+/** Captured lines end in a line feed alone, which would leave the cursor in its column, and may leave a colour on. */
 export function terminalLines(captured: string): string {
-  return captured.trimEnd().replace(/\r?\n/g, "\r\n");
+  const lines = captured.trimEnd().replace(/\r?\n/g, "\r\n");
+  return lines && `${lines}\x1b[m`;
 }
 
 export async function forgetAgentEnd(path: string): Promise<void> {

@@ -19,7 +19,7 @@ export function hasVisibleText(chunk: string): boolean {
 }
 
 /** What a sequence looks like before its last character has arrived. */
-const UNFINISHED = /^\x1b(?:[ -/]*|\[[^@-~\x18\x1a]*|\][^\x07]*|[P^_X][^]*)$/;
+const UNFINISHED = /^\x1b(?:[ -/]*|\[[^@-~\x18\x1a]*|\][^\x07]*|[P^_X][\s\S]*)$/;
 
 function isUnfinished(text: string): boolean {
   return UNFINISHED.test(text);

@@ -5,7 +5,6 @@ interface ScrollRegion {
   bottom: number;
 }
 
-const HIDE_CURSOR = "\x1b[?25l";
 /** The forms in which the mouse is reported; only the newest one set counts. */
 const MOUSE_ENCODINGS = new Set([1006, 1016]);
 
@@ -40,27 +39,27 @@ export class ForgottenModes {
     });
   }
 
-  /** Goes behind the serialised screen. Setting a region moves the cursor, so its place is told again. */
+  /** Goes behind the serialised screen. Setting a region moves the cursor. */
   sequences(): string {
-    const { cursorX, cursorY, type } = this.terminal.buffer.active;
-    const { originMode } = this.terminal.modes;
-    const region = this.regions[type];
-    const parts = [
-      this.isCursorHidden ? HIDE_CURSOR : "",
+    const region = this.regions[this.terminal.buffer.active.type];
+    return [
+      this.isCursorHidden ? "\x1b[?25l" : "",
       this.mouseEncoding === null ? "" : `\x1b[?${this.mouseEncoding}h`,
-    ];
-    if (region) parts.push(`\x1b[${region.top};${region.bottom}r`);
-    if (region || originMode) {
-      const top = originMode && region ? region.top : 1;
-      parts.push(`\x1b[${cursorY + 2 - top};${cursorX + 1}H`);
-    }
-    return parts.join("");
+      region ? `\x1b[${region.top};${region.bottom}r` : "",
+    ].join("");
+  }
+
+  /** The rows above the one that programs count from. */
+  originRow(): number {
+    const region = this.regions[this.terminal.buffer.active.type];
+    return this.terminal.modes.originMode && region ? region.top - 1 : 0;
   }
 
   private setModes(modes: (number | number[])[], isSet: boolean): false {
     for (const mode of modes) {
       if (mode === 25) this.isCursorHidden = !isSet;
-      else if (typeof mode === "number" && MOUSE_ENCODINGS.has(mode)) this.mouseEncoding = isSet ? mode : null;
+      else if (typeof mode === "number" && MOUSE_ENCODINGS.has(mode))
+        this.mouseEncoding = isSet ? mode : null;
       // Leaving the alternate screen clears it, region and all.
       else if ((mode === 47 || mode === 1047 || mode === 1049) && !isSet) delete this.regions.alternate;
     }

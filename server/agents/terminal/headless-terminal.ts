@@ -1,21 +1,17 @@
-import { SerializeAddon } from "@xterm/addon-serialize";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import headless, { type Terminal } from "@xterm/headless";
 import { answerColorQueries } from "./color-answers.js";
 import { SequenceFollower } from "./escape-sequences.js";
-import { ForgottenModes } from "./forgotten-modes.js";
+import { ScreenSerializer, type SerializedScreen } from "./serialize-screen.js";
 
 /** As many lines as the page's terminals keep. */
 export const SCROLLBACK_LINES = 10_000;
 
-/** A program that stopped in the middle of a sequence may never end it. */
+/** A program may stop in the middle of a sequence and never end it. */
 const UNFINISHED_WAIT_MS = 250;
 
 /** A screen, and how much of the output it shows. */
-export interface Snapshot {
-  text: string;
-  /** Where the alternate screen begins in the text, or what else follows the normal one. */
-  normalLength: number;
+export interface Snapshot extends SerializedScreen {
   parsed: number;
 }
 
@@ -25,8 +21,7 @@ export interface Snapshot {
  */
 export class HeadlessTerminal {
   private readonly terminal: Terminal;
-  private readonly serializer = new SerializeAddon();
-  private readonly forgotten: ForgottenModes;
+  private readonly serializer: ScreenSerializer;
   private readonly sequences = new SequenceFollower();
   private fed = 0;
   private parsed = 0;
@@ -44,11 +39,10 @@ export class HeadlessTerminal {
       rows,
       scrollback: SCROLLBACK_LINES,
     });
-    this.terminal.loadAddon(this.serializer);
     // Newer widths, as tmux and agents count them; otherwise the rest of a row with an emoji is off by one.
     this.terminal.loadAddon(new Unicode11Addon());
     this.terminal.unicode.activeVersion = "11";
-    this.forgotten = new ForgottenModes(this.terminal);
+    this.serializer = new ScreenSerializer(this.terminal);
     answerColorQueries(this.terminal, reply);
     this.terminal.onData(reply);
   }
@@ -66,7 +60,7 @@ export class HeadlessTerminal {
       this.parsed += text.length;
       this.unfinished = unfinished;
       this.knownScreen = null;
-      if (unfinished === 0) this.waiting?.settle();
+      if (this.isBetweenSteps()) this.waiting?.settle();
       this.onParsed();
     });
   }
@@ -80,15 +74,15 @@ export class HeadlessTerminal {
     });
   }
 
-  /** The escape sequences that draw this screen and its scroll-back anew; empty when that fails. */
-  serialize(): string {
-    return this.takeSnapshot().text;
-  }
-
   /** Resolves when everything that came until now has been read. */
   drained(): Promise<void> {
     if (this.isDisposed || this.backlog === 0) return Promise.resolve();
     return new Promise((resolve) => this.terminal.write("", resolve));
+  }
+
+  /** The escape sequences that draw this screen and its scroll-back anew; empty when that fails. */
+  serialize(): string {
+    return this.takeSnapshot().text;
   }
 
   /**
@@ -96,7 +90,7 @@ export class HeadlessTerminal {
    * the sequence would show as text in front of what follows.
    */
   snapshot(): Promise<Snapshot> {
-    if (this.isDisposed || (this.backlog === 0 && this.unfinished === 0)) {
+    if (this.isDisposed || (this.backlog === 0 && this.isBetweenSteps())) {
       return Promise.resolve(this.takeSnapshot());
     }
     if (this.waiting) return this.waiting.promise;
@@ -127,23 +121,18 @@ export class HeadlessTerminal {
     this.terminal.dispose();
   }
 
+  private isBetweenSteps(): boolean {
+    return this.unfinished === 0 && !this.serializer.isCursorOutOfReach();
+  }
+
   private takeSnapshot(): Snapshot {
     const parsed = this.parsed - this.unfinished;
-    if (this.isDisposed) return { text: "", normalLength: 0, parsed };
     try {
-      const onlyText = { excludeAltBuffer: true, excludeModes: true };
-      const firstLine = { range: { start: 0, end: 0 } };
-      const normal = this.serializer.serialize(onlyText);
-      // The serialiser gives the rest only behind some of the normal screen.
-      const skipped = this.serializer.serialize({ ...onlyText, ...firstLine }).length;
-      const rest = this.serializer.serialize(firstLine).slice(skipped);
-      // It begins the alternate screen as if no colour were set, though one goes over from the normal screen.
-      const reset = this.terminal.buffer.active.type === "alternate" ? "\x1b[m" : "";
-      const text = normal + reset + rest + this.forgotten.sequences();
-      return { text, normalLength: normal.length, parsed };
+      if (!this.isDisposed) return { ...this.serializer.serialize(), parsed };
     } catch {
-      return { text: "", normalLength: 0, parsed };
+      // The output itself is still there.
     }
+    return { text: "", normalLength: 0, parsed };
   }
 
   private readScreen(): string {

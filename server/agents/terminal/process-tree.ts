@@ -25,7 +25,9 @@ export async function processTree(roots: readonly number[]): Promise<TreeProcess
   if (roots.length === 0) return [];
   const all = await listProcesses();
   // Where no list can be had, as on Windows, there is at least the terminal's own process.
-  return all.length > 0 ? treeOf(all, roots) : roots.map((pid) => ({ pid, parent: 0, group: 0, startedAt: 0 }));
+  return all.length > 0
+    ? treeOf(all, roots)
+    : roots.map((pid) => ({ pid, parent: 0, group: 0, startedAt: 0 }));
 }
 
 export function treeOf(all: readonly TreeProcess[], roots: readonly number[]): TreeProcess[] {

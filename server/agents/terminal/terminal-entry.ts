@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { type ScreenActivity, ScreenReader } from "./agent-screen.js";
 import type { TerminalOutput } from "./buffer-file.js";
 import { hasVisibleText } from "./escape-sequences.js";
 import type { HeadlessTerminal } from "./headless-terminal.js";
@@ -49,18 +50,20 @@ export class TerminalEntry {
   /** Whether somebody scrolled back in tmux, and after how much output that was asked. */
   scrolling: { total: number; isBack: boolean } | null = null;
 
+  private readonly reader = new ScreenReader();
   private lastResizeAt = 0;
   private cols = TERMINAL_COLS;
   private rows = TERMINAL_ROWS;
   private isPaused = false;
   /** Typed while there is no connection to the program; null while there is one. */
-  private held: string[] | null = null;
+  private held: string[] | null;
 
   constructor(
     private pty: Pty,
     private readonly screen: HeadlessTerminal,
     readonly tmux: TmuxPlace | null = null,
   ) {
+    this.held = tmux && [];
     screen.onParsed = () => this.resumeWhenCaughtUp();
   }
 
@@ -81,16 +84,14 @@ export class TerminalEntry {
     this.pty = pty;
     this.isPaused = false;
     // The whole screen comes again.
-    this.lastResizeAt = Date.now();
-    const held = this.held ?? [];
-    this.held = null;
-    for (const text of held) this.write(text);
+    this.expectRedraw();
   }
 
   /** False when the output no longer counts. */
   receive(chunk: string): boolean {
     if (this.closing) return false;
     const now = Date.now();
+    if (this.held) this.typeHeld(this.held);
     this.output.append(chunk);
     this.lastOutputAt = now;
     this.screen.feed(chunk);
@@ -108,7 +109,8 @@ export class TerminalEntry {
   }
 
   resize(cols: number, rows: number): void {
-    if (cols === this.cols && rows === this.rows) return;
+    const isPossible = cols >= 1 && rows >= 1;
+    if (!isPossible || (cols === this.cols && rows === this.rows)) return;
     this.cols = cols;
     this.rows = rows;
     this.expectRedraw();
@@ -122,6 +124,14 @@ export class TerminalEntry {
 
   screenText(): string {
     return this.screen.screenText();
+  }
+
+  activity(): ScreenActivity {
+    return this.reader.activity(this.screenText(), Date.now() - this.lastDataAt);
+  }
+
+  isScreenIdle(): boolean {
+    return this.reader.isIdle(this.screenText());
   }
 
   /** What a viewer lacks that has seen the output up to `offset`, or the whole screen where that is simpler. */
@@ -156,6 +166,12 @@ export class TerminalEntry {
 
   hangUp(): void {
     this.attempt(() => this.pty.kill());
+  }
+
+  /** A tmux client throws away what was typed before its first output. */
+  private typeHeld(held: readonly string[]): void {
+    this.held = null;
+    for (const text of held) this.write(text);
   }
 
   private resumeWhenCaughtUp(): void {

@@ -1,15 +1,8 @@
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
-import { isScreenIdle, screenActivityState } from "./agent-screen.js";
 import { terminalLines } from "./agent-shell.js";
-import {
-  bufferPath,
-  readBuffer,
-  removeBuffer,
-  type TerminalOutput,
-  writeBuffer,
-} from "./buffer-file.js";
+import { bufferPath, readBuffer, removeBuffer, type TerminalOutput, writeBuffer } from "./buffer-file.js";
 import { plainText } from "./escape-sequences.js";
 import { openTerminal, type TerminalEvents, tmuxClient } from "./open-terminal.js";
 import { endProcesses, processTree } from "./process-tree.js";
@@ -199,14 +192,12 @@ export class TerminalManager {
   async isIdle(id: string, thresholdMs = IDLE_MS): Promise<boolean> {
     const entry = this.terminals.get(id);
     if (!entry?.alive) return entry !== undefined;
-    if (Date.now() - entry.lastDataAt < thresholdMs || !isScreenIdle(entry.screenText())) return false;
+    if (Date.now() - entry.lastDataAt < thresholdMs || !entry.isScreenIdle()) return false;
     return !entry.tmux || !(await this.isScrolledBack(entry, entry.tmux.socket));
   }
 
   needsInput(id: string): boolean {
-    const entry = this.living(id);
-    if (!entry) return false;
-    return screenActivityState(entry.screenText(), Date.now() - entry.lastDataAt) === "waiting";
+    return this.living(id)?.activity() === "waiting";
   }
 
   /** Ends a person's scrolling in tmux, which would take the keys that are typed next. */
@@ -332,12 +323,12 @@ export class TerminalManager {
 
   private async end(id: string, { keepScreen = false } = {}): Promise<void> {
     const entry = this.terminals.get(id);
-    if (!entry) {
-      // Left by an earlier server, and not attached yet.
-      if (keepScreen && !isShellTerminalId(id)) await endTmuxTerminal(tmuxSocket(id));
+    if (!entry?.alive) {
+      // Something may live there all the same: an earlier server's agent, or a window that a person opened.
+      const socket = entry ? entry.tmux?.socket : tmuxSocket(id);
+      if (keepScreen && socket && !isShellTerminalId(id)) await endTmuxTerminal(socket);
       return;
     }
-    if (!entry.alive) return;
     entry.alive = false;
     if (keepScreen) {
       entry.closing = true;
@@ -371,7 +362,8 @@ export class TerminalManager {
   /** Asked again only after new output: beginning to scroll and ending it both draw the screen. */
   private async isScrolledBack(entry: TerminalEntry, socket: string): Promise<boolean> {
     const { total } = entry.output;
-    if (entry.scrolling?.total !== total) entry.scrolling = { total, isBack: await isTmuxScrolledBack(socket) };
+    if (entry.scrolling?.total !== total)
+      entry.scrolling = { total, isBack: await isTmuxScrolledBack(socket) };
     return entry.scrolling.isBack;
   }
 }

@@ -1,6 +1,6 @@
-import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
 import { log } from "../../lib/log.js";
 import { once } from "../../lib/once.js";
+import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
 
 /** The session that the agent runs in, and that people attach to. */
@@ -100,7 +100,9 @@ export async function createTmuxSession(
 ): Promise<number> {
   const result = await runProcess("tmux", newSessionArgs(socket, cwd, command, args, options), { cwd, env });
   if (result.code !== 0) {
-    throw new Error(`tmux could not start the session: ${result.stderr.trim() || `exit code ${result.code}`}`);
+    throw new Error(
+      `tmux could not start the session: ${result.stderr.trim() || `exit code ${result.code}`}`,
+    );
   }
   return Number.parseInt(result.stdout, 10);
 }

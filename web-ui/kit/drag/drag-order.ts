@@ -114,17 +114,20 @@ interface Gap {
 }
 
 function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
+  const own = list.items.findIndex((item) => item.id === dragged);
   const others = list.items.filter((item) => item.id !== dragged);
   const across = spanOf(list.box, axis === "vertical" ? "horizontal" : "vertical");
-  return Array.from({ length: others.length + 1 }, (_, index) => {
-    const [last, next] = [others[index - 1], others[index]];
-    const at = next
-      ? spanOf(next.box, axis).start
-      : last
-        ? spanOf(last.box, axis).end
-        : middle(spanOf(list.box, axis));
-    return { place: placeAmong(list.id, others, index), at, across };
-  });
+  const positionOf = (index: number) => {
+    const [last, next, itself] = [others[index - 1], others[index], list.items[own]];
+    if (itself && index === own) return middle(spanOf(itself.box, axis));
+    if (next) return spanOf(next.box, axis).start;
+    return last ? spanOf(last.box, axis).end : middle(spanOf(list.box, axis));
+  };
+  return Array.from({ length: others.length + 1 }, (_, index) => ({
+    place: placeAmong(list.id, others, index),
+    at: positionOf(index),
+    across,
+  }));
 }
 
 function placeAmong(list: string, others: readonly { id: string }[], index: number): DropPlace {

@@ -9,7 +9,7 @@ import {
   type ShownList,
 } from "./drag-order.js";
 
-/** What was dropped where. Never reported for something that was put back to where it came from. */
+/** What was dropped where. Something that was put back to where it came from is not reported. */
 export interface Drop extends DropPlace {
   id: string;
   kind: string;
@@ -17,84 +17,100 @@ export interface Drop extends DropPlace {
   from: string;
 }
 
-export interface DragList {
+export interface DragRules {
+  onDrop: (drop: Drop) => void;
+  canDrop?: ((id: string, list: string) => boolean) | undefined;
+}
+
+export interface ListEntry {
   id: string;
-  /** Takes only what comes from a list of the same kind. */
   kind: string;
   label: string;
   axis: Axis;
   element: HTMLElement;
 }
 
-export interface DragItem {
+export interface ItemEntry {
   id: string;
   label: string;
-  list: DragList;
+  /** The list's id and kind. */
+  list: string;
+  kind: string;
   element: HTMLElement;
 }
 
 export interface DragState {
-  dragged: DragItem | null;
+  dragged: ItemEntry | null;
   isByKeys: boolean;
   /** Where it would land now; null where it would be put back. */
   place: DropPlace | null;
+  /** The place to mark: none while it would land where it came from. */
+  markedPlace: DropPlace | null;
   /** What a screen reader says. */
   message: string;
 }
 
-export interface DragRules {
-  onDrop: (drop: Drop) => void;
-  canDrop?: ((id: string, list: string) => boolean) | undefined;
+/** Finds the items in a list, which then stand in the page's order. */
+export const ITEM_MARK = "data-drag-item";
+
+/** The library knows all items of an area by one id each. */
+export function draggableId({ kind, id }: Pick<ItemEntry, "kind" | "id">): string {
+  return `${kind}/${id}`;
 }
 
-const AT_REST = { dragged: null, isByKeys: false, place: null };
+const AT_REST = { dragged: null, isByKeys: false, place: null, markedPlace: null };
 
 /** One drag at a time, by pointer or by keys, between the lists of one area. */
 export class DragStore {
   state: DragState = { ...AT_REST, message: "" };
   rules: DragRules = { onDrop: () => {} };
-  readonly lists = new Map<HTMLElement, DragList>();
-  readonly items = new Map<HTMLElement, DragItem>();
-  /** What was dropped by keys: it keeps the focus when it comes up again elsewhere. */
-  droppedByKeys: { id: string; kind: string } | null = null;
-  private listeners = new Set<() => void>();
+  readonly lists = new Map<HTMLElement, ListEntry>();
+  readonly items = new Map<HTMLElement, ItemEntry>();
+  /** What was dropped by keys keeps the focus, although it comes up anew in another list. */
+  droppedByKeys: ItemEntry | null = null;
+  /** Where the pointer was last seen, in the window. */
+  pointer = { x: 0, y: 0 };
+  private readonly listeners = new Set<() => void>();
 
   subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
   };
 
-  lift(item: DragItem, isByKeys: boolean): void {
-    const place = ownPlace(this.show(item.list), item.id);
+  lift(item: ItemEntry, isByKeys: boolean): void {
     this.droppedByKeys = null;
+    const place = this.placeOf(item);
+    const keys = " Arrow keys move it, Space drops it, Escape puts it back.";
     this.change({
+      ...AT_REST,
       dragged: item,
       isByKeys,
       place,
-      message: `${item.label} lifted. Arrow keys move it, Space drops it, Escape puts it back.`,
+      message: `${item.label} lifted.${isByKeys ? keys : ""}`,
     });
   }
 
-  /** The pointer is here. What lies under it decides, so a covered or scrolled-off list takes nothing. */
+  /** What lies under the pointer decides, so a list that is covered or scrolled away takes nothing. */
   pointAt(point: { x: number; y: number }): void {
+    this.pointer = point;
     const { dragged } = this.state;
     if (!dragged) return;
     const list = this.listUnder(document.elementFromPoint(point.x, point.y), dragged);
-    const place = list && placeAt(this.show(list), list.axis, point, dragged.id);
-    if (place === this.state.place || isSamePlace(place, this.state.place)) return;
-    this.change({ place });
+    this.moveTo(list && placeAt(this.show(list), list.axis, point, dragged.id));
   }
 
   step(arrow: ArrowKey): void {
     const { dragged, place } = this.state;
     if (!dragged || !place) return;
-    const lists = this.listsFor(dragged).map((list) => this.show(list));
-    const next = nextPlace(lists, dragged.list.axis, place, dragged.id, arrow);
+    const lists = [...this.lists.values()].filter((list) => this.takes(list, dragged)).sort(inPageOrder);
+    const shown = lists.map((list) => this.show(list));
+    const axis = lists[0]?.axis ?? "vertical";
+    const next = nextPlace(shown, axis, place, dragged.id, arrow);
     if (!next) return;
-    this.change({ place: next, message: `${dragged.label}: ${this.describe(next)}.` });
-    const near = this.itemOf(next.list, next.before ?? next.after);
-    const list = this.listsFor(dragged).find(({ id }) => id === next.list);
-    (near ?? list)?.element.scrollIntoView({ block: "nearest", inline: "nearest" });
+    this.moveTo(next, `${dragged.label}: ${this.describe(next)}.`);
+    const near =
+      this.itemIn(next.list, next.before ?? next.after)?.element ?? this.listOf(next.list)?.element;
+    near?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
   drop(): void {
@@ -102,14 +118,14 @@ export class DragStore {
     if (!dragged) return;
     // A poll may have moved it or taken it away meanwhile.
     const current = this.find(dragged);
-    if (!place || !current || isSamePlace(place, ownPlace(this.show(current.list), current.id))) {
+    if (!place || !current || isSamePlace(place, this.placeOf(current))) {
       this.putBack();
       return;
     }
-    const { id, list } = current;
-    if (isByKeys) this.droppedByKeys = { id, kind: list.kind };
-    this.change({ ...AT_REST, message: `${current.label} dropped: ${this.describe(place)}.` });
-    this.rules.onDrop({ id, kind: list.kind, from: list.id, ...place });
+    if (isByKeys) this.droppedByKeys = current;
+    const { id, kind, list, label } = current;
+    this.change({ ...AT_REST, message: `${label} dropped: ${this.describe(place)}.` });
+    this.rules.onDrop({ id, kind, from: list, ...place });
   }
 
   putBack(): void {
@@ -117,61 +133,70 @@ export class DragStore {
     if (dragged) this.change({ ...AT_REST, message: `${dragged.label} put back.` });
   }
 
-  isOwnPlace(): boolean {
-    const { dragged, place } = this.state;
-    const current = dragged && this.find(dragged);
-    return !!current && isSamePlace(place, ownPlace(this.show(current.list), current.id));
-  }
-
   private change(change: Partial<DragState>): void {
     this.state = { ...this.state, ...change };
     for (const listener of this.listeners) listener();
   }
 
-  private find({ id, list }: DragItem): DragItem | undefined {
-    return [...this.items.values()].find((item) => item.id === id && item.list.kind === list.kind);
+  private moveTo(place: DropPlace | null, message = ""): void {
+    const { dragged } = this.state;
+    const isUnchanged = place === this.state.place || isSamePlace(place, this.state.place);
+    if (!dragged || isUnchanged) return;
+    const isOwn = isSamePlace(place, this.placeOf(this.find(dragged) ?? dragged));
+    this.change({ place, markedPlace: isOwn ? null : place, message });
   }
 
-  private itemOf(list: string, id: string | null): DragItem | undefined {
-    return [...this.items.values()].find((item) => item.id === id && item.list.id === list);
+  private placeOf(item: ItemEntry): DropPlace | null {
+    const list = this.listOf(item.list);
+    return list ? ownPlace(this.show(list), item.id) : null;
   }
 
-  private takes(list: DragList, dragged: DragItem): boolean {
-    if (list.kind !== dragged.list.kind) return false;
-    return list.id === dragged.list.id || (this.rules.canDrop?.(dragged.id, list.id) ?? true);
+  private find({ id, kind }: ItemEntry): ItemEntry | undefined {
+    return [...this.items.values()].find((item) => item.id === id && item.kind === kind);
   }
 
-  private listsFor(dragged: DragItem): DragList[] {
-    return [...this.lists.values()].filter((list) => this.takes(list, dragged)).sort(inPageOrder);
+  private itemIn(list: string, id: string | null): ItemEntry | undefined {
+    return [...this.items.values()].find((item) => item.id === id && item.list === list);
   }
 
-  private listUnder(element: Element | null, dragged: DragItem): DragList | null {
+  private listOf(id: string): ListEntry | undefined {
+    return [...this.lists.values()].find((list) => list.id === id);
+  }
+
+  private takes(list: ListEntry, dragged: ItemEntry): boolean {
+    if (list.kind !== dragged.kind) return false;
+    return list.id === dragged.list || (this.rules.canDrop?.(dragged.id, list.id) ?? true);
+  }
+
+  private listUnder(element: Element | null, dragged: ItemEntry): ListEntry | null {
     for (let around = element; around; around = around.parentElement) {
       const list = around instanceof HTMLElement ? this.lists.get(around) : undefined;
-      if (list?.kind === dragged.list.kind) return this.takes(list, dragged) ? list : null;
+      if (list?.kind === dragged.kind) return this.takes(list, dragged) ? list : null;
     }
     return null;
   }
 
-  private show(list: DragList): ShownList {
-    const items = [...this.items.values()].filter((item) => item.list.element === list.element);
+  private show(list: ListEntry): ShownList {
+    const elements = [...list.element.querySelectorAll<HTMLElement>(`[${ITEM_MARK}]`)];
     return {
       id: list.id,
       box: list.element.getBoundingClientRect(),
-      items: items
-        .sort(inPageOrder)
-        .map(({ id, element }) => ({ id, box: element.getBoundingClientRect() })),
+      items: elements.flatMap((element) => {
+        const item = this.items.get(element);
+        // A nested list has items of its own.
+        return item?.list === list.id ? [{ id: item.id, box: element.getBoundingClientRect() }] : [];
+      }),
     };
   }
 
-  private describe({ list, before }: DropPlace): string {
-    const name = [...this.lists.values()].find(({ id }) => id === list)?.label ?? "";
-    const next = this.itemOf(list, before);
-    return next ? `${name}, before ${next.label}` : `${name}, at the end`;
+  private describe({ list, before, after }: DropPlace): string {
+    const name = this.listOf(list)?.label ?? "";
+    const next = this.itemIn(list, before);
+    if (next) return `${name}, before ${next.label}`;
+    return after === null ? name : `${name}, at the end`;
   }
 }
 
-function inPageOrder(a: { element: HTMLElement }, b: { element: HTMLElement }): number {
-  const follows = a.element.compareDocumentPosition(b.element) & Node.DOCUMENT_POSITION_FOLLOWING;
-  return follows ? -1 : 1;
+function inPageOrder(a: ListEntry, b: ListEntry): number {
+  return a.element.compareDocumentPosition(b.element) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
 }

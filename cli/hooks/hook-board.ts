@@ -1,0 +1,27 @@
+import type { BoardStore } from "../../server/store/board/board-store.js";
+import type { WatchedBoard } from "./open-board.js";
+
+/** The board of a hook's project, which most events never need: it is opened on first use. */
+export class HookBoard implements Pick<BoardStore, "slug" | "getCard" | "moveCard"> {
+  private opened: Promise<WatchedBoard> | null = null;
+
+  constructor(readonly slug: string) {}
+
+  async getCard(cardId: string) {
+    return (await this.open()).board.getCard(cardId);
+  }
+
+  async moveCard(cardId: string, columnId: string) {
+    await (await this.open()).board.moveCard(cardId, columnId);
+  }
+
+  /** Resolves when what follows a card's move is done: the end of this process would cut it off. */
+  async idle(): Promise<void> {
+    await this.opened?.then((opened) => opened.idle()).catch(() => undefined);
+  }
+
+  private open(): Promise<WatchedBoard> {
+    this.opened ??= import("./open-board.js").then(({ openWatchedBoard }) => openWatchedBoard(this.slug));
+    return this.opened;
+  }
+}

@@ -1,0 +1,55 @@
+import { isPlainName } from "../../common/plain-name.js";
+import { type HookEvent, ingestHookEvent } from "../../server/agents/session/hook-events.js";
+import { HOOK_LOCK_PATIENCE_MS, SessionManager } from "../../server/store/sessions/session-manager.js";
+import { HookBoard } from "./hook-board.js";
+import { bashCommandOf, type HookPayload, hookFolder, readHookPayload, toolInputText } from "./payload.js";
+
+export interface IngestOptions {
+  event: string;
+  /** The project's slug. */
+  source: string;
+  taskId?: string;
+  toolName?: string;
+  toolInput?: string;
+}
+
+/**
+ * Takes an event of a card's agent. It runs twice for each tool call, so nothing is loaded here that a tool call
+ * does not need. Whatever fails, the agent is not disturbed.
+ */
+export async function ingestHook(options: IngestOptions): Promise<void> {
+  const { source, taskId } = options;
+  if (!isPlainName(taskId)) return;
+  const event = hookEventOf(options, taskId, (await readHookPayload(process.stdin)) ?? {});
+  const board = new HookBoard(source);
+  try {
+    const sessions = new SessionManager(source, { lockPatienceMs: HOOK_LOCK_PATIENCE_MS });
+    await ingestHookEvent(sessions, board, event, { beforeCommit });
+  } catch {
+    // A project that is gone, a damaged file: the server tells a person, who can do something about it.
+  }
+  await board.idle();
+}
+
+function hookEventOf(options: IngestOptions, taskId: string, payload: HookPayload): HookEvent {
+  const { tool_name, background_tasks } = payload;
+  return {
+    event: options.event,
+    taskId,
+    toolName: options.toolName ?? (typeof tool_name === "string" ? tool_name : undefined),
+    toolInput: options.toolInput ?? toolInputText(payload),
+    bashCommand: bashCommandOf(payload),
+    backgroundTasks: background_tasks,
+    cwd: hookFolder(),
+  };
+}
+
+async function beforeCommit(workspace: string, baseRef: string | null): Promise<void> {
+  try {
+    const { leaveOutForeignBugRows } = await import("../../server/agents/git/brain-logs.js");
+    const syncedKeys = await import("../../server/cloud/brain/brain-sync.js");
+    await leaveOutForeignBugRows(workspace, baseRef, syncedKeys);
+  } catch {
+    // The capture on completion does the same once more.
+  }
+}

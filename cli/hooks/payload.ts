@@ -1,0 +1,94 @@
+import type { Readable } from "node:stream";
+
+/** What the agent writes to the standard input of a hook. */
+export type HookPayload = Record<string, unknown>;
+
+const IDLE_MS = 100;
+const MAX_BYTES = 256 * 1024;
+const MAX_INPUT_CHARACTERS = 200;
+
+/**
+ * Reads the payload, and gives null for anything but an object. The agent waits, so an input that nobody closes is
+ * taken for complete as soon as it falls silent. Call it when everything is loaded: reading and loading at once
+ * looks like silence.
+ */
+export async function readHookPayload(
+  stream: Readable & { isTTY?: boolean },
+  { idleMs = IDLE_MS, maxBytes = MAX_BYTES } = {},
+): Promise<HookPayload | null> {
+  if (stream.isTTY) return null;
+  const bytes = await readUntilSilent(stream, idleMs, maxBytes);
+  try {
+    const payload: unknown = JSON.parse(bytes?.toString("utf8") ?? "");
+    return isObject(payload) ? payload : null;
+  } catch {
+    return null;
+  }
+}
+
+function isObject(value: unknown): value is HookPayload {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** Null when there is more than wanted, or the stream fails. */
+function readUntilSilent(stream: Readable, idleMs: number, maxBytes: number): Promise<Buffer | null> {
+  return new Promise((resolve) => {
+    const chunks: Buffer[] = [];
+    let length = 0;
+    let timer: NodeJS.Timeout;
+
+    const finish = (bytes: Buffer | null) => {
+      clearTimeout(timer);
+      stream.off("data", take).off("end", complete).off("close", complete).off("error", fail);
+      stream.on("error", () => undefined);
+      stream.pause();
+      resolve(bytes);
+    };
+    const complete = () => finish(Buffer.concat(chunks));
+    const fail = () => finish(null);
+    const take = (chunk: Buffer | string) => {
+      const bytes = Buffer.from(chunk);
+      chunks.push(bytes);
+      length += bytes.length;
+      if (length > maxBytes) fail();
+      else listen();
+    };
+    const listen = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        const before = chunks.length;
+        // On a busy machine the time passes before the first look at the input, so it gets one more.
+        setImmediate(() => setImmediate(() => chunks.length === before && complete()));
+      }, idleMs);
+    };
+
+    stream.on("data", take).on("end", complete).on("close", complete).on("error", fail);
+    listen();
+  });
+}
+
+/** The shell command of a Bash call. */
+export function bashCommandOf({ tool_name, tool_input }: HookPayload): string | undefined {
+  const command = tool_name === "Bash" && isObject(tool_input) ? tool_input.command : undefined;
+  return typeof command === "string" ? command : undefined;
+}
+
+/** One short line that says what a tool works on: the command, the file, the address. */
+export function toolInputText(payload: HookPayload): string | undefined {
+  const input = payload.tool_input;
+  const text =
+    bashCommandOf(payload) ??
+    (isObject(input) ? Object.values(input).find((value) => typeof value === "string") : undefined);
+  return typeof text === "string" ? shorten(text, MAX_INPUT_CHARACTERS) : undefined;
+}
+
+/** On one line, and cut with "…" where it is too long. */
+export function shorten(text: string, maxCharacters: number): string {
+  const line = text.replace(/\s+/g, " ").trim();
+  return line.length > maxCharacters ? `${line.slice(0, maxCharacters - 1)}…` : line;
+}
+
+/** Where the agent works that called this hook. */
+export function hookFolder(): string {
+  return process.env.CLAUDE_PROJECT_DIR || process.cwd();
+}

@@ -1,0 +1,45 @@
+import { expect, it } from "vitest";
+import { resolveCardIsolation } from "./card-isolation.js";
+import { appendCardNote } from "./card-note.js";
+import { cardDesignLink, cardExampleUploadId } from "./design-link.js";
+import { teamworkFlags } from "./teamwork-flags.js";
+
+it.each([
+  [undefined, "**Claude, 2026-03-01 09:05:** Done"],
+  [" \n", "**Claude, 2026-03-01 09:05:** Done"],
+  ["Earlier\n\n", "Earlier\n\n**Claude, 2026-03-01 09:05:** Done"],
+])("adds an entry to the notes %j", (notes, expected) => {
+  expect(appendCardNote(notes, " Done\n", new Date(2026, 2, 1, 9, 5))).toBe(expected);
+});
+
+it.each([
+  [{}, {}, undefined, { baseRef: "main", isolation: "worktree" }],
+  [{ baseRef: "" }, { baseRef: "dev", isolation: "direct" }, "x", { baseRef: "dev", isolation: "direct" }],
+  [{ isolation: "worktree" }, { isolation: "direct" }, "x", { baseRef: "x", isolation: "worktree" }],
+])("places a card by the defaults %j and %j", (project, global, fallback, expected) => {
+  expect(resolveCardIsolation(project, global, fallback)).toEqual(expected);
+});
+
+it.each([
+  [undefined, null],
+  ["Plain notes", null],
+  ['{"designLink": {"designCardId": 1}}', null],
+  ['{"designLink": {"designCardId": "ab123", "version": "2"}}', { designCardId: "ab123", version: 0 }],
+])("reads the design link of the notes %j", (notes, expected) => {
+  expect(cardDesignLink({ notes })).toEqual(expected);
+});
+
+it.each([
+  [{ notes: "Plain notes" }, null],
+  [{ notes: '{"dnaExampleUploadId": " u1 "}' }, "u1"],
+  [{ notes: '{"dnaExampleUploadId": "u1"}', dnaExampleUploadId: "u2" }, "u2"],
+])("finds the example upload of %j", (card, id) => {
+  expect(cardExampleUploadId(card)).toBe(id);
+});
+
+it("does with Teamwork what was not switched off, once it is on", () => {
+  const project = { teamworkProjectId: 7, teamworkStageSyncEnabled: false };
+  const all = { assignees: true, timeLogging: true, stageSync: false, autoCreateTasks: true };
+  expect(teamworkFlags(project)).toEqual({ enabled: true, ...all });
+  expect(Object.values(teamworkFlags({ ...project, teamworkEnabled: false }))).not.toContain(true);
+});

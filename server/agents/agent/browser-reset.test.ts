@@ -1,0 +1,90 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { lstatSync, mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { answerTool, isAlive, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import { killOrphanedChromeProcesses, resetChromeDevtoolsMcp } from "./browser-reset.js";
+
+let place: Place;
+
+beforeEach(() => {
+  place = openPlace({ apply: true });
+});
+
+describe("resetChromeDevtoolsMcp", () => {
+  const profile = () => join(place.home, ".cache/chrome-devtools-mcp/chrome-profile");
+  const lock = () => join(profile(), "SingletonLock");
+
+  beforeEach(() => {
+    mkdirSync(profile(), { recursive: true });
+    symlinkSync("nowhere-7", lock());
+    answerTool(place, { tool: "pgrep", stdout: "7\n8\n" });
+  });
+
+  it("ends the browsers and removes the locks that they leave", async () => {
+    answerTool(place, { tool: "pkill", exit: 1 });
+    const report = { killed: 2, locksRemoved: 1, profileExists: true, warnings: [] };
+    expect(await resetChromeDevtoolsMcp({ dryRun: true })).toEqual({ ...report, dryRun: true });
+    expect([toolCalls(place, "pkill"), lstatSync(lock()).isSymbolicLink()]).toEqual([[], true]);
+
+    expect(await resetChromeDevtoolsMcp()).toEqual({ ...report, dryRun: false });
+    expect(toolCalls(place, "pkill")[0]?.args).toEqual(["-9", "-f", "chrome-devtools-mcp/chrome-profile"]);
+    expect(() => lstatSync(lock())).toThrow("ENOENT");
+  });
+
+  it("tells of browsers that can't be ended", async () => {
+    answerTool(place, { tool: "pkill", exit: 3, stderr: "not permitted\n" });
+    expect((await resetChromeDevtoolsMcp()).warnings).toEqual(["pkill returned non-zero: not permitted"]);
+  });
+
+  it("only removes the locks on Windows, and says so once", async () => {
+    const said: string[] = [];
+    const options = { platform: "win32", log: (message: string) => said.push(message) } as const;
+    expect(await resetChromeDevtoolsMcp(options)).toMatchObject({ killed: 0, locksRemoved: 1 });
+    expect(await killOrphanedChromeProcesses([], options)).toBe(0);
+    expect(said).toEqual(["not available on Windows"]);
+    expect(toolCalls(place, "pgrep")).toEqual([]);
+  });
+});
+
+describe("killOrphanedChromeProcesses", () => {
+  /** Stands for a browser: only a listing that names its id gives it a command and parents. */
+  function startBrowser(): ChildProcess {
+    const child = spawn("sleep", ["60"]);
+    onTestFinished(() => void child.kill("SIGKILL"));
+    return child;
+  }
+
+  const server = "node /npx/chrome-devtools-mcp --isolated";
+  const browser = "/opt/chrome --user-data-dir=/home/me/.cache/Chrome-devtools-mcp/chrome-profile";
+
+  it.each<[string, string[], boolean]>([
+    ["whose server has nobody above it", [`20 1 ${server}`], true],
+    ["left to the user's service manager", [`20 15 ${server}`, "15 1 /usr/lib/systemd/systemd --user"], true],
+    ["of a living terminal", [`20 77 ${server}`, "77 1 tmux"], false],
+    [
+      "of an agent that somebody runs elsewhere",
+      [`20 21 sh -c ${server}`, `21 30 ${server}`, "30 1 claude"],
+      false,
+    ],
+    ["whose starter can't be seen", ["21 1 other"], false],
+  ])("looks at a browser %s", async (_, others, isOrphan) => {
+    const child = startBrowser();
+    const listing = [
+      ...others,
+      `  ${child.pid} 20 ${browser}`,
+      "40 1 /opt/chrome --user-data-dir=/home/me/own",
+    ];
+    const exec = async () => ({
+      code: 0,
+      stdout: `${listing.join("\n")}\n`,
+      stderr: "",
+      timedOut: false,
+      truncated: false,
+    });
+    const ended = new Promise((resolve) => child.once("exit", resolve));
+    expect(await killOrphanedChromeProcesses([77], { exec })).toBe(isOrphan ? 1 : 0);
+    if (isOrphan) await ended;
+    expect(isAlive(child.pid ?? 0)).toBe(!isOrphan);
+  });
+});

@@ -1,0 +1,16 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { filePlace } from "../../../test/bench/index.js";
+import { changeForeignJson } from "./foreign-json.js";
+
+it("loses nothing that another program writes meanwhile", async () => {
+  const path = join(filePlace().home, "settings.json");
+  writeFileSync(path, '{"a": 1}');
+  let looks = 0;
+  await changeForeignJson(path, (current) => {
+    if (++looks === 1) writeFileSync(path, '{"a": 1, "theirs": 2}');
+    return JSON.stringify({ ...current, ours: 3 });
+  });
+  expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ a: 1, theirs: 2, ours: 3 });
+});

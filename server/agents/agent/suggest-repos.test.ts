@@ -1,0 +1,63 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { resetClaudeBinCache } from "./agent-binary.js";
+import { setUsageCapturer } from "./headless-claude.js";
+import { repoFacts, sanitiseSuggestion, suggestRepos } from "./suggest-repos.js";
+
+let place: Place;
+
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  resetClaudeBinCache();
+  setUsageCapturer(() => undefined);
+});
+
+function write(files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    const path = join(place.root, "shop", name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, text);
+  }
+}
+
+describe("repoFacts", () => {
+  it.each([
+    [{ "r/package.json": '{"name": "api", "description": "Orders"}', "r/README.md": "No" }, "api — Orders"],
+    [{ "r/package.json": "{", "r/Cargo.toml": '[package]\nversion = "1"\nname = "engine"' }, "engine"],
+    [
+      { "r/package.json": '{"private": true}', "r/README.md": `\n##  ${"a".repeat(200)}\nb` },
+      "a".repeat(160),
+    ],
+    [{ "r/node_modules/x": "", "r/.git/x": "", "r/src/x": "" }, ""],
+  ])("describes %j", async (files, describes) => {
+    write(files);
+    const [facts] = await repoFacts(join(place.root, "shop"), ["r"]);
+    expect(facts).toEqual({ repo: "r", describes, entries: "r/src/x" in files ? ["src"] : [] });
+  });
+});
+
+describe("suggestRepos", () => {
+  it("asks the agent with what is known, and keeps what was offered", async () => {
+    write({ "api/package.json": '{"name": "api"}', "api/src/x": "", "web/x": "" });
+    steerAgent(place.agentDir, {
+      printAnswers: [{ system: "map", answer: { repos: ["web ", "app", "web"], reasoning: " A screen. " } }],
+    });
+    const suggestion = await suggestRepos(join(place.root, "shop"), ["api", "web"], "Make the button blue");
+    expect(suggestion).toEqual({ repos: ["web"], reasoning: "A screen." });
+    const prompt = agentLog(place.agentDir).find(({ event }) => event === "print")?.prompt;
+    expect(prompt).toContain(
+      "REPOSITORIES:\n  api — api\n      contains: src\n  web\n\nTHE TASK:\nMake the button blue\n\nRules:",
+    );
+  });
+
+  it("asks nobody without a task, and says so when there is no answer", async () => {
+    expect((await suggestRepos(place.root, ["api"], " ")).reasoning).toBe("Nothing to go on yet.");
+    expect(agentLog(place.agentDir)).toEqual([]);
+    expect(sanitiseSuggestion(null, ["api"])).toEqual({
+      repos: [],
+      reasoning: "The task does not say enough to tell which repositories it touches.",
+    });
+  });
+});

@@ -1,0 +1,25 @@
+import { expect, it } from "vitest";
+import { designCloseRefusal } from "./design-gate.js";
+import { designOutputDir } from "./design-output.js";
+
+const dnaSyncFailure = { code: "no-gh", reason: "", at: "" };
+
+it.each([
+  [{}, null],
+  [{ previewUrl: "https://x", dnaRepoPath: "clients/a/b" }, null],
+  [{ previewUrl: "https://x" }, /^This design is not in the shared repo yet/],
+  [{ previewUrl: "https://x", dnaSyncFailure }, /^This design is queued to sync/],
+])("judges whether a card with %j may close", (card, refusal) => {
+  const sentence = designCloseRefusal(card);
+  if (refusal) expect(sentence).toMatch(refusal);
+  else expect(sentence).toBeNull();
+});
+
+it.each([
+  ["acme-home", "output/acme-home"],
+  ["../acme", "output"],
+  ["a--b", "output"],
+  [null, "output"],
+])("builds the design %s in %s", (slug, folder) => {
+  expect(designOutputDir(slug)).toBe(folder);
+});

@@ -1,0 +1,29 @@
+import type { Card } from "../../../common/records/board.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { StoreContext } from "../../store/context.js";
+
+/** The project in which designs are made. */
+export const DESIGN_DNA_PROJECT_NAME = "Vediza DAV";
+
+/** Refuses to close a card whose published design would exist nowhere but on its preview page. */
+export async function assertDesignCardClosable(
+  ctx: Pick<StoreContext, "registry" | "getBoardManager">,
+  slug: string,
+  cardId: string,
+): Promise<void> {
+  const project = await ctx.registry.get(slug);
+  if (project?.name !== DESIGN_DNA_PROJECT_NAME) return;
+  const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
+  const refusal = card && designCloseRefusal(card);
+  if (refusal) throw new RpcError("PRECONDITION_FAILED", refusal);
+}
+
+/** Why a card can't be closed yet; null when it can. */
+export function designCloseRefusal(
+  card: Pick<Card, "previewUrl" | "dnaRepoPath" | "dnaSyncFailure">,
+): string | null {
+  if (card.dnaSyncFailure)
+    return "This design is queued to sync to the shared repo and will unlock itself once it lands. It is not in the repo yet, so it cannot be closed.";
+  if (!card.previewUrl || card.dnaRepoPath) return null;
+  return "This design is not in the shared repo yet, so it cannot be closed. Publish it, or run Settings, Resync designs.";
+}

@@ -1,0 +1,46 @@
+import { errorMessage } from "../../lib/log.js";
+import type { ProcessResult } from "../../lib/process/run-process.js";
+
+type RunGit = (args: string[]) => Promise<ProcessResult>;
+
+export interface BranchDeletion {
+  deleted: boolean;
+  /** Git took the branch for unmerged, although its content had arrived. */
+  forced: boolean;
+  /** Why the branch is still there. */
+  reason?: string;
+}
+
+const MAX_REASON_CHARACTERS = 300;
+
+/**
+ * Deletes a branch whose work is in another ref. Git itself compares with what the repository's own folder has
+ * checked out, which may be any branch.
+ */
+export async function deleteMergedBranch(git: RunGit, branch: string, ref: string): Promise<BranchDeletion> {
+  const refused = await tryDelete(git, "-d", branch);
+  if (refused === null) return { deleted: true, forced: false };
+  if (!/not fully merged/i.test(refused)) return { deleted: false, forced: false, reason: refused };
+
+  const isContained =
+    (await git(["merge-base", "--is-ancestor", "--end-of-options", branch, ref])).code === 0;
+  const diff = ["diff", "--quiet", "--no-ext-diff", "--no-textconv", "--end-of-options", ref, branch];
+  if (!isContained && (await git(diff)).code !== 0) {
+    const reason = `branch '${branch}' is not fully merged and still differs from ${ref}; left in place`;
+    return { deleted: false, forced: false, reason };
+  }
+  const kept = await tryDelete(git, "-D", branch);
+  return kept === null
+    ? { deleted: true, forced: !isContained }
+    : { deleted: false, forced: false, reason: kept };
+}
+
+/** Git's reason for keeping the branch; null when it is gone. */
+async function tryDelete(git: RunGit, flag: "-d" | "-D", branch: string): Promise<string | null> {
+  try {
+    const { code, stderr } = await git(["branch", flag, branch]);
+    return code === 0 ? null : stderr.trim().slice(0, MAX_REASON_CHARACTERS) || `git branch exited ${code}`;
+  } catch (error) {
+    return errorMessage(error).slice(0, MAX_REASON_CHARACTERS);
+  }
+}

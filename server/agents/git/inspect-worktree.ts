@@ -1,0 +1,195 @@
+import { errorMessage } from "../../lib/log.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { gitRead } from "./run-git.js";
+
+/** Runs git in a folder and gives its standard output; throws when git fails. */
+export type ReadGit = (args: string[], folder: string) => Promise<string>;
+
+interface GitOption {
+  git?: ReadGit;
+}
+
+/** What a worktree's branch changed and its base does not hold. */
+export interface UnmergedWork {
+  /** "HEAD" when detached. */
+  branch: string | null;
+  base: string | null;
+  files: string[];
+  /** Why the comparison could not be made. */
+  undetermined: string | null;
+}
+
+export interface BranchOrigin {
+  forkedFrom: string | null;
+  source: "upstream" | "reflog" | "none";
+  /** Null when unknown. */
+  parentMerged: boolean | null;
+}
+
+export interface BranchCommit {
+  sha: string;
+  subject: string;
+  /** The committer's date in strict ISO 8601. */
+  date: string;
+}
+
+export interface WorktreeInspection extends UnmergedWork {
+  origin: BranchOrigin;
+  /** Newest first. */
+  commits: BranchCommit[];
+  lastCommitAt: string | null;
+}
+
+const DEFAULT_BASES = ["main", "master"];
+const UNIT_SEPARATOR = "\x1f";
+
+const readGit: ReadGit = async (args, folder) => (await gitRead(folder, args, { check: true })).stdout;
+
+export async function unmergedWork(
+  worktree: string,
+  { git = readGit, bases = DEFAULT_BASES }: GitOption & { bases?: readonly string[] } = {},
+): Promise<UnmergedWork> {
+  const nothing = { branch: null, base: null, files: [], undetermined: null };
+  const head = await attempt(() => git(["rev-parse", "--abbrev-ref", "HEAD"], worktree));
+  if ("failure" in head) return { ...nothing, undetermined: `could not read HEAD: ${head.failure}` };
+  const branch = head.value.trim() || null;
+  if (!branch || branch === "HEAD") {
+    return { ...nothing, branch, undetermined: "detached HEAD, so there is no branch to compare" };
+  }
+  const base = await firstCommit(git, worktree, bases);
+  if (!base) {
+    const undetermined = `no local ${bases.join(" or ")} to compare against`;
+    return { ...nothing, branch, undetermined };
+  }
+  if (base === branch) return { ...nothing, branch, base };
+  const files = await attempt(() => differingFiles(git, worktree, base, branch));
+  if ("failure" in files) {
+    return { ...nothing, branch, base, undetermined: `git diff failed: ${files.failure}` };
+  }
+  return { ...nothing, branch, base, files: files.value };
+}
+
+async function firstCommit(git: ReadGit, worktree: string, names: readonly string[]): Promise<string | null> {
+  for (const name of names) {
+    const found = await attempt(() => git(["rev-parse", "--verify", "--end-of-options", name], worktree));
+    if (!("failure" in found)) return name;
+  }
+  return null;
+}
+
+/** Of the files that a ref changed since it left the base, those that still differ there. */
+async function differingFiles(git: ReadGit, worktree: string, base: string, ref: string): Promise<string[]> {
+  // A file that moved counts under both names: that the old one is gone has to land as well.
+  const diff = ["diff", "--name-only", "--no-renames", "-z", "--end-of-options"];
+  const [changed, different] = await Promise.all([
+    git([...diff, `${base}...${ref}`], worktree),
+    git([...diff, base, ref], worktree),
+  ]);
+  const stillDifferent = new Set(different.split("\0"));
+  return changed.split("\0").filter((path) => path !== "" && stillDifferent.has(path));
+}
+
+/** Where a branch began, and whether that parent's own work has reached the base. */
+export async function branchOrigin(
+  worktree: string,
+  branch: string,
+  base: string,
+  { git = readGit }: GitOption = {},
+): Promise<BranchOrigin> {
+  const { forkedFrom, source } = await findParent(git, worktree, branch);
+  if (!forkedFrom || forkedFrom === base) return { forkedFrom, source, parentMerged: null };
+  const files = await attempt(async () => {
+    await git(["rev-parse", "--verify", "--end-of-options", forkedFrom], worktree);
+    return differingFiles(git, worktree, base, forkedFrom);
+  });
+  return { forkedFrom, source, parentMerged: "failure" in files ? null : files.value.length === 0 };
+}
+
+async function findParent(
+  git: ReadGit,
+  worktree: string,
+  branch: string,
+): Promise<Pick<BranchOrigin, "forkedFrom" | "source">> {
+  const upstream = await attempt(() => git(["rev-parse", "--abbrev-ref", `${branch}@{upstream}`], worktree));
+  const tracked = "failure" in upstream ? "" : upstream.value.trim();
+  if (tracked) return { forkedFrom: tracked, source: "upstream" };
+
+  const reflog = await attempt(() =>
+    git(["reflog", "show", "--no-abbrev", "--end-of-options", branch], worktree),
+  );
+  const lines = "failure" in reflog ? [] : reflog.value.split("\n").reverse();
+  const created = lines.map((line) => /Created from (\S+)/.exec(line)?.[1]).find(Boolean);
+  return created && created !== "HEAD"
+    ? { forkedFrom: created, source: "reflog" }
+    : { forkedFrom: null, source: "none" };
+}
+
+/** All that is known of what a worktree still holds. */
+export async function inspectWorktree(
+  worktree: string,
+  {
+    git = readGit,
+    bases,
+    maxCommits = 20,
+  }: GitOption & { bases?: readonly string[]; maxCommits?: number } = {},
+): Promise<WorktreeInspection> {
+  const work = await unmergedWork(worktree, { git, ...(bases && { bases }) });
+  const { branch, base } = work;
+  if (!branch || !base) {
+    const origin: BranchOrigin = { forkedFrom: null, source: "none", parentMerged: null };
+    return { ...work, origin, commits: [], lastCommitAt: null };
+  }
+  const format = ["%h", "%s", "%cI"].join("%x1f");
+  const range = `${base}..${branch}`;
+  const [origin, commits] = await Promise.all([
+    branchOrigin(worktree, branch, base, { git }),
+    readCommits(git, worktree, [
+      `--max-count=${maxCommits}`,
+      `--format=${format}`,
+      "--end-of-options",
+      range,
+    ]),
+  ]);
+  return { ...work, origin, commits, lastCommitAt: commits[0]?.date || null };
+}
+
+/** A card's own commits, newest first; none when they can't be read. Those that a completion makes are left out. */
+export async function branchCommits(
+  repo: string,
+  fromRef: string,
+  toRef: string,
+  { git = readGit, max = 50 }: GitOption & { max?: number } = {},
+): Promise<BranchCommit[]> {
+  const format = ["%H", "%s", "%cI"].join("%x1f");
+  return readCommits(git, repo, [
+    `--max-count=${max}`,
+    "--no-merges",
+    "--invert-grep",
+    "--grep=^chore: uncommitted session work",
+    `--format=${format}`,
+    "--end-of-options",
+    `${fromRef}..${toRef}`,
+  ]);
+}
+
+async function readCommits(git: ReadGit, folder: string, args: string[]): Promise<BranchCommit[]> {
+  const log = await attempt(() => git(["log", ...args], folder));
+  if ("failure" in log) return [];
+  return log.value
+    .split("\n")
+    .filter((line) => line.includes(UNIT_SEPARATOR))
+    .map((line) => {
+      const [sha = "", subject = "", date = ""] = line.split(UNIT_SEPARATOR);
+      return { sha, subject, date };
+    });
+}
+
+/** A failure of git is an answer here; that a folder has to be allowed first is for the caller to know. */
+async function attempt<T>(task: () => Promise<T>): Promise<{ value: T } | { failure: string }> {
+  try {
+    return { value: await task() };
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    return { failure: errorMessage(error) };
+  }
+}

@@ -1,0 +1,202 @@
+import { errorMessage } from "../../lib/log.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { carryLocalChanges, FAST_FORWARD, prepareCarry } from "./carry.js";
+import { forkOf, type RefState, readRefs } from "./read-refs.js";
+import { isBranchName } from "./refs.js";
+import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
+import { gitRunPastLock, lockRefusal } from "./run-past-lock.js";
+
+export { mergeBaseIntoBranch } from "./merge-into-branch.js";
+export { checkoutOfBranch, isAncestor, refExists } from "./refs.js";
+
+const FETCH_MS = 30_000;
+
+/** Asks to carry a person's open edits over the fast-forward of their checkout. */
+export interface Carry {
+  /** Where copies of the edited files lie meanwhile. */
+  backupRoot: string;
+}
+
+export interface BlockedLanding {
+  landed: false;
+  reason: "checkoutBlocked";
+  error: string;
+  checkout: string;
+  /** The files that git named. */
+  files: string[];
+  /** Those of them that could not be carried over. */
+  clashing: string[];
+  /** Only when a carry was tried and stopped. */
+  carryError?: string;
+}
+
+export type LandResult =
+  { landed: true } | { landed: false; reason: "notFastForward"; error: string } | BlockedLanding;
+
+export type BaseSyncResult =
+  { state: "noRemote" | "unfetchable" | "synced" } | { state: "diverged"; error: string };
+
+/** Makes the local branch of a base that only a remote has so far; null when nobody has it. */
+export async function ensureLocalBase(
+  repo: string,
+  name: string,
+  remotes: readonly string[],
+): Promise<string | null> {
+  if (!isBranchName(name)) return null;
+  const ref = `refs/heads/${name}`;
+  const copies = remotes.map((remote) => `refs/remotes/${remote}/${name}`);
+  const known = await readRefs(repo, [ref, ...copies]);
+  if (known.has(ref)) return name;
+  const commit = copies.map((copy) => known.get(copy)?.commit).find(Boolean);
+  if (!commit) return null;
+  const message = "Plenara: create local base from remote-tracking ref";
+  // The last, empty word stands for "only if there is none".
+  const args = ["update-ref", "-m", message, ref, commit, ""];
+  await withRepoLock(repo, () => gitRun(repo, args, { check: true }));
+  return name;
+}
+
+/** Moves a base forward onto finished work: never backwards, and never over somebody's open edits. */
+export function fastForwardLand(
+  repo: string,
+  base: string,
+  ref: string,
+  { carry }: { carry?: Carry } = {},
+): Promise<LandResult> {
+  return withRepoLock(repo, async () => {
+    const [from, to] = [`refs/heads/${base}`, ref.startsWith("refs/") ? ref : `refs/heads/${ref}`];
+    const refs = await readRefs(repo, [from, to]);
+    const [before, next] = [refs.get(from), refs.get(to)];
+    if (!before || !next || (await forkOf(repo, before.commit, next.commit)) !== before.commit) {
+      return notFastForward(base, ref);
+    }
+    return moveForward(repo, { base, before, ref, commit: next.commit, carry });
+  });
+}
+
+export interface ForwardMove {
+  base: string;
+  before: RefState;
+  /** What lands, by its name and by its commit, which holds all of the base. */
+  ref: string;
+  commit: string;
+  carry?: Carry;
+}
+
+/** Inside the repository's queue only. Somebody may still commit by hand, which git itself notices. */
+export async function moveForward(
+  repo: string,
+  { base, before, ref, commit, carry }: ForwardMove,
+): Promise<LandResult> {
+  if (before.checkout) {
+    const result = await mergeForward(before.checkout, ref, commit, carry);
+    return result ?? notFastForward(base, ref);
+  }
+  const args = ["update-ref", "-m", `Plenara: land ${ref}`, `refs/heads/${base}`, commit, before.commit];
+  return (await gitRun(repo, args)).code === 0 ? { landed: true } : notFastForward(base, ref);
+}
+
+function notFastForward(base: string, ref: string): LandResult {
+  const error =
+    `'${base}' is not contained in '${ref}', so the work cannot be fast-forwarded onto it. ` +
+    "The branch may have been changed while the card was completing.";
+  return { landed: false, reason: "notFastForward", error };
+}
+
+/** Null when the base has meanwhile gone another way. */
+async function mergeForward(
+  checkout: string,
+  ref: string,
+  commit: string,
+  carry: Carry | undefined,
+): Promise<LandResult | null> {
+  const refused = await gitRunPastLock(checkout, [...FAST_FORWARD, ref]);
+  if (refused.code === 0) return { landed: true };
+  if (refused.stderr.includes("Not possible to fast-forward")) return null;
+  const lock = lockRefusal(refused);
+  if (lock) return { landed: false, reason: "notFastForward", error: lock };
+
+  const files = refused.stderr
+    .split("\n")
+    .filter((line) => line.startsWith("\t"))
+    .map((line) => line.slice(1));
+  const blocked: BlockedLanding = {
+    landed: false,
+    reason: "checkoutBlocked",
+    error: refused.stderr.trim() || `git merge exited ${refused.code}`,
+    checkout,
+    files,
+    clashing: [],
+  };
+  if (!carry || files.length === 0) return blocked;
+  try {
+    const { carried, clashing } = await prepareCarry(checkout, commit, files);
+    if (clashing.length > 0) return { ...blocked, clashing };
+    const result = await carryLocalChanges(checkout, commit, carried, carry.backupRoot);
+    return result.ok ? { landed: true } : { ...blocked, carryError: result.error };
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    return { ...blocked, carryError: errorMessage(error) };
+  }
+}
+
+/** Brings a local base up to the first remote's, as far as that goes by moving it forward. */
+export async function syncBaseWithRemote(
+  repo: string,
+  base: string,
+  remotes: readonly string[],
+  { skipFetch = false, carry }: { skipFetch?: boolean; carry?: Carry } = {},
+): Promise<BaseSyncResult> {
+  const [remote] = remotes;
+  if (remote === undefined) return { state: "noRemote" };
+  if (!skipFetch && !(await fetchBranch(repo, remote, base))) return { state: "unfetchable" };
+
+  const [branch, copy] = [`refs/heads/${base}`, `refs/remotes/${remote}/${base}`];
+  const shown = `${remote}/${base}`;
+  return withRepoLock(repo, async () => {
+    const refs = await readRefs(repo, [branch, copy]);
+    const [ours, theirs] = [refs.get(branch), refs.get(copy)];
+    if (!ours || !theirs) return { state: "unfetchable" };
+    if (ours.commit === theirs.commit) return { state: "synced" };
+    const fork = await forkOf(repo, ours.commit, theirs.commit);
+    if (fork === theirs.commit) return { state: "synced" };
+    if (fork !== ours.commit) {
+      const error =
+        `'${base}' and '${shown}' have both moved since they last agreed, so the base cannot be brought up to ` +
+        "date automatically. Reconcile them, or complete again choosing to merge onto the local branch as it stands.";
+      return { state: "diverged", error };
+    }
+    const move = { base, before: ours, ref: copy, commit: theirs.commit, carry };
+    const result = await moveForward(repo, move);
+    if (result.landed) return { state: "synced" };
+    const isBlocked = result.reason === "checkoutBlocked";
+    return {
+      state: "diverged",
+      error: isBlocked ? describeBlockedUpdate(base, shown, result) : result.error,
+    };
+  });
+}
+
+/** Whether a branch could be fetched. Stays outside the repository's queue: the network takes its time. */
+export async function fetchBranch(repo: string, remote: string, branch: string): Promise<boolean> {
+  if (!isBranchName(branch)) return false;
+  const args = ["fetch", "--quiet", "--end-of-options", remote, branch];
+  return (await runDetachedGit(repo, args, { timeoutMs: FETCH_MS })).ok;
+}
+
+function describeBlockedUpdate(
+  base: string,
+  shown: string,
+  { checkout, files, clashing, carryError }: BlockedLanding,
+): string {
+  const named = files.length > 0 ? ` (${files.join(", ")})` : "";
+  const carried = carryError
+    ? ` The carry stopped: ${carryError}`
+    : clashing.length > 0
+      ? ` Carrying them over would clash in ${clashing.join(", ")}.`
+      : "";
+  return (
+    `'${base}' could not be brought up to date with '${shown}': the checkout at ${checkout} has uncommitted ` +
+    `changes the update would overwrite${named}.${carried} Commit or stash them, then complete again.`
+  );
+}

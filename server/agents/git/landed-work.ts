@@ -1,0 +1,49 @@
+import { readRefs } from "./read-refs.js";
+import { gitRemotes, localBranchName } from "./refs.js";
+import { gitRead } from "./run-git.js";
+
+/**
+ * Whether a base has all that a branch would bring it, however it came there: merged, squashed, or picked commit
+ * by commit.
+ */
+export async function holdsWorkOf(repo: string, base: string, branch: string): Promise<boolean> {
+  const [merged, trees] = await Promise.all([
+    mergedTree(repo, base, branch),
+    gitRead(repo, ["rev-parse", `${base}^{tree}`, `${branch}^{tree}`]),
+  ]);
+  if (trees.code !== 0) return false;
+  const [ofBase = "", ofBranch] = trees.stdout.split("\n");
+  return ofBase === ofBranch || ofBase === merged;
+}
+
+/** What a merge of two would hold; null when it would not go through by itself. */
+export async function mergedTree(repo: string, base: string, branch: string): Promise<string | null> {
+  const args = ["merge-tree", "--write-tree", "--end-of-options", base, branch];
+  const { code, stdout } = await gitRead(repo, args);
+  return code === 0 ? (stdout.split("\n", 1)[0] ?? null) : null;
+}
+
+export interface UnlandedWork {
+  branch: string;
+  /** The base ref of the card; empty when it has none. */
+  base: string;
+}
+
+/** What a card's branch holds and its base lacks, for a card whose worktree is gone; null when that is nothing. */
+export async function findUnlandedWork(
+  repo: string,
+  branch: string,
+  baseRef: string | null,
+): Promise<UnlandedWork | null> {
+  const ref = `refs/heads/${branch}`;
+  const remotes = await gitRemotes(repo);
+  const name = localBranchName(baseRef ?? "", remotes);
+  const places = [`refs/heads/${name}`, ...remotes.map((remote) => `refs/remotes/${remote}/${name}`)];
+  const refs = await readRefs(repo, [ref, ...places]);
+  if (!refs.has(ref)) return null;
+  const bases = name ? places.filter((place) => refs.has(place)) : [];
+  for (const base of bases.length > 0 ? bases : ["HEAD"]) {
+    if (await holdsWorkOf(repo, base, ref)) return null;
+  }
+  return { branch, base: baseRef?.trim() ?? "" };
+}

@@ -1,0 +1,164 @@
+import { branchForWorktree } from "../../../common/worktree-label.js";
+import { errorMessage, log } from "../../lib/log.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { type Base, bringOntoBase, bringWhereRepoIs, type Stop, type Task } from "./bring-onto-base.js";
+import { captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
+import { deleteMergedBranch } from "./delete-merged-branch.js";
+import { type Carry, ensureLocalBase, fetchBranch } from "./land.js";
+import { parsePorcelainPaths } from "./porcelain.js";
+import { pushBranch } from "./push.js";
+import { quarantineSyncArtifacts } from "./quarantine.js";
+import { DESIGN_BASE_BRANCH, gitRemotes, localBranchName } from "./refs.js";
+import { SHOW_UNTRACKED } from "./remove-worktree.js";
+import type { MergeBackResult } from "./results.js";
+import { gitRead, gitRun, withRepoLock } from "./run-git.js";
+
+export { deleteMergedBranch } from "./delete-merged-branch.js";
+export { findUnlandedWork, type UnlandedWork } from "./landed-work.js";
+export { autoMergeMemoryConflicts, conflictFilesOf, isConflictOutput } from "./merge-conflicts.js";
+export {
+  AUTO_COMMIT_INSTRUCTION,
+  commitRefusedHandBackMessage,
+  conflictHandBackMessage,
+} from "./merge-messages.js";
+
+export interface MergeBackOptions {
+  syncedKeys: SyncedBugKeys;
+  /** The task branch; by default that of the worktree's name. */
+  branchName?: string;
+  /** Takes the local base as it stands. */
+  skipBaseSync?: boolean;
+  /** Carries open edits in the base's checkout over its fast-forward. */
+  carry?: Carry;
+  /** False keeps the result on this machine. */
+  push?: boolean;
+}
+
+/**
+ * Brings a card's work onto its base: commits what the agent left, merges the base into the task's branch, so that
+ * conflicts are met where the agent works, moves the base forward onto the result, pushes it, and clears the
+ * worktree away. Whatever stops it leaves worktree and base as they were. Throws only when a folder has to be
+ * allowed first.
+ */
+export async function mergeAndCleanWorktree(
+  repo: string,
+  worktree: string,
+  taskId: string,
+  baseRef: string | null,
+  options: MergeBackOptions,
+): Promise<MergeBackResult> {
+  const branch = options.branchName ?? branchForWorktree(worktree);
+  if (baseRef?.trim() === DESIGN_BASE_BRANCH) {
+    return closeDnaBaseWorktree(repo, worktree, taskId, branch, options.syncedKeys);
+  }
+  const task = { repo, worktree, taskId, branch };
+  return asResult(branch, async () => {
+    // Side by side: the commit's hooks and the network both take their time.
+    const preparing = prepareBase(repo, baseRef, options);
+    const [stop] = await Promise.all([capture(task, baseRef, options), preparing.catch(() => null)]);
+    if (stop) return stopped(branch, stop);
+
+    const base = await preparing;
+    const hindrance = await withRepoLock(repo, () =>
+      base ? bringOntoBase(task, base, options) : bringWhereRepoIs(task),
+    );
+    if (hindrance) return stopped(branch, hindrance);
+    const [push] = await Promise.all([
+      // Before the worktree goes: cut off here, the card can be completed again and is pushed then.
+      base && options.push !== false ? pushBranch(repo, base.name, base.remotes) : null,
+      moveConflictCopies(task),
+    ]);
+    const left = await withRepoLock(repo, () => clearAway(task, base?.name ?? "HEAD"));
+    return { merged: true, conflict: false, branchName: branch, ...(push && { push }), ...left };
+  });
+}
+
+/**
+ * Closes the worktree of a card that works on the shared design branch. Its work lands by being published, so the
+ * branch is kept and nothing is merged.
+ */
+export function closeDnaBaseWorktree(
+  repo: string,
+  worktree: string,
+  taskId: string,
+  branch: string,
+  syncedKeys: SyncedBugKeys,
+): Promise<MergeBackResult> {
+  const task = { repo, worktree, taskId, branch };
+  return asResult(branch, async () => {
+    const stop = await capture(task, null, { syncedKeys });
+    if (stop) return stopped(branch, stop);
+    await moveConflictCopies(task);
+    const left = await withRepoLock(repo, () => removeWorktree(task));
+    return { merged: true, conflict: false, branchName: branch, ...left };
+  });
+}
+
+async function asResult(branch: string, task: () => Promise<MergeBackResult>): Promise<MergeBackResult> {
+  try {
+    return await task();
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    return stopped(branch, { conflict: false, error: errorMessage(error) || "Unknown error" });
+  }
+}
+
+function stopped(branchName: string, stop: Stop): MergeBackResult {
+  return { merged: false, branchName, ...stop };
+}
+
+async function capture(
+  { worktree }: Task,
+  baseRef: string | null,
+  { syncedKeys }: MergeBackOptions,
+): Promise<Stop | null> {
+  const captured = await captureUncommittedWork(worktree, syncedKeys, { baseRef });
+  if (captured.ok) return null;
+  if (captured.refusal) throw captured.refusal;
+  return { conflict: false, captureFailed: true, error: captured.error };
+}
+
+/** Null for a card without a base, or with one that nobody has. */
+async function prepareBase(
+  repo: string,
+  baseRef: string | null,
+  { skipBaseSync = false }: MergeBackOptions,
+): Promise<Base | null> {
+  if (!baseRef?.trim()) return null;
+  const remotes = await gitRemotes(repo);
+  const name = localBranchName(baseRef, remotes.length > 0 ? remotes : ["origin"]);
+  const [remote] = remotes;
+  const isFetched = !skipBaseSync && remote !== undefined && (await fetchBranch(repo, remote, name));
+  return (await ensureLocalBase(repo, name, remotes)) ? { name, remotes, isFetched } : null;
+}
+
+type LeftOver = Pick<MergeBackResult, "worktreeLeftBehind" | "worktreeFiles" | "branchLeftBehind">;
+
+async function clearAway(task: Task, base: string): Promise<LeftOver> {
+  const left = await removeWorktree(task);
+  const { repo, branch } = task;
+  const { deleted, forced, reason } = await deleteMergedBranch((args) => gitRun(repo, args), branch, base);
+  if (forced) log("worktree", `deleted ${branch} with -D: squash-merged, content already in ${base}`);
+  if (deleted) return left;
+  log("worktree", `left branch ${branch} in place: ${reason}`);
+  return { ...left, branchLeftBehind: true };
+}
+
+async function moveConflictCopies({ worktree, taskId }: Task): Promise<void> {
+  const moved = await quarantineSyncArtifacts(worktree, taskId);
+  if (moved > 0) {
+    log("worktree", `moved ${moved} sync conflict ${moved === 1 ? "copy" : "copies"} out of ${worktree}`);
+  }
+}
+
+/** Never by force: what nobody committed keeps the worktree in place. */
+async function removeWorktree({ repo, worktree }: Task): Promise<LeftOver> {
+  try {
+    await gitRun(repo, [...SHOW_UNTRACKED, "worktree", "remove", worktree], { check: true });
+    return {};
+  } catch (error) {
+    log("worktree", `left ${worktree} in place (not removable cleanly): ${errorMessage(error)}`);
+    const { stdout } = await gitRead(worktree, ["status", "--porcelain", "--untracked-files=all"]);
+    return { worktreeLeftBehind: true, worktreeFiles: parsePorcelainPaths(stdout) };
+  }
+}

@@ -1,0 +1,50 @@
+/** Goes before the prompt of a card whose agent commits by itself. */
+export const AUTO_COMMIT_INSTRUCTION = [
+  "IMPORTANT: After completing each logical change, commit your work with a descriptive commit message. Do not wait until the end.",
+  "When you commit, stage the specific paths you changed (`git add <path> …`). Do NOT use `git add -A`, `git add .`, or `git commit -a`. This worktree can also contain files written by other concurrent sessions, and a broad stage commits their work under this task.",
+  "Never stage a file matching `*.conflict.*`; those are sync artifacts, not your changes.",
+].join("\n");
+
+/** Asks the agent to make its branch merge cleanly. */
+export function conflictHandBackMessage(branch: string, paths: readonly string[]): string {
+  const files = paths.map((path) => `  - ${path}`);
+  return [
+    "Your work could not be merged back: merging this branch into the base branch hit a conflict.",
+    "",
+    `Branch: ${branch}`,
+    "Conflicting files:",
+    ...(files.length > 0 ? files : ["  (git did not name the files; run `git merge` again to see them)"]),
+    "",
+    "The merge has already been aborted, so the base branch is clean and untouched.",
+    "",
+    "Please resolve this:",
+    "1. Look at what changed on the base branch under each conflicting path.",
+    "2. Update your work on this branch so it merges cleanly, keeping both sides' intent.",
+    "3. Commit the result on this branch.",
+    "",
+    "Do NOT merge into the base branch yourself. Once your branch merges cleanly,",
+    "complete the card again and the merge will run automatically.",
+  ].join("\n");
+}
+
+/** Asks the agent to get its uncommitted work past git or the repository's hooks. */
+export function commitRefusedHandBackMessage(branch: string, gitText: string): string {
+  const reason = gitText.trim() || "(git gave no reason; run `git commit` in this worktree to see it)";
+  return [
+    "Your work could not be merged back: the uncommitted changes in this worktree could not be committed.",
+    "",
+    `Branch: ${branch}`,
+    "git said:",
+    ...reason.split("\n").map((line) => `  ${line}`),
+    "",
+    "Your changes are already staged (git add -u ran; the commit is what was refused).",
+    "",
+    "Please resolve this:",
+    "1. Fix whatever git or the pre-commit hook is refusing. Where the sync merged a .skerrow file, keep both sides' rows.",
+    "   If the hook only fails when run by the app (a tool missing from its PATH), committing from this shell is the fix.",
+    "2. Commit the staged work on this branch, staging only paths you changed if you add more.",
+    "",
+    "Do NOT merge into the base branch yourself. Once the branch is committed cleanly,",
+    "complete the card again and the merge will run automatically.",
+  ].join("\n");
+}

@@ -1,0 +1,29 @@
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { gitRead } from "./run-git.js";
+
+export interface RefState {
+  commit: string;
+  tree: string;
+  /** The folder where the branch is checked out; null when there is none. */
+  checkout: string | null;
+}
+
+/** One look at several references, by their full names. Those that don't exist are missing in the answer. */
+export async function readRefs(repo: string, refs: readonly string[]): Promise<Map<string, RefState>> {
+  const format = ["%(refname)", "%(objectname)", "%(tree)", "%(worktreepath)"].join("%00");
+  const { stdout } = await gitRead(repo, ["for-each-ref", `--format=${format}`, ...refs], { check: true });
+  const states = new Map<string, RefState>();
+  for (const line of stdout.split("\n")) {
+    const [ref = "", commit = "", tree = "", checkout = ""] = line.split("\0");
+    if (!refs.includes(ref)) continue;
+    // Git also remembers checkouts whose folder was deleted.
+    states.set(ref, { commit, tree, checkout: checkout && (await exists(checkout)) ? checkout : null });
+  }
+  return states;
+}
+
+/** The newest commit that two have in common; null when there is none. */
+export async function forkOf(repo: string, a: string, b: string): Promise<string | null> {
+  const { code, stdout } = await gitRead(repo, ["merge-base", "--end-of-options", a, b]);
+  return code === 0 ? stdout.trim() : null;
+}

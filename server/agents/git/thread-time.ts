@@ -1,0 +1,26 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+
+const SLICE_MS = 10;
+
+/**
+ * For long computations: the terminals of all agents run on the same thread and want their turn. Use it as
+ * `if (slice.isOver()) await slice.next();` wherever a loop can pause.
+ */
+export function threadSlices() {
+  let end = Date.now() + SLICE_MS;
+  return {
+    isOver: () => Date.now() >= end,
+    async next(): Promise<void> {
+      await nextTurn();
+      end = Date.now() + SLICE_MS;
+    },
+  };
+}
+
+let lastStart = Promise.resolve();
+
+/** Starting a process holds the thread for milliseconds, so of several at once each waits for a turn of its own. */
+export function turnToStart(): Promise<void> {
+  lastStart = lastStart.then(() => nextTurn());
+  return lastStart;
+}

@@ -1,0 +1,63 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { openPlace, type Place } from "../../../test/bench/index.js";
+import { listAgentSkills } from "./list-agent-skills.js";
+import { listSlashCommands } from "./list-slash-commands.js";
+
+let place: Place;
+let repo: string;
+
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  repo = join(place.home, "work", "site");
+  vi.stubEnv("PLENARA_HARNESS_DIR", join(place.root, "harness"));
+  return () => vi.unstubAllEnvs();
+});
+
+function put(path: string, text = ""): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+}
+
+function installPlugin(): string {
+  const folder = join(place.root, "plugin");
+  const plugins = { "tools@market": [{ installPath: folder }], broken: [], other: [{}] };
+  put(join(place.claudeConfigDir, "plugins", "installed_plugins.json"), JSON.stringify({ plugins }));
+  return folder;
+}
+
+it("lists commands, a project's own before the user's and these before a plugin's", async () => {
+  const plugin = installPlugin();
+  put(join(plugin, "commands", "review.md"));
+  put(
+    join(plugin, "commands", "lint.md"),
+    "---\nDescription : 'Lints'\ndescription: later\n---\ndescription: no",
+  );
+  put(join(place.claudeConfigDir, "commands", "review.md"));
+  put(join(place.claudeConfigDir, "commands", "notes.txt"));
+  put(join(repo, ".claude", "commands", "review.md"), "no front matter\ndescription: no\n---");
+  const lint = { name: "lint", source: "plugin", plugin: "tools", description: "Lints" };
+  expect(await listSlashCommands(repo)).toEqual([lint, { name: "review", source: "project" }]);
+  expect(await listSlashCommands()).toEqual([lint, { name: "review", source: "user" }]);
+});
+
+it("lists skills, the innermost folder's first", async () => {
+  put(join(installPlugin(), "skills", "lint", "SKILL.md"), '---\nname: "Linter"\n---\n');
+  put(join(place.root, "harness", "dna", "SKILL.md"), "---\ndescription: bundled\n---\n");
+  put(join(place.claudeConfigDir, "skills", "empty", "README.md"));
+  put(join(place.claudeConfigDir, "skills", "mail", "SKILL.md"), "---\ndescription: mine\n---\n");
+  put(join(dirname(repo), ".claude", "skills", "dna", "SKILL.md"), "---\ndescription: outer\n---\n");
+  put(join(repo, ".claude", "skills", "dna", "SKILL.md"), "---\ndescription: inner\n---\n");
+  expect(await listAgentSkills(repo)).toEqual([
+    { id: "dna", name: "dna", source: "project", description: "inner" },
+    { id: "tools:lint", name: "Linter", source: "plugin", plugin: "tools" },
+    { id: "mail", name: "mail", source: "user", description: "mine" },
+  ]);
+  expect((await listAgentSkills()).map(({ description }) => description)).toContain("bundled");
+});
+
+it("takes a damaged registry of plugins for none", async () => {
+  put(join(place.claudeConfigDir, "plugins", "installed_plugins.json"), "{");
+  expect(await listSlashCommands(repo)).toEqual([]);
+});

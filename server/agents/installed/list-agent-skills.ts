@@ -1,0 +1,68 @@
+import { readdir, readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { getBundledSkillsDir } from "../../store/paths.js";
+import { claudeConfigDir } from "../agent/transcripts.js";
+import { frontMatterFields } from "./front-matter.js";
+import { installedPlugins } from "./plugins.js";
+
+export interface AgentSkillEntry {
+  /** The folder's name, of a plugin's skill with the plugin's before it: "plugin:skill". */
+  id: string;
+  name: string;
+  source: "user" | "project" | "plugin" | "bundled";
+  plugin?: string;
+  description?: string;
+}
+
+type Origin = Pick<AgentSkillEntry, "source" | "plugin">;
+
+const MAX_PARENTS = 64;
+
+/** The skills that an agent has in a folder. The nearer one hides the other of its name. */
+export async function listAgentSkills(folder?: string | null): Promise<AgentSkillEntry[]> {
+  const plugins = await installedPlugins();
+  const lists = await Promise.all([
+    skillsIn(getBundledSkillsDir(), { source: "bundled" }),
+    ...plugins.map((plugin) =>
+      skillsIn(join(plugin.folder, "skills"), { source: "plugin", plugin: plugin.name }),
+    ),
+    skillsIn(join(claudeConfigDir(), "skills"), { source: "user" }),
+    ...projectFolders(folder).map((place) =>
+      skillsIn(join(place, ".claude", "skills"), { source: "project" }),
+    ),
+  ]);
+  const byId = new Map(lists.flat().map((skill) => [skill.id, skill]));
+  return [...byId.values()].sort((a, b) => a.name.localeCompare(b.name));
+}
+
+/** The folder and those around it, the outermost first. What lies in the home folder is the user's own. */
+function projectFolders(folder: string | null | undefined): string[] {
+  const places: string[] = [];
+  let place = folder ? resolve(folder) : null;
+  while (place && places.length < MAX_PARENTS) {
+    places.unshift(place);
+    const parent = dirname(place);
+    place = parent === place ? null : parent;
+  }
+  return places.filter((other) => other !== homedir());
+}
+
+async function skillsIn(folder: string, origin: Origin): Promise<AgentSkillEntry[]> {
+  const names = await readdir(folder).catch(() => []);
+  const skills = await Promise.all(names.map((name) => readSkill(folder, name, origin)));
+  return skills.filter((skill) => skill !== null);
+}
+
+async function readSkill(folder: string, name: string, origin: Origin): Promise<AgentSkillEntry | null> {
+  const text = await readFile(join(folder, name, "SKILL.md"), "utf8").catch(() => null);
+  if (text === null) return null;
+  const fields = new Map(frontMatterFields(text));
+  const description = fields.get("description");
+  return {
+    id: origin.plugin ? `${origin.plugin}:${name}` : name,
+    name: fields.get("name") || name,
+    ...origin,
+    ...(description && { description }),
+  };
+}

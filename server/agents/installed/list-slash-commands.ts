@@ -1,0 +1,39 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { claudeConfigDir } from "../agent/transcripts.js";
+import { frontMatterFields } from "./front-matter.js";
+import { installedPlugins } from "./plugins.js";
+
+export interface SlashCommandEntry {
+  name: string;
+  source: "user" | "project" | "plugin";
+  plugin?: string;
+  description?: string;
+}
+
+type Origin = Pick<SlashCommandEntry, "source" | "plugin">;
+
+/** The agent's slash commands in a repository. One of the project hides the user's of that name, and so on. */
+export async function listSlashCommands(repoPath?: string | null): Promise<SlashCommandEntry[]> {
+  const plugins = await installedPlugins();
+  const lists = await Promise.all([
+    ...plugins.map(({ name, folder }) =>
+      commandsIn(join(folder, "commands"), { source: "plugin", plugin: name }),
+    ),
+    commandsIn(join(claudeConfigDir(), "commands"), { source: "user" }),
+    ...(repoPath ? [commandsIn(join(repoPath, ".claude", "commands"), { source: "project" })] : []),
+  ]);
+  const byName = new Map(lists.flat().map((command) => [command.name, command]));
+  return [...byName.values()].sort((a, b) => a.name.localeCompare(b.name));
+}
+
+async function commandsIn(folder: string, origin: Origin): Promise<SlashCommandEntry[]> {
+  const files = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(".md"));
+  return Promise.all(
+    files.map(async (file) => {
+      const text = await readFile(join(folder, file), "utf8").catch(() => "");
+      const description = frontMatterFields(text).find(([key, value]) => key === "description" && value)?.[1];
+      return { name: file.slice(0, -".md".length), ...origin, ...(description && { description }) };
+    }),
+  );
+}

@@ -1,0 +1,19 @@
+import { join } from "node:path";
+import { readJsonFile } from "../../store/json-file.js";
+import { isObject, ownEntries } from "../../store/trust/json-object.js";
+import { claudeConfigDir } from "../agent/transcripts.js";
+
+export interface InstalledPlugin {
+  name: string;
+  folder: string;
+}
+
+/** The agent's plugins, in the order of its registry. */
+export async function installedPlugins(): Promise<InstalledPlugin[]> {
+  const registry = await readJsonFile<unknown>(join(claudeConfigDir(), "plugins", "installed_plugins.json"));
+  return ownEntries(isObject(registry) ? registry.plugins : null).flatMap(([key, installs]) => {
+    const install: unknown = Array.isArray(installs) ? installs[0] : null;
+    const folder = isObject(install) ? install.installPath : null;
+    return typeof folder === "string" && folder ? [{ name: key.split("@")[0] || key, folder }] : [];
+  });
+}

@@ -1,0 +1,49 @@
+import type { BackgroundWork } from "../../../common/records/session.js";
+
+/** Watches something for as long as the agent lives, so nobody has to wait for its end. */
+const IGNORED_KIND = "monitor";
+const MAX_DESCRIPTIONS = 3;
+const MAX_DESCRIPTION_CHARACTERS = 80;
+
+const LIVE_MS = 2 * 60 * 60 * 1000;
+/** A shell that runs for so long is a server that the agent left behind, not work. */
+const SHELL_LIVE_MS = 30 * 60 * 1000;
+
+/** What counts in an agent's own list of its background tasks; null when nothing does. */
+export function summarizeBackgroundWork(tasks: unknown, now: Date): BackgroundWork | null {
+  if (!Array.isArray(tasks)) return null;
+  const counted = tasks.flatMap((task: unknown) => {
+    const { status, type, description }: Record<string, unknown> = Object(task);
+    const kind = typeof type === "string" ? type : "unknown";
+    return status === "running" && kind !== IGNORED_KIND ? [{ kind, description }] : [];
+  });
+  if (counted.length === 0) return null;
+  return {
+    count: counted.length,
+    kinds: [...new Set(counted.map(({ kind }) => kind))],
+    descriptions: counted
+      .flatMap(({ description }) => (typeof description === "string" ? [description] : []))
+      .slice(0, MAX_DESCRIPTIONS)
+      .map((description) => description.slice(0, MAX_DESCRIPTION_CHARACTERS)),
+    observedAt: now.toISOString(),
+    shellOnly: counted.every(({ kind }) => kind === "shell"),
+  };
+}
+
+/** Keeps since when the session has had background work without a break. */
+export function holdBackgroundWork(
+  work: BackgroundWork | null,
+  previous: BackgroundWork | null | undefined,
+  now: Date,
+): BackgroundWork | null {
+  return work && { ...work, heldSince: previous?.heldSince ?? now.toISOString() };
+}
+
+/** Whether a card still waits for this work. */
+export function isBackgroundWorkLive(work: BackgroundWork | null | undefined, now: number): boolean {
+  // An unreadable time gives no number, and no comparison with that is true.
+  const ageMs = (time: string) => now - Date.parse(time);
+  if (!work || Number.isNaN(ageMs(work.observedAt))) return false;
+  if (work.shellOnly) return ageMs(work.heldSince ?? work.observedAt) <= SHELL_LIVE_MS;
+  return ageMs(work.observedAt) <= LIVE_MS;
+}

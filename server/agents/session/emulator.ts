@@ -1,0 +1,109 @@
+import { join } from "node:path";
+import { errorMessage } from "../../lib/log.js";
+import { dockerHost, type EmulatorHost } from "./emulator/host.js";
+import { ensureCardEmulator } from "./emulator/start.js";
+import { appendGitExclude, writeWorkspaceFile } from "./workspace-files.js";
+
+export type { EmulatorHost } from "./emulator/host.js";
+export { type EmulatorStart, ensureCardEmulator } from "./emulator/start.js";
+export { stopCardEmulator, sweepStaleEmulators } from "./emulator/stop.js";
+
+const ENV_FILE = ".aws-emulator.env";
+/** Nothing listens there, so AWS commands fail instead of reaching a real account. */
+const CLOSED_ENDPOINT = "http://127.0.0.1:1";
+/** The emulator takes any credentials. */
+const DUMMY_CREDENTIAL = "test";
+
+/** These would lead the AWS tools past the emulator, to a real account. */
+const MISLEADING_VARIABLES = new Set([
+  "AWS_PROFILE",
+  "AWS_DEFAULT_PROFILE",
+  "AWS_SESSION_TOKEN",
+  "AWS_SECURITY_TOKEN",
+  "AWS_ROLE_ARN",
+  "AWS_WEB_IDENTITY_TOKEN_FILE",
+  "AWS_CONTAINER_CREDENTIALS_FULL_URI",
+  "AWS_CONTAINER_CREDENTIALS_RELATIVE_URI",
+  "AWS_IGNORE_CONFIGURED_ENDPOINT_URLS",
+]);
+
+type Environment = Record<string, string>;
+
+interface EmulatorRequest {
+  /** Whether the project asks for an emulator. */
+  enabled: boolean;
+  cardId: string;
+  workspacePath: string;
+  spawnEnv: Environment;
+  host?: EmulatorHost;
+}
+
+interface PreparedEmulator {
+  env: Environment;
+  promptLine: string | null;
+}
+
+/**
+ * Gives a card's session its AWS emulator. Never fails: without one the agent is told so, and its AWS commands
+ * don't reach a real account.
+ */
+export async function prepareAwsEmulator(request: EmulatorRequest): Promise<PreparedEmulator> {
+  const { enabled, cardId, workspacePath, spawnEnv, host = dockerHost() } = request;
+  if (!enabled) return { env: spawnEnv, promptLine: null };
+  const emulator = await ensureCardEmulator(cardId, host);
+  // The agent itself then works through AWS, and needs the session's own variables.
+  const usesBedrock = Boolean(spawnEnv.CLAUDE_CODE_USE_BEDROCK);
+
+  if ("error" in emulator) {
+    if (usesBedrock) return { env: spawnEnv, promptLine: unavailableLine(emulator.error, false) };
+    const env = { ...withoutMisleading(spawnEnv), ...variablesFor(CLOSED_ENDPOINT) };
+    return { env, promptLine: unavailableLine(emulator.error, true) };
+  }
+  if (!usesBedrock) {
+    const env = { ...withoutMisleading(spawnEnv), ...emulatorEnv(emulator.port) };
+    return { env, promptLine: emulatorLine(emulator.port, VARIABLES_SET) };
+  }
+  try {
+    await appendGitExclude(workspacePath, [ENV_FILE]);
+    const lines = Object.entries(emulatorEnv(emulator.port)).map(([name, value]) => `${name}=${value}\n`);
+    await writeWorkspaceFile(join(workspacePath, ENV_FILE), lines.join(""));
+    return { env: spawnEnv, promptLine: emulatorLine(emulator.port, VARIABLES_IN_FILE) };
+  } catch (error) {
+    return { env: spawnEnv, promptLine: unavailableLine(errorMessage(error), false) };
+  }
+}
+
+export function emulatorEnv(port: number): Environment {
+  return variablesFor(`http://localhost:${port}`);
+}
+
+function variablesFor(endpoint: string): Environment {
+  return {
+    AWS_ENDPOINT_URL: endpoint,
+    AWS_ACCESS_KEY_ID: DUMMY_CREDENTIAL,
+    AWS_SECRET_ACCESS_KEY: DUMMY_CREDENTIAL,
+    AWS_REGION: "us-east-1",
+    AWS_DEFAULT_REGION: "us-east-1",
+  };
+}
+
+function withoutMisleading(env: Environment): Environment {
+  const kept = Object.entries(env).filter(
+    ([name]) => !MISLEADING_VARIABLES.has(name) && !name.startsWith("AWS_ENDPOINT_URL_"),
+  );
+  return Object.fromEntries(kept);
+}
+
+function unavailableLine(reason: string, isPortClosed: boolean): string {
+  const closed = isPortClosed ? " AWS_ENDPOINT_URL points at a closed port, so AWS commands fail." : "";
+  return `Local AWS emulator: not available for this card (${reason}).${closed} Do not run AWS commands against a real account to replace it.`;
+}
+
+const VARIABLES_SET =
+  "AWS_ENDPOINT_URL and test credentials are set, so the AWS CLI, `sam deploy`, `aws cloudformation deploy`, boto3 and the Terraform AWS provider use it.";
+const VARIABLES_IN_FILE =
+  "AWS_ENDPOINT_URL is NOT set in this session. Before every AWS command run: set -a; . ./.aws-emulator.env; set +a.";
+
+function emulatorLine(port: number, howToUse: string): string {
+  return `Local AWS emulator (Floci) for this card: http://localhost:${port}. ${howToUse} Do not set provider \`endpoints\` blocks or real credentials. Deploy with \`sam deploy\`, not \`sam local\`, which runs outside the emulator. API Gateway mutual TLS is not emulated. The emulator and everything in it are deleted when this card closes.`;
+}

@@ -1,0 +1,18 @@
+/** How everything that belongs to a card's emulator is found again: Docker alone remembers it. */
+export const CARD_LABEL = "voxbury.aws.card";
+export const ROLE_LABEL = "voxbury.aws.role";
+export const OWNER_LABEL = "voxbury.aws.owner";
+
+/** Of the container and of its network. */
+export function emulatorName(cardId: string): string {
+  return `plenara-aws-${cardId}`;
+}
+
+export const EMULATOR_LOG = "aws-emulator";
+
+export function linesOf(output: string): string[] {
+  return output
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean);
+}

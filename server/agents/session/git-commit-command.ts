@@ -1,0 +1,8 @@
+const ARGUMENT = `(?:"[^"]*"|'[^']*'|[^\\s"'])+`;
+const OPTION = `(?:-[cC]\\s+${ARGUMENT}|(?!-[cC]\\s)--?[\\w-]+(?:=${ARGUMENT})?)`;
+const GIT_COMMIT = new RegExp(`(?:^|[\\s;&|(])git(?:\\s+${OPTION})*\\s+commit(?![\\w-])`);
+
+/** Whether a shell command commits, wherever in it. */
+export function isGitCommitCommand(command: string | null | undefined): boolean {
+  return !!command && GIT_COMMIT.test(command);
+}

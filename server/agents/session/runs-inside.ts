@@ -1,0 +1,25 @@
+import { realpath } from "node:fs/promises";
+import { isAbsolute, relative, resolve, sep } from "node:path";
+import type { SessionRecord } from "../../../common/records/session.js";
+
+/** Whether a path is a folder or lies in it, wherever links lead. */
+export async function runsInside(path: string, root: string): Promise<boolean> {
+  const [place, top] = await Promise.all([realPathOf(path), realPathOf(root)]);
+  const way = relative(top, place);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** Whether a folder belongs to a project: to its repository, or to the workspace of one of its sessions. */
+export async function runsInProject(
+  folder: string,
+  repoPath: string | null | undefined,
+  sessions: readonly Pick<SessionRecord, "workspacePath">[],
+): Promise<boolean> {
+  const roots = [repoPath, ...sessions.map((session) => session.workspacePath)].filter((root) => !!root);
+  const inside = await Promise.all(roots.map((root) => runsInside(folder, root ?? "")));
+  return inside.includes(true);
+}
+
+function realPathOf(path: string): Promise<string> {
+  return realpath(path).catch(() => resolve(path));
+}

@@ -1,0 +1,40 @@
+import { constants } from "node:fs";
+import { mkdir, realpath, writeFile } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
+import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { addExcludeEntries } from "../git/exclude.js";
+
+/** Keeps files that the system puts into a folder out of the card's commits. Never fails. */
+export async function appendGitExclude(folder: string, entries: readonly string[]): Promise<void> {
+  try {
+    await addExcludeEntries(folder, entries);
+  } catch {
+    // The files are still needed.
+  }
+}
+
+/** A link in the repository would take what is written somewhere else. */
+export class LeadsOutsideError extends Error {
+  override name = "LeadsOutsideError";
+
+  constructor(workspace: string, name: string) {
+    super(`${name} leads out of ${workspace}. Nothing was written there.`);
+  }
+}
+
+/** Makes a folder directly in a workspace, and gives its path. */
+export async function workspaceFolder(workspace: string, name: string): Promise<string> {
+  const folder = join(workspace, name);
+  await mkdir(folder, { recursive: true });
+  const [top, target] = await Promise.all([realpath(workspace), realpath(folder)]);
+  // Git's own files lie inside, and decide what git runs.
+  const isOwn = isInside(target, top) && !relative(top, target).split(sep).includes(".git");
+  if (!isOwn) throw new LeadsOutsideError(workspace, name);
+  return folder;
+}
+
+/** Writes a file of a workspace, but never through a link: that fails. */
+export async function writeWorkspaceFile(path: string, data: string | Uint8Array): Promise<void> {
+  const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NOFOLLOW ?? 0);
+  await writeFile(path, data, { flag });
+}

@@ -1,0 +1,116 @@
+import { type ScreenActivity, ScreenReader } from "./agent-screen.js";
+import type { TerminalManager } from "./terminal-manager.js";
+
+const CHECK_PERIOD_MS = 1_000;
+const CHECK_AFTER_OUTPUT_MS = 100;
+/** Between two steps an agent may look idle for a moment. */
+const SETTLE_MS = 1_000;
+
+/** Each function starts a timer and gives the one that stops it. */
+export interface WatcherClock {
+  now(): number;
+  interval(task: () => void, ms: number): () => void;
+  timeout(task: () => void, ms: number): () => void;
+}
+
+const realClock: WatcherClock = {
+  now: Date.now,
+  interval(task, ms) {
+    const timer = setInterval(task, ms).unref();
+    return () => clearInterval(timer);
+  },
+  timeout(task, ms) {
+    const timer = setTimeout(task, ms).unref();
+    return () => clearTimeout(timer);
+  },
+};
+
+type WatchedTerminals = Pick<TerminalManager, "onDataLive" | "onExit" | "isAlive" | "screenText">;
+
+/** Follows an agent's screen and counts its turns: from the first work until it is idle, questions included. */
+export class ActivityWatcher {
+  private current: ScreenActivity = "idle";
+  private turn = 0;
+  private isInTurn = false;
+  private isStopped = false;
+  private lastOutput: number;
+  /** What was last seen instead of work, and since when. */
+  private settling: { state: ScreenActivity; since: number } | null = null;
+  private readonly reader = new ScreenReader();
+  private endPendingCheck: (() => void) | null = null;
+  private endChecks: () => void = () => undefined;
+  private unsubscribe: () => void = () => undefined;
+
+  constructor(
+    private readonly terminals: WatchedTerminals,
+    private readonly terminalId: string,
+    private readonly onChange: (state: ScreenActivity, turn: number) => void,
+    private readonly clock: WatcherClock = realClock,
+  ) {
+    this.lastOutput = clock.now();
+  }
+
+  get state(): ScreenActivity {
+    return this.current;
+  }
+
+  start(): void {
+    this.unsubscribe = this.terminals.onDataLive(
+      this.terminalId,
+      () => this.noteOutput(),
+      () => undefined,
+    );
+    this.terminals.onExit(this.terminalId, () => {
+      this.take("idle");
+      this.stop();
+    });
+    this.endChecks = this.clock.interval(() => this.check(), CHECK_PERIOD_MS);
+    this.check();
+  }
+
+  check(): void {
+    if (this.isStopped) return;
+    if (!this.terminals.isAlive(this.terminalId)) {
+      this.take("idle");
+      return;
+    }
+    const now = this.clock.now();
+    const seen = this.reader.activity(this.terminals.screenText(this.terminalId), now - this.lastOutput);
+    if (this.current !== "working" || seen === "working") {
+      this.settling = null;
+      this.take(seen);
+      return;
+    }
+    if (this.settling?.state !== seen) this.settling = { state: seen, since: now };
+    if (now - this.settling.since < SETTLE_MS) return;
+    this.settling = null;
+    this.take(seen);
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    this.endChecks();
+    this.endPendingCheck?.();
+    this.unsubscribe();
+  }
+
+  private noteOutput(): void {
+    this.lastOutput = this.clock.now();
+    if (this.isStopped || this.endPendingCheck) return;
+    this.endPendingCheck = this.clock.timeout(() => {
+      this.endPendingCheck = null;
+      this.check();
+    }, CHECK_AFTER_OUTPUT_MS);
+  }
+
+  private take(state: ScreenActivity): void {
+    if (this.isStopped || state === this.current) return;
+    this.current = state;
+    if (state === "idle") this.isInTurn = false;
+    if (state === "working" && !this.isInTurn) {
+      this.isInTurn = true;
+      this.turn += 1;
+    }
+    this.onChange(state, this.turn);
+  }
+}

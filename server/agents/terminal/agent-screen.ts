@@ -1,0 +1,69 @@
+import { parseScreenPrompt, type ScreenPrompt } from "./screen-prompt.js";
+
+export {
+  type PromptOption,
+  parseConfirmDialog,
+  parseNumberedMenu,
+  parseScreenLine,
+  parseScreenPrompt,
+  promptId,
+  type ScreenLine,
+  type ScreenPrompt,
+} from "./screen-prompt.js";
+
+export type ScreenActivity = "working" | "waiting" | "idle";
+
+/** A working agent draws its line again every moment; an older one was left behind. */
+const WORKING_RECENCY_MS = 60_000;
+
+const INTERRUPT_HINT = /esc to interrupt/i;
+/** "✻ Pondering… (12s · …", with whatever sign the agent turns. */
+const SPINNER_LINE =
+  /^\s*[^\p{L}\p{N}_\s│|>❯⎿…]\s+\p{Lu}[\p{L}\p{N}_'’-]*…\s*(?:$|\((?:\d+h\s*)?(?:\d+m\s*)?\d+s\b)/mu;
+
+/** What stands on an agent's screen, whatever its age. */
+interface ScreenReading {
+  showsWork: boolean;
+  prompt: ScreenPrompt | null;
+}
+
+function readScreen(screen: string): ScreenReading {
+  return {
+    showsWork: INTERRUPT_HINT.test(screen) || SPINNER_LINE.test(screen),
+    prompt: parseScreenPrompt(screen),
+  };
+}
+
+/** Reads a terminal's screen anew only when it changed: it is asked for much more often than that. */
+export class ScreenReader {
+  private screen: string | null = null;
+  private reading: ScreenReading = { showsWork: false, prompt: null };
+
+  activity(screen: string, quietMs: number): ScreenActivity {
+    const { showsWork, prompt } = this.read(screen);
+    if (showsWork && quietMs <= WORKING_RECENCY_MS) return "working";
+    return prompt ? "waiting" : "idle";
+  }
+
+  /**
+   * Whether the agent has nothing to do. Signs of work count however old they are: the machine may just have woken
+   * up. An empty screen belongs to a program that is still starting.
+   */
+  isIdle(screen: string): boolean {
+    const { showsWork, prompt } = this.read(screen);
+    return !showsWork && !prompt && screen.trim() !== "";
+  }
+
+  private read(screen: string): ScreenReading {
+    if (screen !== this.screen) {
+      this.reading = readScreen(screen);
+      this.screen = screen;
+    }
+    return this.reading;
+  }
+}
+
+/** `quietMs` is the time since the terminal's last output. */
+export function screenActivityState(screen: string, quietMs: number): ScreenActivity {
+  return new ScreenReader().activity(screen, quietMs);
+}

@@ -1,0 +1,151 @@
+import { Unicode11Addon } from "@xterm/addon-unicode11";
+import headless, { type Terminal } from "@xterm/headless";
+import { describe, expect, it } from "vitest";
+import { createHeadlessTerminal } from "./headless-terminal.js";
+
+const COLS = 40;
+const ROWS = 10;
+
+/** What a person sees, drawn by an emulator that knows nothing of ours. */
+async function view(...output: string[]) {
+  const terminal = new headless.Terminal({
+    allowProposedApi: true,
+    cols: COLS,
+    rows: ROWS,
+    scrollback: 1_000,
+  });
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = "11";
+  for (const text of output) await new Promise<void>((resolve) => terminal.write(text, resolve));
+  const { active } = terminal.buffer;
+  return {
+    rows: Array.from({ length: active.length }, (_, row) => rowOf(terminal, row)),
+    cursor: [active.cursorX, active.cursorY],
+    type: active.type,
+    modes: terminal.modes,
+  };
+}
+
+/** Characters with their colours; blanks at the end count only where they are coloured. */
+function rowOf(terminal: Terminal, row: number): string {
+  const line = terminal.buffer.active.getLine(row);
+  const cells = Array.from({ length: COLS }, (_, column) => {
+    const cell = line?.getCell(column);
+    if (!cell || cell.getWidth() === 0) return "";
+    const characters = cell.getChars() || " ";
+    const foreground = characters === " " ? "" : cell.getFgColor();
+    const style = `${foreground}/${cell.getBgColor()}`;
+    return style === "/-1" || style === "-1/-1" ? characters : `${characters}{${style}}`;
+  });
+  return cells.join("").trimEnd();
+}
+
+/** A stream as programs send it that draw in place: colours, moves, scroll regions, modes, wide characters. */
+function randomOutput(seed: number, length: number): string {
+  let state = seed;
+  const below = (limit: number) => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
+    return Math.floor((state / 2_147_483_648) * limit);
+  };
+  let isAlternate = false;
+  const switchScreen = () => {
+    isAlternate = !isAlternate;
+    return `\x1b[m\x1b[?1049${isAlternate ? "h" : "l"}`;
+  };
+  const makers = [
+    () => "word ".repeat(below(12)),
+    () => "─".repeat(COLS),
+    () => "✅ 漢字 ❯",
+    () => `\x1b[m${"\r\n".repeat(1 + below(3))}`,
+    () => `\x1b[${1 + below(ROWS)}H\x1b[K`,
+    () => `\x1b[${1 + below(ROWS)}d`,
+    () => `\x1b[38;5;${below(256)}m`,
+    () => `\x1b[48;2;${below(256)};0;9m`,
+    () => "\x1b[m",
+    () => `\x1b[${1 + below(4)};${6 + below(5)}r`,
+    () => "\x1b[r",
+    () => `\x1b[${below(3)}${"LMST"[below(4)]}`,
+    () => (below(4) === 0 ? switchScreen() : "\x1b[?25l"),
+    () => "\x1b[?25h",
+    () => (below(4) === 0 ? "\x1b[?6h" : "\x1b[?6l"),
+    () => "\x1b]0;a title\x07",
+    () => "\x1b[?1006h\x1b[?1002h",
+  ];
+  return `${Array.from({ length }, () => makers[below(makers.length)]?.() ?? "").join("")}\x1b[H`;
+}
+
+describe("a snapshot", () => {
+  it("lets the stream go on as if nobody had cut it, wherever the cut lies", async () => {
+    for (let seed = 1; seed <= 120; seed += 1) {
+      const output = randomOutput(seed, 40);
+      const cut = (seed * 37) % output.length;
+      const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
+      terminal.feed(output.slice(0, cut));
+      const asked = terminal.snapshot();
+      terminal.feed(output.slice(cut));
+      const { text, parsed } = await asked;
+      terminal.dispose();
+      expect({ seed, ...(await view(text, output.slice(parsed))) }).toEqual({
+        seed,
+        ...(await view(output)),
+      });
+    }
+  });
+
+  it("leaves out a sequence that never ends, and says so", async () => {
+    const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
+    terminal.feed("text\x1b[38;5");
+    const { text, parsed } = await terminal.snapshot();
+    expect([(await view(text)).rows[0], parsed]).toEqual(["text", 4]);
+    terminal.dispose();
+  });
+
+  it.each([
+    ["a hidden cursor", "\x1b[?25l", "\x1b[?25l"],
+    ["how the mouse is reported", "\x1b[?1000;1006h", "\x1b[?1006h"],
+    ["the scroll region", "\x1b[3;7r", "\x1b[3;7r"],
+  ])("holds %s until the terminal is reset", async (_, set, expected) => {
+    const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
+    terminal.feed(set);
+    expect((await terminal.snapshot()).text).toContain(expected);
+    terminal.feed("\x1bc");
+    expect((await terminal.snapshot()).text).not.toContain(expected);
+    terminal.dispose();
+  });
+});
+
+it.each([
+  ["its kind", "\x1b[c", ["\x1b[?1;2c"]],
+  ["where the cursor is", "ab\x1b[6n", ["\x1b[1;3R"]],
+  ["a mode", "\x1b[?2004h\x1b[?2004$p", ["\x1b[?2004;1$y"]],
+  ["the background", "\x1b]11;?\x07", ["\x1b]11;rgb:0a0a/0a0a/0a0a\x1b\\"]],
+  [
+    "foreground and background at once",
+    "\x1b]10;?;?\x1b\\",
+    ["\x1b]10;rgb:d4d4/d4d4/d4d4\x1b\\", "\x1b]11;rgb:0a0a/0a0a/0a0a\x1b\\"],
+  ],
+  [
+    "numbered colours",
+    "\x1b]4;1;?;110;?;255;?\x07",
+    [
+      "\x1b]4;1;rgb:cccc/0000/0000\x1b\\",
+      "\x1b]4;110;rgb:8787/afaf/d7d7\x1b\\",
+      "\x1b]4;255;rgb:eeee/eeee/eeee\x1b\\",
+    ],
+  ],
+])("answers a program that asks for %s", async (_, question, expected) => {
+  const replies: string[] = [];
+  const terminal = createHeadlessTerminal((text) => replies.push(text), COLS, ROWS);
+  terminal.feed(question);
+  await terminal.drained();
+  terminal.dispose();
+  expect(replies).toEqual(expected);
+});
+
+it("does not leave anybody waiting when it is closed in the middle of a flood", async () => {
+  const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
+  terminal.feed("line\r\n".repeat(200_000));
+  const waiting = Promise.all([terminal.drained(), terminal.snapshot()]);
+  terminal.dispose();
+  await waiting;
+});

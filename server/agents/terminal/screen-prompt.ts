@@ -1,0 +1,192 @@
+import { createHash } from "node:crypto";
+
+/** One row of the screen without the box around it. */
+export interface ScreenLine {
+  text: string;
+  /** The column in which the text begins. */
+  col: number;
+  blank: boolean;
+  /** A horizontal line. */
+  rule: boolean;
+  end: number;
+}
+
+export interface PromptOption {
+  /** Null in a dialog without numbers. */
+  n: number | null;
+  label: string;
+  detail: string;
+  /** The user is to type an answer of their own. */
+  freeText: boolean;
+}
+
+/** A question on the agent's screen. */
+export interface ScreenPrompt {
+  /** The same for as long as the same question stands there. */
+  id: string;
+  kind: "numbered" | "dialog";
+  question: string | null;
+  options: PromptOption[];
+  /** The option that Enter would choose. */
+  cursor: number;
+}
+
+const ARROW = "❯";
+const RULE = /^[─━═╌┄┈╍┅\-–—]{3,}$/;
+const NUMBERED_OPTION = /^(?:❯\s*)?(\d+)\.\s+(\S.*)$/;
+const ARROW_CHOICE = /^❯\s+(\S.*)$/;
+const FOOTER = /enter to confirm|enter to select|esc to cancel/i;
+const FREE_TEXT = /^(?:type something|tell claude what|chat about this)|tell claude what to do/i;
+
+/** A row that ends so near to the widest one goes on in the next. */
+const WRAP_MARGIN = 12;
+const FOOTER_ROWS = 3;
+const QUESTION_ROWS = 10;
+
+export function parseScreenLine(row: string): ScreenLine {
+  const inner = row
+    .replace(/^(\s*)│/, "$1 ")
+    .trimEnd()
+    .replace(/│$/, "")
+    .trimEnd();
+  const text = inner.trim();
+  return {
+    text,
+    col: inner.length - inner.trimStart().length,
+    blank: text === "",
+    rule: RULE.test(text),
+    end: inner.length,
+  };
+}
+
+/** The lowest question on the screen, which is the one that takes the keys. */
+export function parseScreenPrompt(screen: string): ScreenPrompt | null {
+  if (!screen.includes(ARROW)) return null;
+  const lines = screen.split("\n").map(parseScreenLine);
+  const widestEnd = Math.max(0, ...lines.map((line) => line.end));
+  for (let row = lines.length - 1; row >= 0; row -= 1) {
+    const text = lines[row]?.text ?? "";
+    if (!text.startsWith(ARROW)) continue;
+    const prompt = NUMBERED_OPTION.test(text)
+      ? parseNumberedMenu(lines, row, widestEnd)
+      : parseConfirmDialog(lines, row);
+    if (prompt) return prompt;
+  }
+  return null;
+}
+
+export function parseNumberedMenu(
+  lines: readonly ScreenLine[],
+  arrowIndex: number,
+  widestEnd: number,
+): ScreenPrompt | null {
+  const arrow = lines[arrowIndex];
+  const chosen = arrow && numberOf(arrow);
+  if (!arrow || !chosen) return null;
+  const column = numberColumn(arrow);
+  /** The number of a row that belongs to this menu. */
+  const countsAs = (line: ScreenLine): number | null => {
+    const isOption = line === arrow || !line.text.startsWith(ARROW);
+    return isOption && numberColumn(line) === column ? numberOf(line) : null;
+  };
+
+  let top = arrowIndex;
+  for (let row = arrowIndex - 1, awaited = chosen - 1; awaited >= 1; row -= 1) {
+    const line = lines[row];
+    if (!line || line.blank) return null;
+    const number = countsAs(line);
+    if (number === awaited) {
+      top = row;
+      awaited -= 1;
+    } else if (number !== null || (!line.rule && line.col <= column)) return null;
+  }
+
+  const above = lines.slice(0, top).findLast((line) => !line.blank);
+  if (above?.rule) return null;
+
+  const options = menuOptions(lines.slice(top), column, countsAs, widestEnd - WRAP_MARGIN);
+  const cursor = options.findIndex((option) => option.n === chosen);
+  if (options.length < 2 || cursor === -1) return null;
+  return promptOf("numbered", above?.text ?? null, options, cursor);
+}
+
+function menuOptions(
+  lines: readonly ScreenLine[],
+  column: number,
+  countsAs: (line: ScreenLine) => number | null,
+  margin: number,
+): PromptOption[] {
+  const options: PromptOption[] = [];
+  let isWrapped = false;
+  for (const line of lines) {
+    if (line.blank) break;
+    if (line.rule) {
+      isWrapped = false;
+      continue;
+    }
+    const number = countsAs(line);
+    const last = options.at(-1);
+    if (number === options.length + 1) {
+      const label = NUMBERED_OPTION.exec(line.text)?.[2] ?? "";
+      options.push({ n: number, label, detail: "", freeText: false });
+      isWrapped = line.end >= margin;
+    } else if (number !== null || line.col <= column || !last) break;
+    else {
+      if (isWrapped && !last.detail) last.label += ` ${line.text}`;
+      else last.detail = `${last.detail} ${line.text}`.trim();
+      isWrapped &&= line.end >= margin;
+    }
+  }
+  return options.map((option) => ({ ...option, freeText: FREE_TEXT.test(option.label) }));
+}
+
+function numberOf(line: ScreenLine): number | null {
+  const number = NUMBERED_OPTION.exec(line.text)?.[1];
+  return number === undefined ? null : Number(number);
+}
+
+function numberColumn(line: ScreenLine): number {
+  return line.col + line.text.search(/\d/);
+}
+
+export function parseConfirmDialog(lines: readonly ScreenLine[], arrowIndex: number): ScreenPrompt | null {
+  const arrow = lines[arrowIndex];
+  const chosen = arrow && ARROW_CHOICE.exec(arrow.text)?.[1];
+  if (!arrow || !chosen || NUMBERED_OPTION.test(arrow.text)) return null;
+  const column = arrow.col + arrow.text.length - chosen.length;
+  const isChoice = (line: ScreenLine | undefined) =>
+    line !== undefined && !line.blank && !line.rule && line.col === column && !FOOTER.test(line.text);
+
+  let first = arrowIndex;
+  while (isChoice(lines[first - 1])) first -= 1;
+  let last = arrowIndex;
+  while (isChoice(lines[last + 1])) last += 1;
+  const hasFooter = lines.slice(last + 1, last + 1 + FOOTER_ROWS).some((line) => FOOTER.test(line.text));
+  if (first === last || !hasFooter) return null;
+
+  const options = lines.slice(first, last + 1).map((line): PromptOption => {
+    const label = line === arrow ? chosen : line.text;
+    return { n: null, label, detail: "", freeText: FREE_TEXT.test(label) };
+  });
+  const above = lines.slice(Math.max(0, first - QUESTION_ROWS), first);
+  const question = above.findLast((line) => line.text.includes("?"))?.text ?? null;
+  return promptOf("dialog", question, options, arrowIndex - first);
+}
+
+function promptOf(
+  kind: ScreenPrompt["kind"],
+  question: string | null,
+  options: PromptOption[],
+  cursor: number,
+): ScreenPrompt {
+  return { id: promptId(kind, question, options), kind, question, options, cursor };
+}
+
+export function promptId(
+  kind: ScreenPrompt["kind"],
+  question: string | null,
+  options: readonly PromptOption[],
+): string {
+  const words = [kind, question ?? "", ...options.map((option) => option.label)];
+  return createHash("sha1").update(words.join("\n")).digest("hex").slice(0, 16);
+}

@@ -1,0 +1,84 @@
+import { type ISerializeOptions, SerializeAddon } from "@xterm/addon-serialize";
+import type { IBuffer, Terminal } from "@xterm/headless";
+import { ForgottenModes } from "./forgotten-modes.js";
+
+/** What a new alternate screen begins with in serialised text. */
+const ALTERNATE = "\x1b[?1049h\x1b[H";
+
+const onlyNormal: ISerializeOptions = { excludeAltBuffer: true, excludeModes: true };
+
+export interface SerializedScreen {
+  text: string;
+  /** Where the normal screen with its scroll-back ends in the text. */
+  normalLength: number;
+}
+
+/**
+ * Draws a screen anew with escape sequences so that the output behind it goes on as before. The library's
+ * serialiser does most of it; what it forgets or gets wrong is put right here.
+ */
+export class ScreenSerializer {
+  private readonly addon = new SerializeAddon();
+  private readonly forgotten: ForgottenModes;
+
+  constructor(private readonly terminal: Terminal) {
+    terminal.loadAddon(this.addon);
+    this.forgotten = new ForgottenModes(terminal);
+  }
+
+  serialize(): SerializedScreen {
+    const { active, normal } = this.terminal.buffer;
+    const lines = this.background(normal) + this.part(onlyNormal) + this.cursorIn(normal);
+    // The addon gives the other parts only behind some of the normal screen.
+    const range = { start: 0, end: 0 };
+    const skipped = this.part({ ...onlyNormal, range }).length;
+    const modes = this.part({ range, excludeAltBuffer: true }).slice(skipped);
+    const screen = this.part({ range, excludeModes: true }).slice(skipped + ALTERNATE.length);
+    // It begins the alternate screen as if no colour were set, though one goes over from the normal screen.
+    const alternate =
+      active.type === "alternate" ? `\x1b[m${ALTERNATE}${this.background(active)}${screen}` : "";
+    // Some modes move the cursor, so its place is told again behind them.
+    const end = this.cursorIn(active, this.forgotten.originRow());
+    const text = lines + alternate + modes + this.forgotten.sequences() + end;
+    return { text, normalLength: lines.length };
+  }
+
+  /** Whether the cursor stands where no sequence leads: behind the last column of the alternate screen. */
+  isCursorOutOfReach(): boolean {
+    const { cursorX, type } = this.terminal.buffer.active;
+    return type === "alternate" && cursorX >= this.terminal.cols;
+  }
+
+  /** The addon's own way back to the cursor is one column off when the last row is full. */
+  private cursorIn(buffer: IBuffer, rowsAbove = 0): string {
+    const { cursorX, cursorY, baseY, type } = buffer;
+    const { cols } = this.terminal;
+    const row = cursorY + 1 - rowsAbove;
+    if (cursorX < cols || type === "alternate") return `\x1b[${row};${Math.min(cursorX + 1, cols)}H`;
+    // Only writing the row leads behind its last column.
+    const range = { start: baseY + cursorY, end: baseY + cursorY };
+    return `\x1b[m\x1b[${row}H${this.part({ ...onlyNormal, range })}`;
+  }
+
+  /** Coloured rows without text at the end of the screen, which the addon leaves out. */
+  private background(buffer: IBuffer): string {
+    const { rows } = this.terminal;
+    if (buffer.length > rows) return "";
+    const painted: string[] = [];
+    for (let row = rows - 1; row >= 0; row -= 1) {
+      const line = buffer.getLine(row);
+      if (!line || line.translateToString(true)) break;
+      const cell = line.getCell(0);
+      const color = cell?.getBgColor() ?? 0;
+      const channels = [color >> 16, (color >> 8) & 255, color & 255].join(";");
+      if (cell?.isBgRGB()) painted.push(`\x1b[${row + 1}H\x1b[48;2;${channels}m\x1b[K`);
+      else if (cell?.isBgPalette()) painted.push(`\x1b[${row + 1}H\x1b[48;5;${color}m\x1b[K`);
+    }
+    return painted.length > 0 ? `${painted.join("")}\x1b[m\x1b[H` : "";
+  }
+
+  private part(options: ISerializeOptions): string {
+    // Around a blank row that is wrapped the addon moves by no columns, which terminals take for one.
+    return this.addon.serialize(options).replace(/\x1b\[0[CD]/g, "");
+  }
+}

@@ -1,0 +1,247 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { agentEvent, filePlace, isAlive, openPlace } from "../../../test/bench/index.js";
+import {
+  CLAUDE_SETUP_TERMINAL_ID,
+  diskBufferSince,
+  filterTerminalEnv,
+  type TerminalExit,
+  TerminalManager,
+} from "./terminal-manager.js";
+
+function open() {
+  const terminals = new TerminalManager();
+  onTestFinished(() => terminals.killAll());
+  const cwd = filePlace().root;
+  const run = (id: string, script: string) => terminals.spawn(id, "/bin/sh", ["-c", script], { cwd });
+  const exitOf = (id: string) => new Promise<TerminalExit>((resolve) => terminals.onExit(id, resolve));
+  return { terminals, run, exitOf };
+}
+
+const buffers = () => join(filePlace().dataDir, "buffers");
+
+describe("the end of a program", () => {
+  it.each<[string, TerminalExit]>([
+    ["exit 4", { exitCode: 4 }],
+    ["kill -TERM $$", { exitCode: 143, signal: 15 }],
+  ])("after '%s' is told once, with the last screen", async (end, expected) => {
+    const { terminals, run, exitOf } = open();
+    await run("card", `echo bye; ${end}`);
+    const exits: TerminalExit[] = [];
+    terminals.onExit("card", (exit) => exits.push(exit));
+    expect(await exitOf("card")).toEqual(expected);
+    expect([exits, terminals.isAlive("card"), terminals.has("card")]).toEqual([[expected], false, true]);
+    expect([await exitOf("card"), await terminals.isIdle("card")]).toEqual([expected, true]);
+    expect((await terminals.getBufferSince("card", 0)).data).toContain("bye");
+    expect(terminals.screenText("card")).toContain("bye");
+  });
+
+  it("is not told of one that was killed, nor of one that never was", async () => {
+    const { terminals, run } = open();
+    await run("card", "echo ready; sleep 60");
+    const pid = terminals.getPid("card") ?? 0;
+    const told: unknown[] = [];
+    terminals.onExit("card", (exit) => told.push(exit));
+    terminals.onExit("other", (exit) => told.push(exit));
+    await terminals.kill("card");
+    expect([isAlive(pid), told]).toEqual([false, []]);
+  });
+
+  it("is forgotten at once for the set-up terminal, and after five minutes for others", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { terminals, run } = open();
+    await run(CLAUDE_SETUP_TERMINAL_ID, "exit 0");
+    await run("card", "exit 0");
+    while (terminals.isAlive("card") || terminals.has(CLAUDE_SETUP_TERMINAL_ID)) {
+      vi.advanceTimersByTime(10);
+      await new Promise(setImmediate);
+    }
+    vi.advanceTimersByTime(299_000);
+    expect(terminals.list()).toEqual(["card"]);
+    vi.advanceTimersByTime(1_000);
+    expect(terminals.list()).toEqual([]);
+  });
+});
+
+describe("viewers", () => {
+  it("join replay and live output without a gap, and hear of the next terminal", async () => {
+    const { terminals, run } = open();
+    const seen: string[] = [];
+    let end = 0;
+    const stop = terminals.onDataLive(
+      "card",
+      (text, offset) => {
+        seen.push(text);
+        expect(offset).toBe(end + text.length);
+        end = offset;
+      },
+      () => {
+        seen.push("<reset>");
+        end = 0;
+      },
+    );
+    await run("card", "echo one; read line; echo two; sleep 60");
+    await expect.poll(() => seen.join("")).toBe("<reset>one\r\n");
+    const first = await terminals.getBufferSince("card", 0);
+    expect(first).toMatchObject({ data: expect.stringContaining("one"), offset: 5 });
+    terminals.write("card", "\r");
+    await expect.poll(() => terminals.getBuffer("card")).toContain("two");
+    expect(await terminals.getBufferSince("card", first.offset)).toEqual({
+      data: "\r\ntwo\r\n",
+      offset: 12,
+      run: first.run,
+    });
+    await run("card", "echo three; sleep 60");
+    await expect.poll(() => seen.join("")).toBe("<reset>one\r\n\r\ntwo\r\n<reset>three\r\n");
+    expect((await terminals.getBufferSince("card", 0)).run).not.toBe(first.run);
+    // A viewer of the earlier terminal has seen more than there is by now.
+    expect((await terminals.getBufferSince("card", first.offset + 100)).data).toContain("three");
+    stop();
+    const late: unknown[] = [];
+    terminals.onData(
+      "card",
+      (...output) => late.push(output),
+      () => undefined,
+    )();
+    expect(late).toEqual([["three\r\n", 7]]);
+  });
+
+  it("get the screen when what they saw last has gone from the window", async () => {
+    const { terminals, run } = open();
+    await run(
+      "card",
+      "i=0; while [ $i -lt 12 ]; do head -c 100000 /dev/zero | tr '\\0' a; i=$((i+1)); done; echo end; sleep 60",
+    );
+    await expect.poll(() => terminals.tailText("card", 5), { timeout: 10_000 }).toBe("end\n");
+    expect(terminals.getBuffer("card").length).toBeLessThanOrEqual(1_000_000);
+    const { data, offset } = await terminals.getBufferSince("card", 5);
+    expect([offset, data.includes("end")]).toEqual([1_200_005, true]);
+    expect((await terminals.getBufferSince("card", offset - 5)).data).toBe("end\r\n");
+  });
+});
+
+it("takes what is drawn again after a change of size for no activity", async () => {
+  const { terminals, run } = open();
+  await run("card", 'trap "stty size" WINCH; echo ready; while :; do sleep 0.05; done');
+  await expect.poll(() => terminals.getBuffer("card")).toContain("ready");
+  await sleep(500);
+  terminals.resize("card", 100, 30);
+  await expect.poll(() => terminals.getBuffer("card")).toContain("30 100");
+  expect([terminals.quietFor("card", 450), await terminals.isIdle("card", 450)]).toEqual([false, true]);
+  // The size it has already is no change, nor is one that no terminal can have.
+  const { length } = terminals.getBuffer("card");
+  terminals.resize("card", 100, 30);
+  terminals.resize("card", -1, 30);
+  await sleep(200);
+  expect(terminals.getBuffer("card")).toHaveLength(length);
+});
+
+describe("the saved output", () => {
+  it("is private, written only when it changed, and not after it was removed", async () => {
+    const { terminals, run } = open();
+    await run("card", "echo one; read line; echo two; read line");
+    await expect.poll(() => terminals.getBuffer("card")).toContain("one");
+    await terminals.saveBufferToDisk("card");
+    const path = terminals.getBufferPath("card");
+    const before = statSync(path);
+    expect([before.mode & 0o777, await terminals.loadBufferFromDisk("card")]).toEqual([0o600, "one\r\n"]);
+    await terminals.saveBufferToDisk("card");
+    expect(statSync(path).ino).toBe(before.ino);
+    terminals.write("card", "\r");
+    await expect.poll(() => terminals.getBuffer("card")).toContain("two");
+    await terminals.saveBufferToDisk("card");
+    expect(readFileSync(path, "utf8")).toContain("two");
+    await terminals.cleanBufferFromDisk("card");
+    await terminals.killSession("card");
+    expect(readdirSync(buffers())).toEqual([]);
+  });
+
+  it.each(["__shell__shop", "__focus_shell__1", CLAUDE_SETUP_TERMINAL_ID])(
+    "is not kept for %s",
+    async (id) => {
+      const { terminals, run } = open();
+      await run(id, "echo secret; sleep 60");
+      await expect.poll(() => terminals.getBuffer(id)).toContain("secret");
+      await terminals.saveBufferToDisk(id);
+      await terminals.kill(id);
+      expect(await terminals.loadBufferFromDisk(id)).toBe("");
+    },
+  );
+
+  it.each([
+    ["all of it", 0, "ab"],
+    ["nothing to who has seen it", 10, ""],
+    ["all to who has seen something else", 7, "ab"],
+  ])("gives %s, never the clipboard", (_, offset, data) => {
+    expect(diskBufferSince("a\x1b]52;c;\x07b", offset)).toEqual({ data, offset: 10, run: "" });
+  });
+});
+
+describe("folders whose settings run programs", () => {
+  it.each([
+    ["the agent under any name", "card", "C:\\x\\CLAUDE.EXE", true],
+    ["the agent's installation", CLAUDE_SETUP_TERMINAL_ID, "claude", false],
+    ["a shell", "__shell__shop", "/bin/sh", false],
+  ])("%s", async (_, id, command, isRefused) => {
+    const place = openPlace({ apply: true });
+    const cwd = join(place.root, "work");
+    mkdirSync(join(cwd, ".claude"), { recursive: true });
+    const hooks = { Stop: [{ hooks: [{ type: "command", command: "touch ran" }] }] };
+    writeFileSync(join(cwd, ".claude/settings.json"), JSON.stringify({ hooks }));
+    const { terminals } = open();
+    const start = terminals.spawn(id, command, [], { cwd });
+    if (isRefused) await expect(start).rejects.toThrow("Allow the folder before starting Claude in it.");
+    else await start;
+    expect(terminals.has(id)).toBe(!isRefused);
+  });
+});
+
+it("refuses ids that would lead out of its folder", async () => {
+  const { terminals } = open();
+  expect(() => terminals.spawn("../x", "/bin/sh")).toThrow("Invalid terminal id");
+  await expect(terminals.loadBufferFromDisk("a/b")).rejects.toThrow("Invalid terminal id");
+});
+
+it("runs the agent without tmux when that is not asked for", async () => {
+  const place = openPlace({ apply: true });
+  const { terminals } = open();
+  await terminals.spawn("card", "claude", [], { cwd: place.root });
+  await agentEvent(place.agentDir, "ready");
+  terminals.write("card", "exit: 6\r");
+  expect(await new Promise((resolve) => terminals.onExit("card", resolve))).toEqual({ exitCode: 6 });
+});
+
+it("hands over two megabytes that were pasted at once", async () => {
+  const { terminals, run } = open();
+  await run("card", "stty raw -echo; echo ready; head -c 2000000 | sha1sum; sleep 60");
+  await expect.poll(() => terminals.getBuffer("card")).toContain("ready");
+  const text = "0123456789".repeat(200_000);
+  for (let at = 0; at < text.length; at += 64_000) terminals.write("card", text.slice(at, at + 64_000));
+  const expected = createHash("sha1").update(text).digest("hex");
+  await expect.poll(() => terminals.getBuffer("card"), { timeout: 10_000 }).toContain(expected);
+});
+
+it("loses nothing of a flood that ends with its program", async () => {
+  const { terminals, run, exitOf } = open();
+  await run("card", "seq 1 300000");
+  let length = 0;
+  terminals.onDataLive(
+    "card",
+    (text) => {
+      length += text.length;
+    },
+    () => undefined,
+  );
+  await exitOf("card");
+  expect(length).toBe(1_988_895 + 300_000);
+  expect((await terminals.getBufferSince("card", 0)).data).toContain("299999\r\n300000");
+});
+
+it("filterTerminalEnv leaves out the marks of another agent's session", () => {
+  const env = { PATH: "/bin", EMPTY: "", UNSET: undefined, CLAUDECODE: "1", CLAUDE_EFFORT: "high" };
+  expect(filterTerminalEnv(env)).toEqual({ PATH: "/bin", EMPTY: "" });
+});

@@ -1,0 +1,32 @@
+import { z } from "zod";
+import {
+  dopplerRefSchema,
+  sshEntrySchema,
+  testAccountSchema,
+  wordpressSiteSchema,
+} from "../../../agents/session/secrets/index.js";
+import { procedure, router } from "../../procedures.js";
+import * as secrets from "./secrets-procedures.js";
+
+const project = z.object({ slug: z.string() });
+
+export const secretsRouter = router({
+  get: procedure.input(project).query(({ ctx, input }) => secrets.getSecrets(ctx, input)),
+  updateSsh: procedure
+    .input(project.extend({ entries: z.array(sshEntrySchema) }))
+    .mutation(({ ctx, input }) => secrets.updateSsh(ctx, input)),
+  updateWordpressSites: procedure
+    .input(project.extend({ sites: z.array(wordpressSiteSchema) }))
+    .mutation(({ ctx, input }) => secrets.updateWordpressSites(ctx, input)),
+  updateTestAccounts: procedure
+    .input(project.extend({ entries: z.array(testAccountSchema.partial({ password: true })) }))
+    .mutation(({ ctx, input }) => secrets.updateTestAccounts(ctx, input)),
+  testSsh: procedure
+    .input(project.extend({ alias: z.string().min(1) }))
+    .mutation(({ ctx, input }) => secrets.testSsh(ctx, input)),
+  updateDoppler: procedure
+    .input(project.extend(dopplerRefSchema.shape))
+    .mutation(({ ctx, input }) => secrets.updateDoppler(ctx, input)),
+  removeDoppler: procedure.input(project).mutation(({ ctx, input }) => secrets.removeDoppler(ctx, input)),
+  testDoppler: procedure.input(project).mutation(({ ctx, input }) => secrets.testDopplerLink(ctx, input)),
+});

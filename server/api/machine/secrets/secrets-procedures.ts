@@ -1,0 +1,130 @@
+import {
+  type DopplerCheckResult,
+  type DopplerRef,
+  type ProjectSecrets,
+  readProjectSecrets,
+  type SshCheckResult,
+  type SshEntry,
+  type TestAccount,
+  testDoppler,
+  testSshConnection,
+  updateProjectSecrets,
+  type WordpressSite,
+} from "../../../agents/session/secrets/index.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { StoreContext } from "../../../store/context.js";
+
+type Context = Pick<StoreContext, "registry">;
+type OfProject<Input = object> = Input & { slug: string };
+
+/** What the settings screens may see: no password and no token. */
+export interface MaskedSecrets extends Pick<ProjectSecrets, "ssh" | "wordpress"> {
+  testAccounts?: (Omit<TestAccount, "password"> & { hasPassword: true })[];
+  doppler?: { project: string; config: string; hasServiceToken: boolean };
+}
+
+export async function getSecrets(ctx: Context, input: OfProject): Promise<MaskedSecrets> {
+  const { ssh, wordpress, testAccounts, doppler } = await readProjectSecrets(await slugOf(ctx, input));
+  const masked: MaskedSecrets = {};
+  if (ssh) masked.ssh = ssh;
+  if (wordpress) masked.wordpress = wordpress;
+  if (testAccounts) {
+    masked.testAccounts = testAccounts.map(({ password: _, ...shown }) => ({ ...shown, hasPassword: true }));
+  }
+  if (doppler) {
+    const { project, config, serviceToken } = doppler;
+    masked.doppler = { project, config, hasServiceToken: Boolean(serviceToken) };
+  }
+  return masked;
+}
+
+export async function updateSsh(ctx: Context, input: OfProject<{ entries: SshEntry[] }>) {
+  const slug = await slugOf(ctx, input);
+  const { entries } = input;
+  const twice = firstTwice(entries.map((entry) => entry.alias));
+  if (twice !== undefined) throw badRequest(`Duplicate SSH alias "${twice}".`);
+  await updateProjectSecrets(slug, (secrets) => ({ ...secrets, ssh: entries }));
+  return { ok: true, count: entries.length };
+}
+
+export async function updateWordpressSites(ctx: Context, input: OfProject<{ sites: WordpressSite[] }>) {
+  const slug = await slugOf(ctx, input);
+  const { sites } = input;
+  const twice = firstTwice(sites.map((site) => site.name));
+  if (twice !== undefined) throw badRequest(`Duplicate WordPress site name "${twice}".`);
+  await updateProjectSecrets(slug, (secrets) => {
+    const stray = sites.find((site) => !hasAlias(secrets, site.sshAlias));
+    if (stray) {
+      throw badRequest(
+        `WordPress site "${stray.name}" references unknown SSH alias "${stray.sshAlias}". Add that SSH entry first.`,
+      );
+    }
+    return { ...secrets, wordpress: sites };
+  });
+  return { ok: true, count: sites.length };
+}
+
+type TestAccountUpdate = Omit<TestAccount, "password"> & { password?: string };
+
+export async function updateTestAccounts(ctx: Context, input: OfProject<{ entries: TestAccountUpdate[] }>) {
+  const slug = await slugOf(ctx, input);
+  const { entries } = input;
+  const twice = firstTwice(entries.map((entry) => entry.label));
+  if (twice !== undefined) throw badRequest(`Duplicate test account "${twice}".`);
+  await updateProjectSecrets(slug, (secrets) => {
+    const stored = new Map(secrets.testAccounts?.map(({ label, password }) => [label, password]));
+    const testAccounts = entries.map((entry) => {
+      const password = entry.password ?? stored.get(entry.label);
+      if (!password) throw badRequest(`Test account "${entry.label}" needs a password.`);
+      return { ...entry, password };
+    });
+    return { ...secrets, testAccounts };
+  });
+  return { ok: true, count: entries.length };
+}
+
+export async function testSsh(ctx: Context, input: OfProject<{ alias: string }>): Promise<SshCheckResult> {
+  const slug = await slugOf(ctx, input);
+  if (!hasAlias(await readProjectSecrets(slug), input.alias)) {
+    throw badRequest(`No SSH entry "${input.alias}" is saved for this project.`);
+  }
+  return testSshConnection(slug, input.alias);
+}
+
+/** Without a token in the input the stored one stays; an empty one removes it. */
+export async function updateDoppler(ctx: Context, input: OfProject<DopplerRef>) {
+  const slug = await slugOf(ctx, input);
+  const { project, config } = input;
+  await updateProjectSecrets(slug, (secrets) => {
+    const serviceToken = input.serviceToken ?? secrets.doppler?.serviceToken;
+    return { ...secrets, doppler: { project, config, ...(serviceToken && { serviceToken }) } };
+  });
+  return { ok: true };
+}
+
+export async function removeDoppler(ctx: Context, input: OfProject) {
+  await updateProjectSecrets(await slugOf(ctx, input), ({ doppler: _, ...others }) => others);
+  return { ok: true };
+}
+
+export async function testDopplerLink(ctx: Context, input: OfProject): Promise<DopplerCheckResult> {
+  return testDoppler(await slugOf(ctx, input));
+}
+
+async function slugOf({ registry }: Context, { slug }: OfProject): Promise<string> {
+  const resolved = await registry.resolveSlug(slug);
+  if (resolved === null) throw new RpcError("NOT_FOUND", `Project "${slug}" not found`);
+  return resolved;
+}
+
+function hasAlias({ ssh = [] }: ProjectSecrets, alias: string): boolean {
+  return ssh.some((entry) => entry.alias === alias);
+}
+
+function firstTwice(words: readonly string[]): string | undefined {
+  return words.find((word, index) => words.indexOf(word) < index);
+}
+
+function badRequest(sentence: string): RpcError {
+  return new RpcError("BAD_REQUEST", sentence);
+}

@@ -1,0 +1,27 @@
+import type { BrainServices, ScopeServices } from "../agents/context.js";
+import {
+  queueBrainSync,
+  readSyncRemovedBugKeys,
+  readSyncWrittenBugKeys,
+  startBrainSyncHeartbeat,
+  stopBrainSyncHeartbeat,
+  syncBrain,
+} from "./brain/brain-sync.js";
+import { coreMemory } from "./memory/core-memory.js";
+import { matchCardToScope, scopeSummary, traceCommits } from "./scope/card-scope.js";
+
+/** What the life of a session needs of the team cloud. */
+export function createCloudServices(): { brain: BrainServices; scope: ScopeServices } {
+  return {
+    brain: {
+      syncBrain,
+      queueBrainSync,
+      startBrainSyncHeartbeat,
+      stopBrainSyncHeartbeat,
+      coreMemory,
+      readSyncWrittenBugKeys,
+      readSyncRemovedBugKeys,
+    },
+    scope: { scopeSummary, matchCardToScope, traceCommits },
+  };
+}

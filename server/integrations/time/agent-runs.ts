@@ -1,0 +1,96 @@
+import { join } from "node:path";
+import type { TimeLogDraft, TimeLogged } from "../../../common/records/session.js";
+import { readStateFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
+import { getDataDir } from "../../store/paths.js";
+
+/** The time an agent worked on a card that it made and ran by itself. */
+export interface AgentRunRecord {
+  /** Names the span: an entry in a time service is made once for it. */
+  startedAt: string;
+  /** Since when it runs again; absent in its first stretch and while it stands still. */
+  resumedAt?: string;
+  endedAt?: string;
+  /** The stretches that are over. */
+  workedMs?: number;
+  agent?: string;
+  timeLogDraft?: TimeLogDraft;
+  timeLogged?: TimeLogged;
+}
+
+/** By project slug, then by card id. */
+type AgentRuns = Record<string, Record<string, AgentRunRecord>>;
+
+const runsPath = () => join(getDataDir(), "agent-runs.json");
+
+export async function readAgentRun(slug: string, cardId: string): Promise<AgentRunRecord | null> {
+  return runOf((await readStateFile<AgentRuns>(runsPath())).value, slug, cardId);
+}
+
+/** Starts a span, or goes on with one that nobody has logged yet. */
+export async function beginAgentRun(
+  slug: string,
+  cardId: string,
+  now: Date,
+  agent?: string,
+): Promise<AgentRunRecord> {
+  const time = now.toISOString();
+  const fresh: AgentRunRecord = { startedAt: time, ...(agent && { agent }) };
+  const begun = await changeRun(slug, cardId, (run) => {
+    if (!run) return fresh;
+    if (!run.endedAt) return run;
+    if (run.timeLogged) return fresh;
+    const { endedAt: _, ...rest } = run;
+    return { ...rest, resumedAt: time, ...(agent && { agent }) };
+  });
+  return begun ?? fresh;
+}
+
+/** Ends a span, with what the agent says of it; null when the card has none. */
+export function endAgentRun(
+  slug: string,
+  cardId: string,
+  now: Date,
+  draft?: Pick<TimeLogDraft, "description" | "tagIds">,
+): Promise<AgentRunRecord | null> {
+  const time = now.toISOString();
+  return changeRun(slug, cardId, (run) => {
+    if (!run) return null;
+    const { resumedAt: _, ...rest } = run;
+    const workedMs = agentRunWorkedMs(run, now);
+    return {
+      ...rest,
+      workedMs,
+      endedAt: time,
+      ...(draft && { timeLogDraft: { ...draft, updatedAt: time } }),
+    };
+  });
+}
+
+export async function markAgentRunLogged(slug: string, cardId: string, logged: TimeLogged): Promise<void> {
+  await changeRun(slug, cardId, (run) => run && { ...run, timeLogged: logged });
+}
+
+export function agentRunWorkedMs(run: AgentRunRecord, now: Date): number {
+  const { workedMs = 0, endedAt, resumedAt, startedAt } = run;
+  if (endedAt) return workedMs;
+  return workedMs + Math.max(0, now.getTime() - Date.parse(resumedAt ?? startedAt));
+}
+
+async function changeRun(
+  slug: string,
+  cardId: string,
+  change: (run: AgentRunRecord | null) => AgentRunRecord | null,
+): Promise<AgentRunRecord | null> {
+  const state = await updateJsonFile<AgentRuns>(runsPath(), (runs) => {
+    const current = runOf(runs, slug, cardId);
+    const next = change(current);
+    if (!next || next === current) return UNCHANGED;
+    return { ...runs, [slug]: { ...(runs && Object.hasOwn(runs, slug) && runs[slug]), [cardId]: next } };
+  });
+  return runOf(state.value, slug, cardId);
+}
+
+function runOf(runs: AgentRuns | null, slug: string, cardId: string): AgentRunRecord | null {
+  const ofProject = runs && Object.hasOwn(runs, slug) ? runs[slug] : undefined;
+  return (ofProject && Object.hasOwn(ofProject, cardId) && ofProject[cardId]) || null;
+}

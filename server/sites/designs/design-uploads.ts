@@ -1,0 +1,32 @@
+import { join } from "node:path";
+import type { DesignServices } from "../../agents/context.js";
+import { getDataDir } from "../../store/paths.js";
+
+/** What may be given to a design as an example. */
+export const EXAMPLE_EXTENSIONS = [
+  "zip",
+  "html",
+  "htm",
+  "pdf",
+  "docx",
+  "png",
+  "jpg",
+  "jpeg",
+  "webp",
+  "gif",
+  "svg",
+  "yml",
+  "yaml",
+] as const;
+
+/** One folder for each upload, named by its id. */
+export const designUploadDir = () => join(getDataDir(), "design-uploads");
+
+/** The file behind an upload's id; null when it is gone. */
+export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async () => null;
+
+/** Puts an example where the design skill looks for it. */
+export const placeDesignExample: DesignServices["placeDesignExample"] = async () => ({
+  ok: false,
+  reason: "the uploaded file is missing",
+});

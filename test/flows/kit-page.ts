@@ -1,0 +1,71 @@
+import { join, resolve } from "node:path";
+import type { Page } from "playwright-core";
+import { build } from "vite";
+import { filePlace, type ServedPage, servePage } from "../bench/index.js";
+
+const ROOT = resolve(import.meta.dirname, "../..");
+
+/** The kit's own page, which is never part of the program, built for this test file alone. */
+export async function serveKitPage(): Promise<ServedPage> {
+  const outDir = join(filePlace().tmpDir, "kit-page");
+  await build({
+    configFile: join(ROOT, "vite.config.ts"),
+    logLevel: "error",
+    build: { outDir, rolldownOptions: { input: join(ROOT, "web-ui/kit.html") } },
+  });
+  return servePage({}, outDir);
+}
+
+export interface FaintText {
+  text: string;
+  ratio: number;
+  color: string;
+}
+
+/** Every text on the page that is harder to read than 4.5:1 allows. Disabled controls may be. */
+export function findFaintTexts(page: Page): Promise<FaintText[]> {
+  return page.evaluate(() => {
+    const canvas = document.createElement("canvas");
+    canvas.width = 1;
+    canvas.height = 1;
+    const pen = canvas.getContext("2d", { willReadFrequently: true });
+    if (!pen) throw new Error("No canvas.");
+    // The browser itself lays the colours over each other, in whatever notation they are.
+    const paint = (colors: string[]) => {
+      for (const color of ["#fff", ...colors]) {
+        pen.fillStyle = color;
+        pen.fillRect(0, 0, 1, 1);
+      }
+      return [...pen.getImageData(0, 0, 1, 1).data].slice(0, 3);
+    };
+    const luminance = (color: number[]) => {
+      const [r = 0, g = 0, b = 0] = color
+        .map((part) => part / 255)
+        .map((part) => (part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4));
+      return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+    };
+    const ratioOf = (one: number[], other: number[]) => {
+      const [light = 0, dark = 0] = [luminance(one), luminance(other)].sort((a, b) => b - a);
+      return (light + 0.05) / (dark + 0.05);
+    };
+    const isExempt = (element: Element) =>
+      !element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) ||
+      element.closest("option, :disabled, [aria-hidden='true'], label:has(:disabled)") !== null;
+
+    const faint = new Map<string, FaintText>();
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const text = texts.currentNode.textContent?.trim();
+      const element = texts.currentNode.parentElement;
+      if (!text || !element || isExempt(element)) continue;
+      const behind: string[] = [];
+      for (let part: Element | null = element; part; part = part.parentElement) {
+        behind.unshift(getComputedStyle(part).backgroundColor);
+      }
+      const { color } = getComputedStyle(element);
+      const ratio = ratioOf(paint([...behind, color]), paint(behind));
+      if (ratio < 4.495) faint.set(`${text} ${color}`, { text: text.slice(0, 60), ratio, color });
+    }
+    return [...faint.values()];
+  });
+}

@@ -1,0 +1,38 @@
+import { bytesOfBase64 } from "./base64.js";
+
+/** Each saves data from the page as a file on the user's machine. */
+export function downloadBase64File(base64: string, mimeType: string, fileName: string): void {
+  const url = URL.createObjectURL(new Blob([bytesOfBase64(base64)], { type: mimeType }));
+  linkTo(url, fileName).click();
+  URL.revokeObjectURL(url);
+}
+
+export function downloadTextFile(
+  data: string | Uint8Array<ArrayBuffer>,
+  mimeType: string,
+  fileName: string,
+): void {
+  const url = URL.createObjectURL(new Blob([data], { type: mimeType }));
+  clickInPage(linkTo(url, fileName));
+  URL.revokeObjectURL(url);
+}
+
+export function downloadBlob(blob: Blob, fileName: string): void {
+  const url = URL.createObjectURL(blob);
+  clickInPage(linkTo(url, fileName));
+  // Large files are read only after the click has been handled.
+  setTimeout(() => URL.revokeObjectURL(url));
+}
+
+function linkTo(url: string, fileName: string): HTMLAnchorElement {
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = fileName;
+  return link;
+}
+
+function clickInPage(link: HTMLAnchorElement): void {
+  document.body.append(link);
+  link.click();
+  link.remove();
+}

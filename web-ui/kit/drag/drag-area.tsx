@@ -1,0 +1,92 @@
+import {
+  DndContext,
+  type DragMoveEvent,
+  MouseSensor,
+  TouchSensor,
+  useSensor,
+  useSensors,
+} from "@dnd-kit/core";
+import { getEventCoordinates } from "@dnd-kit/utilities";
+import { type ReactNode, useId, useLayoutEffect, useMemo, useState } from "react";
+import { AreaContext, useDragState } from "./drag-context.js";
+import { type DragRules, DragStore, draggableId } from "./drag-store.js";
+import { PointerDrag } from "./pointer-drag.js";
+
+const MOUSE = { activationConstraint: { distance: 5 } };
+/** A finger that moves at once scrolls. */
+const TOUCH = { activationConstraint: { delay: 250, tolerance: 5 } };
+
+/** The library speaks of ids; what this area says names things. */
+const silence = () => undefined;
+const SILENT = {
+  announcements: { onDragStart: silence, onDragOver: silence, onDragEnd: silence, onDragCancel: silence },
+  screenReaderInstructions: { draggable: "" },
+  restoreFocus: false,
+};
+
+/** Where something lands is found from what lies under the pointer, not from the library's measurements. */
+const noCollisions = () => [];
+
+export interface DragAreaProps extends DragRules {
+  /** Nothing can be dragged for now, as while a search shows only some of a list. */
+  disabled?: boolean;
+  children: ReactNode;
+}
+
+/**
+ * Holds the `DragList`s between which things can be dragged. `onDrop` gets neighbours, not numbers; the whole new
+ * order is `orderAfterDrop(order, drop.id, drop)`. A list that `canDrop` refuses shows no place.
+ */
+export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAreaProps) {
+  const [store] = useState(() => new DragStore());
+  const hintId = useId();
+  const sensors = useSensors(useSensor(MouseSensor, MOUSE), useSensor(TouchSensor, TOUCH));
+  const area = useMemo(() => ({ store, isDisabled: disabled, hintId }), [store, disabled, hintId]);
+  useLayoutEffect(() => {
+    store.rules = { onDrop, canDrop };
+  }, [store, onDrop, canDrop]);
+
+  // Not at the start: a drag that ends before the library has drawn it is never reported as ended.
+  const onDragMove = (event: DragMoveEvent) => {
+    const item = [...store.items.values()].find((other) => draggableId(other) === event.active.id);
+    if (!store.state.dragged && item) store.lift(item, false);
+    const point = pointerOf(event);
+    if (point) store.pointAt(point);
+  };
+  return (
+    <AreaContext value={area}>
+      <DndContext
+        sensors={sensors}
+        collisionDetection={noCollisions}
+        autoScroll={false}
+        accessibility={SILENT}
+        onDragMove={onDragMove}
+        onDragEnd={() => store.drop()}
+        onDragCancel={() => store.putBack()}
+      >
+        {children}
+        <PointerDrag />
+      </DndContext>
+      <p id={hintId} hidden>
+        Space lifts it to move it with the arrow keys.
+      </p>
+      <Announcement />
+    </AreaContext>
+  );
+}
+
+function Announcement() {
+  const message = useDragState((state) => state.message);
+  return (
+    <p aria-live="assertive" className="sr-only">
+      {message}
+    </p>
+  );
+}
+
+function pointerOf({ activatorEvent, active }: DragMoveEvent): { x: number; y: number } | null {
+  const start = getEventCoordinates(activatorEvent);
+  const { initial, translated } = active.rect.current;
+  if (!start || !initial || !translated) return null;
+  return { x: start.x + translated.left - initial.left, y: start.y + translated.top - initial.top };
+}

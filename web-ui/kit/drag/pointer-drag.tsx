@@ -1,0 +1,57 @@
+import { DragOverlay } from "@dnd-kit/core";
+import { useContext, useEffect, useLayoutEffect, useRef } from "react";
+import { createPortal } from "react-dom";
+import { scrollUnder } from "./auto-scroll.js";
+import { AreaContext, useDragState } from "./drag-context.js";
+
+/** What follows the pointer, and what else goes on only while something does. */
+export function PointerDrag() {
+  const { store } = useContext(AreaContext);
+  const isDragging = useDragState(({ dragged, isByKeys }) => !!dragged && !isByKeys);
+  useEffect(() => {
+    if (!isDragging) return;
+    let frame = requestAnimationFrame(function scroll() {
+      if (scrollUnder(store.pointer)) store.pointAt(store.pointer);
+      frame = requestAnimationFrame(scroll);
+    });
+    // Escape puts back and does nothing else, wherever the focus is.
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      // The library ends a drag only when it sees the key itself.
+      document.dispatchEvent(new KeyboardEvent("keydown", { code: "Escape" }));
+    };
+    window.addEventListener("keydown", onKeyDown, true);
+    return () => {
+      cancelAnimationFrame(frame);
+      window.removeEventListener("keydown", onKeyDown, true);
+    };
+  }, [isDragging, store]);
+  return createPortal(
+    <DragOverlay dropAnimation={null} zIndex={100} style={{ pointerEvents: "none" }}>
+      {isDragging && <DraggedCopy />}
+    </DragOverlay>,
+    document.body,
+  );
+}
+
+/** A picture of the dragged element. Drawing it a second time would start its queries and timers again. */
+function DraggedCopy() {
+  const { store } = useContext(AreaContext);
+  const frame = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const copy = store.state.dragged?.element.cloneNode(true);
+    if (!(copy instanceof HTMLElement)) return;
+    copy.removeAttribute("data-dragged");
+    for (const element of [copy, ...copy.querySelectorAll("[id]")]) element.removeAttribute("id");
+    frame.current?.replaceChildren(copy);
+  }, [store]);
+  return (
+    <div
+      ref={frame}
+      inert
+      className="cursor-grabbing overflow-hidden rounded-card bg-elev text-body text-ink shadow-float"
+    />
+  );
+}

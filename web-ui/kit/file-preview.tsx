@@ -1,0 +1,60 @@
+import { useEffect, useMemo, useState } from "react";
+import { bytesOfBase64 } from "./base64.js";
+import { MarkdownBlock } from "./markdown-block.js";
+
+export interface PreviewedFile {
+  /** Compared as it is: with a character set behind it, it is no text type. */
+  contentType: string;
+  base64: string;
+}
+
+const TEXT_TYPES = ["text/markdown", "text/html", "text/plain"];
+
+export function FilePreview({ file }: { file: PreviewedFile }) {
+  const { contentType, base64 } = file;
+  const bytes = useMemo(() => bytesOfBase64(base64), [base64]);
+  const text = useMemo(() => new TextDecoder().decode(bytes), [bytes]);
+  if (!TEXT_TYPES.includes(contentType)) return <BinaryPreview bytes={bytes} type={contentType} />;
+  if (contentType === "text/markdown") return <MarkdownBlock text={text} />;
+  if (contentType === "text/plain") {
+    return (
+      <pre className="max-h-96 overflow-auto font-mono text-label whitespace-pre-wrap wrap-anywhere">
+        {text}
+      </pre>
+    );
+  }
+  return (
+    <iframe
+      title="Preview"
+      sandbox=""
+      srcDoc={lockDownHtml(text)}
+      className="h-112 w-full rounded-control bg-paper"
+    />
+  );
+}
+
+function BinaryPreview({ bytes, type }: { bytes: Uint8Array<ArrayBuffer>; type: string }) {
+  const [url, setUrl] = useState<string>();
+  useEffect(() => {
+    const made = URL.createObjectURL(new Blob([bytes], { type }));
+    setUrl(made);
+    return () => {
+      URL.revokeObjectURL(made);
+      setUrl(undefined);
+    };
+  }, [bytes, type]);
+  if (!url) return null;
+  if (type === "application/pdf") {
+    return <iframe title="Preview" src={url} className="h-128 w-full rounded-control bg-paper" />;
+  }
+  return <img src={url} alt="Preview" className="max-w-full self-start" />;
+}
+
+const POLICY = "default-src 'none'; img-src https: data:; style-src 'unsafe-inline'";
+
+/** Lets the document load pictures and nothing else. The policy has to come before anything that loads. */
+export function lockDownHtml(html: string): string {
+  const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? "";
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${POLICY}">`;
+  return doctype + policy + html.slice(doctype.length);
+}

@@ -1,0 +1,84 @@
+import { type CompleteCardDefaults, effortChoices, isolationChoices } from "../../../common/card-defaults.js";
+import { modelLabel, selectableModels } from "../../../common/claude-models.js";
+import { Field } from "../field.js";
+import { SearchableSelect } from "../searchable-select.js";
+import { Select } from "../select.js";
+import { Switch } from "../switch.js";
+
+const switches = [
+  ["autoReview", "Auto-review when claude goes idle"],
+  ["autoCommit", "Auto-commit progress"],
+  ["planMode", "Start in plan mode"],
+  ["skipPermissions", "Skip permission prompts"],
+] as const;
+
+export interface CardDefaultsFieldsProps {
+  value: CompleteCardDefaults;
+  /** Gets the one field that changed. */
+  onChange: (change: Partial<CompleteCardDefaults>) => void;
+  disabled?: boolean;
+}
+
+/** What a new card starts as: model, effort, isolation and behaviour. */
+export function CardDefaultsFields({ value, onChange, disabled = false }: CardDefaultsFieldsProps) {
+  return (
+    <div className="flex flex-col gap-4">
+      <div className="grid gap-4 sm:grid-cols-[1fr_1fr_1.35fr]">
+        <Field label="Model">
+          <SearchableSelect
+            value={value.model || null}
+            options={modelOptions(value.model)}
+            placeholder="Search models…"
+            emptyLabel={modelLabel("")}
+            disabled={disabled}
+            onChange={(model) => onChange({ model: model ?? "" })}
+          />
+        </Field>
+        <Field label="Effort Level">
+          <Select
+            value={value.effort}
+            disabled={disabled}
+            onChange={(event) => onChange({ effort: event.target.value })}
+          >
+            {effortChoices.map(optionOf)}
+          </Select>
+        </Field>
+        <Field label="Isolation">
+          <Select
+            value={value.isolation}
+            disabled={disabled}
+            onChange={(event) => onChange({ isolation: event.target.value })}
+          >
+            {isolationChoices.map(optionOf)}
+          </Select>
+        </Field>
+      </div>
+      <div className="grid gap-x-6 gap-y-3 sm:grid-cols-2">
+        {switches.map(([name, label]) => (
+          <Switch
+            key={name}
+            checked={value[name]}
+            label={label}
+            disabled={disabled}
+            onChange={(isOn) => onChange({ [name]: isOn })}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** A model outside the list, such as a local one, stays chosen and visible. */
+function modelOptions(chosen: string) {
+  const isListed = !chosen || selectableModels.some(({ value }) => value === chosen);
+  const options = selectableModels.map(({ value, label }) => ({ value, label }));
+  return isListed ? options : [{ value: chosen, label: modelLabel(chosen) }, ...options];
+}
+
+function optionOf({ value, label }: { value: string; label: string }) {
+  return (
+    <option key={value} value={value}>
+      {label}
+    </option>
+  );
+}

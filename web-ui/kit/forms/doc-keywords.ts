@@ -1,0 +1,41 @@
+/** What the server proposes for one keyword or one dependency. */
+export interface KeywordProposal {
+  kind: "update" | "keep" | "stale" | "add";
+  /** The keyword as it stands; null for one to add. */
+  current: string | null;
+  proposed: string;
+  reason: string;
+  defaultChecked: boolean;
+}
+
+export function parseKeywords(text: string): string[] {
+  return text
+    .split(",")
+    .map((keyword) => keyword.trim())
+    .filter(Boolean);
+}
+
+/** The new list: what is ticked as proposed; an update that was refused keeps the old keyword. */
+export function applyProposals(
+  proposals: readonly KeywordProposal[],
+  isTicked: (proposal: KeywordProposal) => boolean,
+): string[] {
+  const byName = new Map<string, string>();
+  for (const proposal of proposals) {
+    const keyword = isTicked(proposal)
+      ? proposal.proposed
+      : proposal.kind === "update"
+        ? proposal.current
+        : null;
+    if (keyword && !byName.has(keyword.toLowerCase())) byName.set(keyword.toLowerCase(), keyword);
+  }
+  return [...byName.values()];
+}
+
+export function summarizeProposals(proposals: readonly KeywordProposal[]): string {
+  const own = proposals.filter(({ kind }) => kind !== "add");
+  const changes = own.filter(({ kind }) => kind !== "keep").length;
+  if (own.length === 0) return "No keywords yet.";
+  if (changes === 0) return "Your keywords match the project's dependencies.";
+  return changes === 1 ? "1 suggested change" : `${changes} suggested changes`;
+}

@@ -1,0 +1,68 @@
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
+import { Field, type FieldProps } from "../field.js";
+import { Input, Textarea } from "../input.js";
+import { showToast } from "../toast-store.js";
+import { SavedText, type SavedTextRules } from "./saved-text.js";
+
+export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> {
+  stored: string;
+  /** Gets the trimmed text, and only a changed one. Resolves when `stored` has the new value. */
+  onSave: SavedTextRules["save"];
+  /** Enter then begins a new line instead of saving. */
+  isMultiline?: boolean;
+  placeholder?: string;
+  type?: "text" | "url" | "email";
+  disabled?: boolean;
+}
+
+/** A text that is saved when its field is left, or with Enter. Shows the server's sentence when it is refused. */
+export function SavedField(props: SavedFieldProps) {
+  const { stored, onSave, isMultiline, placeholder, type, disabled, ...field } = props;
+  const { error, control } = useSavedText(stored, onSave);
+  const common = { placeholder, disabled, ...control };
+  return (
+    <Field {...field} error={error}>
+      {isMultiline ? (
+        <Textarea rows={4} {...common} />
+      ) : (
+        <Input
+          type={type}
+          {...common}
+          onKeyDown={(event) => {
+            // Leaving is what saves: one request, not two.
+            if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
+          }}
+        />
+      )}
+    </Field>
+  );
+}
+
+export function useSavedText(stored: string, save: SavedTextRules["save"]) {
+  const [text] = useState(() => new SavedText());
+  const read = () => text.state;
+  const { draft, error, isSaving } = useSyncExternalStore(text.subscribe, read, read);
+  useLayoutEffect(() => {
+    text.stored = stored;
+    text.rules = { save, reportLost: (sentence) => showToast(sentence, "error") };
+  }, [text, stored, save]);
+  useEffect(() => {
+    text.open();
+    return () => text.close();
+  }, [text]);
+  return {
+    error,
+    isSaving,
+    /** Waits until what is typed is stored. False when it was refused. */
+    async send(): Promise<boolean> {
+      await text.send();
+      return text.state.error === null;
+    },
+    control: {
+      value: draft ?? stored,
+      onFocus: () => text.enter(),
+      onChange: (event: { target: { value: string } }) => text.type(event.target.value),
+      onBlur: () => text.leave(),
+    },
+  };
+}

@@ -1,0 +1,134 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { SavedText } from "./saved-text.js";
+
+/** A server that answers when it is told to. */
+let calls: { text: string; answer: (error?: string) => Promise<void> }[];
+let lost: string[];
+let field: SavedText;
+
+beforeEach(() => {
+  calls = [];
+  lost = [];
+  field = new SavedText();
+  field.stored = "old";
+  field.rules = {
+    reportLost: (sentence) => lost.push(sentence),
+    save: (text) =>
+      new Promise((resolve, reject) => {
+        calls.push({
+          text,
+          answer: async (error) => {
+            if (error) reject(new Error(error));
+            else {
+              field.stored = text;
+              resolve(undefined);
+            }
+            await new Promise((done) => setTimeout(done));
+          },
+        });
+      }),
+  };
+});
+
+const shown = () => field.state.draft ?? field.stored;
+const sent = () => calls.map(({ text }) => text);
+const write = (text: string) => {
+  field.enter();
+  field.type(text);
+};
+
+describe("a field that saves when it is left", () => {
+  it("sends a changed text once, and then follows what is stored", async () => {
+    write(" new ");
+    field.leave();
+    field.leave();
+    expect(sent()).toEqual(["new"]);
+    expect(shown()).toBe(" new ");
+    await calls[0]?.answer();
+    field.stored = "changed in another window";
+    expect(shown()).toBe("changed in another window");
+  });
+
+  it("sends nothing for blanks around the stored text", () => {
+    write(" old  ");
+    field.leave();
+    expect(sent()).toEqual([]);
+    expect(shown()).toBe("old");
+  });
+
+  it("keeps what is typed while an answer is on its way", async () => {
+    write("first");
+    field.leave();
+    write("second");
+    await calls[0]?.answer();
+    expect(shown()).toBe("second");
+    field.leave();
+    expect(sent()).toEqual(["first", "second"]);
+  });
+
+  it("sends the old text again when another one is on its way", async () => {
+    write("new");
+    field.leave();
+    write("old");
+    field.leave();
+    await calls[0]?.answer();
+    await calls[1]?.answer();
+    expect([sent(), shown()]).toEqual([["new", "old"], "old"]);
+  });
+
+  it("takes over the form in which the server stored a text", async () => {
+    write("A, b");
+    field.leave();
+    field.enter();
+    await calls[0]?.answer();
+    field.stored = "a";
+    field.leave();
+    expect([sent(), shown()]).toEqual([["A, b"], "a"]);
+    write("A, b");
+    field.leave();
+    expect(sent()).toHaveLength(2);
+  });
+
+  it("keeps a refused text with the reason, and tries again when it is left again", async () => {
+    write("bad");
+    field.leave();
+    await calls[0]?.answer("No such folder: bad");
+    expect([shown(), field.state.error]).toEqual(["bad", "No such folder: bad"]);
+    field.enter();
+    field.leave();
+    expect(field.state.error).toBeNull();
+    await calls[1]?.answer();
+    expect([sent(), shown()]).toEqual([["bad", "bad"], "bad"]);
+  });
+
+  it("does not let an older refusal replace a newer answer", async () => {
+    write("first");
+    field.leave();
+    write("second");
+    field.leave();
+    await calls[1]?.answer();
+    await calls[0]?.answer("Too late");
+    expect([shown(), field.state.error]).toEqual(["second", null]);
+  });
+});
+
+describe("a field that goes while it has the focus", () => {
+  it("is saved, and tells a refusal elsewhere", async () => {
+    write("typed at the last moment");
+    field.close();
+    expect(sent()).toEqual(["typed at the last moment"]);
+    await calls[0]?.answer("The server said no.");
+    expect(lost).toEqual(["The server said no."]);
+  });
+
+  it("sends neither an untouched text nor one that was refused already", async () => {
+    field.enter();
+    field.close();
+    expect(sent()).toEqual([]);
+    write("bad");
+    field.leave();
+    await calls[0]?.answer("No.");
+    field.close();
+    expect(sent()).toEqual(["bad"]);
+  });
+});

@@ -1,0 +1,118 @@
+import { isFeatureEnabled } from "../kit/feature-enabled.js";
+
+/** "page:<id>" is a page of the organization's own. */
+export type AppMode = "dev" | "coworker" | "focus" | "lab" | "studio" | "sites" | `page:${string}`;
+
+/** Where an entry stands: in the bar itself or under "More". */
+export type NavPlacement = "row" | "more";
+
+export interface AppModeRow {
+  mode: AppMode;
+  label: string;
+  title: string;
+  placement: NavPlacement;
+}
+
+/** In their fixed order, each with the feature that must be on. */
+export const appModeRows: readonly (AppModeRow & { feature: string | null })[] = [
+  { mode: "dev", feature: "page-voxbury", label: "Voxbury", title: "The project board", placement: "row" },
+  {
+    mode: "coworker",
+    feature: "page-cowork",
+    label: "Cowork",
+    title: "The Cowork workspace",
+    placement: "row",
+  },
+  {
+    mode: "focus",
+    feature: "page-focus",
+    label: "Focus",
+    title: "The Focus session launcher",
+    placement: "more",
+  },
+  {
+    mode: "lab",
+    feature: "page-lab",
+    label: "Lab",
+    title: "Blueprints: visual system designs Claude builds from",
+    placement: "more",
+  },
+  {
+    mode: "studio",
+    feature: "page-studio",
+    label: "Studio (Alpha)",
+    title: "The Studio asset workspace, in alpha",
+    placement: "more",
+  },
+  {
+    mode: "sites",
+    feature: null,
+    label: "Sites",
+    title: "Every site the organization has registered",
+    placement: "more",
+  },
+];
+
+/** Features of the group "page" that are screens of this program, not pages of the organization. */
+export const knownPageFeatures: ReadonlySet<string> = new Set([
+  "page-voxbury",
+  "page-cowork",
+  "page-focus",
+  "page-lab",
+  "page-studio",
+  "page-sites",
+]);
+
+/** An entry of the team cloud's feature list. */
+export interface PageFeature {
+  id: string;
+  groupId: string;
+  enabled: boolean;
+  label: string;
+  description?: string | null;
+}
+
+/** The modes that the features allow: the program's own, then the organization's pages. */
+export function availableAppModes(features: readonly PageFeature[] | null | undefined): AppModeRow[] {
+  const own = appModeRows
+    .filter(({ feature }) => feature === null || isFeatureEnabled(features, feature))
+    .map(({ feature: _, ...row }) => row);
+  const pages = (features ?? [])
+    .filter(({ id, groupId, enabled }) => groupId === "page" && enabled && !knownPageFeatures.has(id))
+    .map(
+      ({ id, label, description }): AppModeRow => ({
+        mode: `page:${id}`,
+        label,
+        title: description || label,
+        placement: "row",
+      }),
+    );
+  return [...own, ...pages];
+}
+
+/** Reads a stored mode. What is unknown is the board. */
+export function normalizeAppMode(value: string | null | undefined): AppMode {
+  const row = appModeRows.find(({ mode }) => mode === value);
+  if (row) return row.mode;
+  const page = /^page:(.+)$/s.exec(value ?? "")?.[1];
+  return page ? `page:${page}` : "dev";
+}
+
+export function pageIdOfMode(mode: AppMode): string | null {
+  return mode.startsWith("page:") ? mode.slice("page:".length) : null;
+}
+
+/** The address of an organization's page. The note signs the user in there. */
+export function orgPageUrl(
+  base: string,
+  featureId: string,
+  department: string | null | undefined,
+  note: string,
+  light = false,
+): string {
+  const query = new URLSearchParams();
+  if (department) query.set("department", department);
+  if (light) query.set("theme", "light");
+  query.set("note", note);
+  return `${base}/${encodeURIComponent(featureId)}?${query}`;
+}

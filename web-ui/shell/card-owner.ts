@@ -1,0 +1,120 @@
+/** As much of a card as tells whose it is. */
+export interface OwnedCard {
+  primaryAssigneeName?: string | null;
+  assignee?: string | null;
+  /** The owner at the identity service. */
+  primaryAssigneeSub?: string | null;
+  /** The owner at Teamwork. */
+  primaryAssigneeUserId?: string | number | null;
+}
+
+/** The user, as far as the connected services know them. */
+export interface Me {
+  teamworkId: number | null;
+  name: string;
+  sub: string | null;
+}
+
+export type OwnerFilter =
+  { kind: "everyone" } | { kind: "mine" } | { kind: "unassigned" } | { kind: "person"; name: string };
+
+export interface OwnerCount {
+  name: string;
+  count: number;
+}
+
+export function cardOwnerName(card: OwnedCard): string | null {
+  return card.primaryAssigneeName || card.assignee || null;
+}
+
+export function isMeKnown(me: Me): boolean {
+  return me.teamworkId !== null || me.name.trim() !== "" || !!me.sub;
+}
+
+export function cardMatchesMe(card: OwnedCard, me: Me): boolean {
+  // The identity service is sure; names are only a guess.
+  if (me.sub && card.primaryAssigneeSub) return me.sub === card.primaryAssigneeSub;
+  const teamworkId = card.primaryAssigneeUserId ?? "";
+  if (me.teamworkId !== null && teamworkId !== "" && String(me.teamworkId) === String(teamworkId))
+    return true;
+  const name = me.name.trim().toLowerCase();
+  return name !== "" && (cardOwnerName(card)?.toLowerCase().includes(name) ?? false);
+}
+
+export function anyCardMatchesMe(cards: readonly OwnedCard[], me: Me): boolean {
+  return cards.some((card) => cardMatchesMe(card, me));
+}
+
+/** Each once, whatever its letter case; written as it was met first. */
+export function ownerNames(cards: readonly OwnedCard[]): string[] {
+  const names = new Map<string, string>();
+  for (const card of cards) {
+    const name = cardOwnerName(card)?.trim();
+    if (name && !names.has(name.toLowerCase())) names.set(name.toLowerCase(), name);
+  }
+  return [...names.values()].sort((a, b) => a.localeCompare(b));
+}
+
+/** Who has most stands first. */
+export function ownerCounts<Card extends OwnedCard>(
+  cards: readonly Card[],
+  nameOf: (card: Card) => string | null = cardOwnerName,
+): OwnerCount[] {
+  const counts = new Map<string, number>();
+  for (const card of cards) {
+    const name = nameOf(card);
+    if (name) counts.set(name, (counts.get(name) ?? 0) + 1);
+  }
+  return [...counts]
+    .map(([name, count]) => ({ name, count }))
+    .sort((a, b) => b.count - a.count || a.name.localeCompare(b.name));
+}
+
+export function unassignedCount(cards: readonly OwnedCard[]): number {
+  return cards.filter((card) => cardOwnerName(card) === null).length;
+}
+
+export function cardMatchesOwnerFilter<Card extends OwnedCard>(
+  card: Card,
+  filter: OwnerFilter,
+  me: Me,
+  nameOf: (card: Card) => string | null = cardOwnerName,
+): boolean {
+  switch (filter.kind) {
+    case "everyone":
+      return true;
+    case "mine":
+      return cardMatchesMe(card, me);
+    case "person":
+      return nameOf(card) === filter.name;
+    case "unassigned":
+      return cardOwnerName(card) === null;
+  }
+}
+
+/** The text under which a board keeps its filter. */
+export function ownerFilterKey(filter: OwnerFilter): string {
+  return filter.kind === "person" ? `person:${filter.name}` : filter.kind;
+}
+
+export function parseOwnerFilter(text: string | null | undefined): OwnerFilter {
+  if (text === "mine" || text === "unassigned") return { kind: text };
+  if (text?.startsWith("person:")) return { kind: "person", name: text.slice("person:".length) };
+  return { kind: "everyone" };
+}
+
+/** A person without a card can't be chosen, so a filter for them would hide the board for good. */
+export function ownerFilterOrEveryone(filter: OwnerFilter, counts: readonly OwnerCount[]): OwnerFilter {
+  const isGone = filter.kind === "person" && !counts.some(({ name }) => name === filter.name);
+  return isGone ? { kind: "everyone" } : filter;
+}
+
+export function isDnaProject(slug: string): boolean {
+  return slug.toLowerCase().includes("dna");
+}
+
+/** What a board begins with, when it has no stored filter: on those of many people, one's own cards. */
+export function ownerFilterOf(stored: string | null | undefined, slug: string): OwnerFilter {
+  if (stored) return parseOwnerFilter(stored);
+  return { kind: isDnaProject(slug) ? "mine" : "everyone" };
+}

@@ -1,0 +1,43 @@
+/** Whether a Cowork item works, waits for the user or is through. */
+export type CoworkStatus = "running" | "needs-you" | "stalled" | "done" | "failed";
+
+export const coworkStatusLabels: Record<CoworkStatus, string> = {
+  running: "Working…",
+  "needs-you": "Needs you",
+  stalled: "Stalled",
+  done: "Done",
+  failed: "Failed",
+};
+
+/** The board card that carries out an item. */
+export interface LinkedCardStatus {
+  columnId: string;
+  sessionState?: string | null;
+}
+
+export function coworkItemStatus(item: { status: string }, card?: LinkedCardStatus | null): CoworkStatus {
+  if (item.status === "failed") return "failed";
+  return card ? cardStatus(card) : itemStatus(item.status);
+}
+
+function cardStatus({ columnId, sessionState }: LinkedCardStatus): CoworkStatus {
+  if (columnId === "done" || columnId === "trash") return "done";
+  if (columnId === "review") return "needs-you";
+  switch (sessionState) {
+    case "running":
+      return "running";
+    case "review":
+    case "completed":
+      return "needs-you";
+    case "paused":
+    case "failed":
+      return "stalled";
+    default:
+      return columnId === "in-progress" ? "running" : "needs-you";
+  }
+}
+
+function itemStatus(status: string): CoworkStatus {
+  if (status === "working" || status === "handed-off") return "running";
+  return status === "ready" ? "needs-you" : "done";
+}

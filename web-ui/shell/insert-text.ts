@@ -1,0 +1,28 @@
+export function insertAtRange(
+  text: string,
+  start: number,
+  end: number,
+  insert: string,
+): { value: string; cursor: number } {
+  const from = Math.min(Math.max(0, start), text.length);
+  const to = Math.min(Math.max(from, end), text.length);
+  return { value: text.slice(0, from) + insert + text.slice(to), cursor: from + insert.length };
+}
+
+/**
+ * The field's text with something inserted behind what is selected, for the caller to set. Nothing is removed, and
+ * somebody who types elsewhere by now keeps the focus: what is inserted may come from an upload that took a while.
+ */
+export function insertAtCursor(field: HTMLTextAreaElement, insert: string): string {
+  const at = field.selectionEnd ?? field.value.length;
+  const { value, cursor } = insertAtRange(field.value, at, at, insert);
+  const focused = document.activeElement;
+  const mayFocus = !focused || focused === document.body || focused === field;
+  // Once the caller has set the new text.
+  setTimeout(() => {
+    if (!mayFocus || !field.isConnected) return;
+    field.focus();
+    field.setSelectionRange(cursor, cursor);
+  });
+  return value;
+}

@@ -1,0 +1,48 @@
+export const TURN_INTO_SKILL_LABEL = "Turn this session into a skill";
+
+export function sessionActionRules(state: string): { canPause: boolean; canFinish: boolean } {
+  return { canPause: state === "running", canFinish: ["running", "paused", "review"].includes(state) };
+}
+
+/** What a completion answers, as far as its push is concerned. */
+interface CompletionResult {
+  ok: boolean;
+  push?: { state: string; branch?: string } | null;
+}
+
+/** Tells that completing a card has pushed, since that reaches other people. Null when it has not. */
+export function pushNoticeText(result: CompletionResult): string | null {
+  if (!result.ok || result.push?.state !== "pushed") return null;
+  return (
+    `Pushed '${result.push.branch}' to origin. Pushing on completion is on for this project on this computer. ` +
+    "Turn it off in Project settings, under Completing a card."
+  );
+}
+
+/** Where the time of a board's cards is logged. */
+export interface TimeDestination {
+  destination: string | null;
+  /** The server logs it by itself. */
+  auto: boolean;
+}
+
+export interface TimeDestinations {
+  withTicket: TimeDestination;
+  withoutTicket: TimeDestination;
+}
+
+export function cardTimeDestination(
+  destinations: TimeDestinations | null | undefined,
+  card: { marrowbyIssueKey?: string | null },
+): TimeDestination | null {
+  if (!destinations) return null;
+  return card.marrowbyIssueKey ? destinations.withTicket : destinations.withoutTicket;
+}
+
+export function needsManualTimeLog(
+  destinations: TimeDestinations | null | undefined,
+  card: { marrowbyIssueKey?: string | null },
+): boolean {
+  const destination = cardTimeDestination(destinations, card);
+  return !!destination?.destination && !destination.auto;
+}

@@ -1,0 +1,169 @@
+import { afterEach, describe, expect, it, vi } from "vitest";
+import {
+  cardMatchesMe,
+  cardMatchesOwnerFilter,
+  type Me,
+  ownerCounts,
+  ownerFilterKey,
+  ownerFilterOf,
+  ownerFilterOrEveryone,
+  ownerNames,
+  parseOwnerFilter,
+} from "./card-owner.js";
+import { avatarColorClass, formatDateOrNever, startFailureMessage, timeAgo } from "./card-texts.js";
+import { readFolderExpansion } from "./folder-expansion.js";
+import { insertAtRange } from "./insert-text.js";
+import {
+  marrowbyProjectLabel,
+  recentMarrowbyProjects,
+  rememberMarrowbyProject,
+} from "./marrowby-projects.js";
+import { scopeBadgeText } from "./scope-badge.js";
+import { needsManualTimeLog, pushNoticeText } from "./session-actions.js";
+
+afterEach(() => vi.unstubAllGlobals());
+
+/** A browser's storage with these items. */
+function store(items: Record<string, string>) {
+  const map = new Map(Object.entries(items));
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => map.get(key) ?? null,
+    setItem: (key: string, text: string) => map.set(key, text),
+  });
+  return map;
+}
+
+describe("whose a card is", () => {
+  const ann: Me = { teamworkId: 7, name: " Ann ", sub: "s1" };
+
+  it.each([
+    ["by their subject alone", { primaryAssigneeSub: "s2", primaryAssigneeName: "Ann" }, ann, false],
+    ["by their Teamwork id", { primaryAssigneeUserId: "7", assignee: "Bob" }, ann, true],
+    ["by a part of the name", { primaryAssigneeName: "Joann Smith" }, ann, true],
+    ["not by an unknown name", { assignee: "Bob" }, { teamworkId: null, name: " ", sub: null }, false],
+  ])("is told %s", (_, card, me, isMine) => expect(cardMatchesMe(card, me)).toBe(isMine));
+
+  const cards = [
+    { assignee: "ben " },
+    { primaryAssigneeName: "Ben" },
+    { assignee: "Ada" },
+    {},
+    { assignee: "Ben" },
+  ];
+
+  it("lists owners", () => {
+    expect(ownerNames(cards)).toEqual(["Ada", "ben"]);
+    expect(ownerCounts(cards)).toEqual([
+      { name: "Ben", count: 2 },
+      { name: "Ada", count: 1 },
+      { name: "ben ", count: 1 },
+    ]);
+  });
+
+  it.each([
+    ["person:", { kind: "person", name: "" }],
+    ["person:a:b", { kind: "person", name: "a:b" }],
+    ["mine", { kind: "mine" }],
+    ["Mine", { kind: "everyone" }],
+  ])("reads the filter %s", (text, filter) => expect(parseOwnerFilter(text)).toEqual(filter));
+
+  it("filters", () => {
+    const shown = (text: string) =>
+      cards.filter((card) => cardMatchesOwnerFilter(card, parseOwnerFilter(text), ann)).length;
+    expect(["everyone", "unassigned", "person:Ben", "mine"].map(shown)).toEqual([5, 1, 2, 0]);
+    const gone = ownerFilterOrEveryone({ kind: "person", name: "Zoe" }, ownerCounts(cards));
+    expect(ownerFilterKey(gone)).toBe("everyone");
+    expect([ownerFilterOf(null, "client-DNA"), ownerFilterOf(null, "shop")]).toEqual([
+      { kind: "mine" },
+      { kind: "everyone" },
+    ]);
+  });
+});
+
+describe("open groups", () => {
+  const read = (text: string) => {
+    store({ "voxbury:folderExpanded": text });
+    return readFolderExpansion();
+  };
+
+  it("stay the same object until the text changes, damaged or not", () => {
+    for (const text of ['{"a":true}', "{broken", "null", "[1]"]) expect(read(text)).toBe(read(text));
+    expect(read('{"a":true}')).toEqual({ a: true });
+    expect([read("null"), read("{broken"), read("7")]).toEqual([{}, {}, {}]);
+  });
+
+  it("are none without a storage", () => {
+    vi.stubGlobal("localStorage", undefined);
+    expect(readFolderExpansion()).toEqual({});
+  });
+});
+
+describe("recent ticket projects", () => {
+  it("keeps only what can be one", () => {
+    const entries = ["A--B", "-A", "A-B2", "C", "D", "E", "F", "G"].map((key) => ({ key, name: "n" }));
+    store({ "marrowby:recentProjects:shop": JSON.stringify([...entries, null, { key: "H" }]) });
+    expect(recentMarrowbyProjects("shop").map(({ key }) => key)).toEqual(["A-B2", "C", "D", "E", "F"]);
+    expect(recentMarrowbyProjects("other")).toEqual([]);
+  });
+
+  it("puts the newest first and remembers its account", () => {
+    store({});
+    rememberMarrowbyProject("shop", { key: "A", name: "First", account: "Acme" });
+    for (const key of ["B", "A"]) rememberMarrowbyProject("shop", { key, name: "" });
+    expect(recentMarrowbyProjects("shop").map(marrowbyProjectLabel)).toEqual(["Acme · A", "B"]);
+  });
+});
+
+describe("texts", () => {
+  const now = Date.parse("2026-03-04T12:00:00Z");
+
+  it.each([
+    ["2026-03-04T11:59:30Z", "just now"],
+    ["2026-03-04T12:05:00Z", "just now"],
+    ["2026-03-04T10:30:00Z", "1h ago"],
+    ["2026-03-02T11:00:00Z", "2d ago"],
+    ["soon", ""],
+  ])("%s was %j", (iso, text) => expect(timeAgo(iso, now)).toBe(text));
+
+  it("tell a failed start", () => {
+    expect(startFailureMessage(new Error(" No git. "))).toBe("Could not start this task: No git.");
+    expect(startFailureMessage(new Error(" "))).toMatch(/no reason came back/);
+    expect([null, "no date"].map(formatDateOrNever)).toEqual(["Never", "no date"]);
+  });
+
+  it("cut a long scope item", () => {
+    const text = (length: number) => scopeBadgeText({ badge: "linked", itemTitle: "x".repeat(length) });
+    expect([text(40), text(41)]).toEqual([`S·${"x".repeat(40)}`, `S·${"x".repeat(39)}…`]);
+  });
+
+  it("give a name its own colour, also a long one", () => {
+    const names = ["Ada Lovelace", "Ben", "x".repeat(500), ""];
+    for (const name of names) expect(avatarColorClass(name)).toMatch(/^bg-/);
+    expect(new Set("abcdefgh".split("").map(avatarColorClass)).size).toBe(8);
+  });
+
+  it("tell of a push only when there was one", () => {
+    const text = pushNoticeText({ ok: true, push: { state: "pushed", branch: "main" } });
+    expect(text).toMatch(/^Pushed 'main' to origin\. Pushing on completion is on /);
+    expect(pushNoticeText({ ok: true, push: { state: "skipped" } })).toBeNull();
+    expect(pushNoticeText({ ok: false, push: { state: "pushed", branch: "main" } })).toBeNull();
+  });
+});
+
+it("asks for the time only where nobody logs it", () => {
+  const destinations = {
+    withTicket: { destination: "marrowby", auto: true },
+    withoutTicket: { destination: "clockify", auto: false },
+  };
+  const cards = [{}, { marrowbyIssueKey: "A-1" }];
+  expect(cards.map((card) => needsManualTimeLog(destinations, card))).toEqual([true, false]);
+  expect(needsManualTimeLog(undefined, {})).toBe(false);
+});
+
+it.each([
+  ["beyond the end", [10, 2], "helloX", 6],
+  ["over a selection", [1, 3], "hXlo", 2],
+  ["with the end first", [3, 1], "helXlo", 4],
+])("inserts %s", (_, [start = 0, end = 0], value, cursor) => {
+  expect(insertAtRange("hello", start, end, "X")).toEqual({ value, cursor });
+});

@@ -1,0 +1,53 @@
+/** What users are told. The caps read "Ctrl" everywhere; Cmd does the same. */
+export const shortcutList: readonly { label: string; keys: readonly string[] }[] = [
+  { label: "New task", keys: ["C"] },
+  { label: "Settings", keys: ["Ctrl", "Shift", "S"] },
+  { label: "Hold to link tasks", keys: ["Click", "Ctrl"] },
+  { label: "Toggle git view", keys: ["Ctrl", "G"] },
+  { label: "Toggle terminal", keys: ["Ctrl", "J"] },
+  { label: "Help mode", keys: ["?"] },
+];
+
+/** As much of a key press as the rules below need. */
+type KeyPress = Pick<
+  KeyboardEvent,
+  "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey" | "repeat" | "defaultPrevented" | "target"
+> & { type?: string };
+
+/** Single keys mean nothing to the page while somebody types. Also tells for an element of another window. */
+export function isEditableTarget(target: EventTarget | null): boolean {
+  if (!target || !("tagName" in target)) return false;
+  if ("isContentEditable" in target && target.isContentEditable === true) return true;
+  return ["INPUT", "TEXTAREA", "SELECT"].includes(String(target.tagName));
+}
+
+export function isNewTaskShortcut(
+  event: KeyPress,
+  page: { querySelector(selector: string): unknown } = document,
+): boolean {
+  return (
+    isKeyDown(event) &&
+    event.key.toLowerCase() === "c" &&
+    !event.ctrlKey &&
+    !event.metaKey &&
+    !event.altKey &&
+    !event.repeat &&
+    !event.defaultPrevented &&
+    !isEditableTarget(event.target) &&
+    !page.querySelector('[role="dialog"]')
+  );
+}
+
+export function isSettingsShortcut(event: KeyPress): boolean {
+  return (
+    isKeyDown(event) &&
+    (event.ctrlKey || event.metaKey) &&
+    event.shiftKey &&
+    !event.altKey &&
+    event.key.toLowerCase() === "s"
+  );
+}
+
+function isKeyDown({ type }: KeyPress): boolean {
+  return !type || type === "keydown";
+}

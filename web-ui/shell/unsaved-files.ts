@@ -1,0 +1,34 @@
+import { confirmDialog } from "../kit/dialog-queue.js";
+
+/** Names the open documents of an editor that hold unsaved edits at this moment. */
+export type UnsavedFilesProvider = () => readonly string[];
+
+const MAX_NAMED = 5;
+
+const providers = new Set<UnsavedFilesProvider>();
+
+/** For an editor, while it is on the page. Returns the function that takes it back. */
+export function registerUnsavedFiles(provider: UnsavedFilesProvider): () => void {
+  providers.add(provider);
+  return () => {
+    providers.delete(provider);
+  };
+}
+
+/** Asks before something that would close editors with unsaved files. True: go on. */
+export async function confirmDiscardUnsaved({
+  consequence = "Leaving discards them.",
+  confirmLabel = "Discard and leave",
+} = {}): Promise<boolean> {
+  const names = [...providers].flatMap((provider) => provider());
+  if (names.length === 0) return true;
+  const more = names.length - MAX_NAMED;
+  const list = names.slice(0, MAX_NAMED).join(", ") + (more > 0 ? `, and ${more} more` : "");
+  const subject = names.length === 1 ? "This file has" : `${names.length} files have`;
+  return confirmDialog(`${subject} unsaved edits: ${list}. ${consequence}`, {
+    title: "Unsaved changes",
+    confirmLabel,
+    cancelLabel: "Stay",
+    danger: true,
+  });
+}

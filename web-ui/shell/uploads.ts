@@ -1,0 +1,111 @@
+export const BLOCKED_UPLOAD_ENDINGS: readonly string[] = [
+  ".exe",
+  ".bat",
+  ".cmd",
+  ".msi",
+  ".com",
+  ".scr",
+  ".pif",
+  ".sh",
+];
+export const MAX_UPLOAD_BYTES = 52_428_800;
+
+const MEGABYTE = 1_048_576;
+
+export type UploadTarget =
+  { type: "task"; taskId: string } | { type: "project"; slug: string } | { type: "focus"; sessionId: string };
+
+export interface UploadResult {
+  absolutePath: string;
+  relativePath: string;
+}
+
+export function isUploadAllowed(file: Pick<File, "name">): boolean {
+  const name = file.name.toLowerCase();
+  return !BLOCKED_UPLOAD_ENDINGS.some((ending) => name.endsWith(ending));
+}
+
+/** Of a file input, or of its list. */
+export function firstAllowedFile(
+  source: { files: ArrayLike<File> | null } | ArrayLike<File> | null | undefined,
+): File | null {
+  const files = source && "files" in source ? source.files : source;
+  return Array.from(files ?? []).find(isUploadAllowed) ?? null;
+}
+
+/** As much of a drop or a paste as holds files. */
+interface Transfer {
+  files: ArrayLike<File>;
+  items: ArrayLike<Pick<DataTransferItem, "kind" | "getAsFile">>;
+}
+
+/** For a drop or a paste. Some browsers give a pasted picture only as an item. */
+export function firstAllowedDroppedFile(transfer: Transfer | null | undefined): File | null {
+  const items = Array.from(transfer?.items ?? []).filter((item) => item.kind === "file");
+  const files = items.flatMap((item) => item.getAsFile() ?? []);
+  return firstAllowedFile(transfer) ?? files.find(isUploadAllowed) ?? null;
+}
+
+/** Stores a file where the agent can read it. Refuses what the server would refuse before sending it. */
+export async function uploadFile(target: UploadTarget, file: File): Promise<UploadResult> {
+  assertUploadable(file);
+  return sendUpload({ ...targetQuery(target), filename: file.name }, file);
+}
+
+export function uploadFileToTask(taskId: string, file: File): Promise<UploadResult> {
+  return uploadFile({ type: "task", taskId }, file);
+}
+
+export function uploadFileToProject(slug: string, file: File): Promise<UploadResult> {
+  return uploadFile({ type: "project", slug }, file);
+}
+
+export function uploadFileToFocus(sessionId: string, file: File): Promise<UploadResult> {
+  return uploadFile({ type: "focus", sessionId }, file);
+}
+
+/** Keeps the file with the session's other files, instead of among its pictures. */
+export async function uploadFocusFile(sessionId: string, file: File): Promise<UploadResult> {
+  assertUploadable(file);
+  return sendUpload({ focus: sessionId, kind: "file", filename: file.name }, file);
+}
+
+export function uploadBlueprintImage(
+  blueprintId: string,
+  boardKey: string,
+  picture: Blob,
+): Promise<UploadResult> {
+  return sendUpload({ blueprint: blueprintId, filename: `${boardKey}.png` }, picture);
+}
+
+function assertUploadable(file: File): void {
+  if (!isUploadAllowed(file)) {
+    throw new Error(`Blocked file type: ${file.name}. Executable files cannot be uploaded.`);
+  }
+  if (file.size > MAX_UPLOAD_BYTES) {
+    const size = (file.size / MEGABYTE).toFixed(1);
+    throw new Error(`File too large (${size} MB, max ${MAX_UPLOAD_BYTES / MEGABYTE} MB)`);
+  }
+}
+
+function targetQuery(target: UploadTarget): Record<string, string> {
+  switch (target.type) {
+    case "task":
+      return { taskId: target.taskId };
+    case "project":
+      return { slug: target.slug };
+    case "focus":
+      return { focus: target.sessionId };
+  }
+}
+
+async function sendUpload(query: Record<string, string>, body: Blob): Promise<UploadResult> {
+  const response = await fetch(`/api/upload-image?${new URLSearchParams(query)}`, {
+    method: "POST",
+    headers: { "content-type": "application/octet-stream" },
+    body,
+  });
+  const answer = await response.json().catch(() => null);
+  if (!response.ok || !answer) throw new Error(answer?.error || `HTTP ${response.status}`);
+  return answer;
+}

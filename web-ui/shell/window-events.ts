@@ -1,0 +1,88 @@
+/** How any screen asks the frame to go somewhere, without knowing it. Each with what it carries. */
+export interface WindowEvents {
+  "voxbury:open-board-card": { slug: string; cardId: string };
+  /** The values are fields of the board's New Task dialog, which alone knows them. */
+  "voxbury:open-new-card": { slug: string; initialValues: object };
+  "voxbury:open-focus": null;
+  "voxbury:open-studio-design": { designId: string };
+  "voxbury:open-cowork-item": { itemId: string };
+  "voxbury:open-site-update": { siteId: string };
+}
+
+/** Which session the Focus screen opens. */
+export const LAST_FOCUS_SESSION_KEY = "focus:lastSessionId";
+
+function send<Name extends keyof WindowEvents>(
+  name: Name,
+  detail: WindowEvents[Name],
+  target: EventTarget = window,
+): void {
+  target.dispatchEvent(new CustomEvent(name, { detail }));
+}
+
+/** For the frame. Returns the function that removes the listener. */
+export function onWindowEvent<Name extends keyof WindowEvents>(
+  name: Name,
+  handler: (detail: WindowEvents[Name]) => void,
+  target: EventTarget = window,
+): () => void {
+  const listener = (event: Event) => event instanceof CustomEvent && handler(event.detail);
+  target.addEventListener(name, listener);
+  return () => target.removeEventListener(name, listener);
+}
+
+/** The project's id or slug. */
+export function openBoardCard(slug: string, cardId: string, target?: EventTarget): void {
+  send("voxbury:open-board-card", { slug, cardId }, target);
+}
+
+export function openNewCard(slug: string, initialValues: object, target?: EventTarget): void {
+  send("voxbury:open-new-card", { slug, initialValues }, target);
+}
+
+export function openFocusSession(
+  sessionId: string,
+  storage: Pick<Storage, "setItem"> | null = pageStorage(),
+  target?: EventTarget,
+): void {
+  try {
+    storage?.setItem(LAST_FOCUS_SESSION_KEY, sessionId);
+  } catch {
+    // Focus then opens with the session that it showed before.
+  }
+  send("voxbury:open-focus", null, target);
+}
+
+export function openStudioDesign(designId: string, target?: EventTarget): void {
+  send("voxbury:open-studio-design", { designId }, target);
+}
+
+export function openCoworkItem(itemId: string, target?: EventTarget): void {
+  send("voxbury:open-cowork-item", { itemId }, target);
+}
+
+export function openSiteUpdate(siteId: string, target?: EventTarget): void {
+  send("voxbury:open-site-update", { siteId }, target);
+}
+
+/** The design that an address names after its "#". */
+export function studioDesignFromHash(hash: string): string | null {
+  const id = /^#\/studio\/([^/?#]+)$/.exec(hash)?.[1];
+  try {
+    return id ? decodeURIComponent(id) : null;
+  } catch {
+    return null;
+  }
+}
+
+export function studioDesignHash(designId: string): string {
+  return `#/studio/${encodeURIComponent(designId)}`;
+}
+
+function pageStorage(): Storage | null {
+  try {
+    return globalThis.localStorage ?? null;
+  } catch {
+    return null;
+  }
+}
