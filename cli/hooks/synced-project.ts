@@ -1,4 +1,4 @@
-import { runsInProject } from "../../server/agents/session/runs-inside.js";
+import { runsInProject } from "../../server/agents/session/hooks/runs-inside.js";
 import type { CloudAccess } from "../../server/store/context.js";
 import { openContext } from "../open-context.js";
 import { startUp } from "../start-up.js";

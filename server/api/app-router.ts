@@ -1,5 +1,14 @@
+import { agentsRouter, hooksRouter, sessionRouter } from "../agents/routers.js";
 import { connectionsRouter } from "../store/cloud/router.js";
 import { trustRouter } from "../store/trust/router.js";
+import {
+  accountRouter,
+  claudeSetupRouter,
+  claudeUpdateRouter,
+  configRouter,
+  dependenciesRouter,
+  secretsRouter,
+} from "./machine/routers.js";
 import { createCaller, router } from "./procedures.js";
 
 /** An area whose procedures arrive with it. */
@@ -9,16 +18,16 @@ const notYet = router({});
 export const appRouter = router({
   project: notYet,
   board: notYet,
-  session: notYet,
-  hooks: notYet,
-  config: notYet,
+  session: sessionRouter,
+  hooks: hooksRouter,
+  config: configRouter,
   connections: connectionsRouter,
-  dependencies: notYet,
+  dependencies: dependenciesRouter,
   teamwork: notYet,
-  claudeUpdate: notYet,
-  claudeSetup: notYet,
-  account: notYet,
-  secrets: notYet,
+  claudeUpdate: claudeUpdateRouter,
+  claudeSetup: claudeSetupRouter,
+  account: accountRouter,
+  secrets: secretsRouter,
   gmail: notYet,
   google: notYet,
   drive: notYet,
@@ -50,7 +59,7 @@ export const appRouter = router({
   organizations: notYet,
   seo: notYet,
   ads: notYet,
-  agents: notYet,
+  agents: agentsRouter,
   scratch: notYet,
   brainLoad: notYet,
   brain: notYet,

@@ -1,16 +1,23 @@
 import type { AppConfig } from "../../common/records/config.js";
+import { TerminalManager } from "../agents/terminal/terminal-manager.js";
+import type { ServerContext } from "../api/context.js";
+import { withTicketSync } from "../integrations/tickets/ticket-status-sync.js";
+import { withTimeAutoLog } from "../integrations/time/time-auto-log.js";
 import { signatureOf } from "../lib/atomic-write.js";
+import { once } from "../lib/once.js";
 import type { BoardStore } from "../store/board/board-store.js";
 import { platformCloudConfig, usableCloud } from "../store/cloud/platform-cloud-config.js";
-import type { StoreContext } from "../store/context.js";
-import { getProjectBoardPath } from "../store/paths.js";
+import { getDataDir, getProjectBoardPath } from "../store/paths.js";
 import { FolderStore } from "../store/projects/folder-store.js";
 import { ProjectRegistry } from "../store/projects/project-registry.js";
 import { SessionManager } from "../store/sessions/session-manager.js";
 import { readOnlyBoard } from "./read-only-board.js";
+import { createServices } from "./services.js";
 
 /** Reads nothing and starts nothing: the server makes one for its whole life, each command its own. */
-export function createServerContext(config: AppConfig): StoreContext {
+export function createServerContext(config: AppConfig): ServerContext {
+  const services = createServices(config);
+  const { ticketSync, timeAutoLog } = services;
   const registry = new ProjectRegistry(async () => config.cloud?.workersUrl);
   const slugs = new Map<string, string>();
   const boards = new Map<string, Promise<BoardStore>>();
@@ -29,7 +36,9 @@ export function createServerContext(config: AppConfig): StoreContext {
 
   async function openBoard(slug: string): Promise<BoardStore> {
     const { openBoardStore } = await import("../store/board/open-board-store.js");
-    return openBoardStore(slug, config);
+    const store = await openBoardStore(slug, config);
+    // Every change of a card passes here, so that its ticket and its time follow.
+    return withTimeAutoLog(withTicketSync(store, slug, ticketSync), slug, timeAutoLog);
   }
 
   /** Opened once, whoever asks meanwhile, unless the next try may do better. */
@@ -44,6 +53,9 @@ export function createServerContext(config: AppConfig): StoreContext {
   }
 
   return {
+    ...services,
+    terminalManager: new TerminalManager(),
+    port: 0,
     registry,
     folderStore: new FolderStore(),
 
@@ -66,5 +78,14 @@ export function createServerContext(config: AppConfig): StoreContext {
 
     config,
     getCloudConfig: () => usableCloud(platformCloudConfig(config)),
+
+    getCoworkerStore: once(async () => {
+      const { CoworkerStore } = await import("../store/cowork/coworker-store.js");
+      return new CoworkerStore(getDataDir());
+    }),
+    getCoworkerProjectStore: once(async () => {
+      const { CoworkerProjectStore } = await import("../store/cowork/coworker-project-store.js");
+      return new CoworkerProjectStore(getDataDir());
+    }),
   };
 }

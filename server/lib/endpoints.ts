@@ -7,4 +7,11 @@ export const ENDPOINTS = {
   marrowby: "https://marrowby.invalid",
   /** Identity service; setting `quellanBaseUrl` or QUELLAN_BASE_URL. */
   quellan: "https://quellan.invalid",
+  /** Account service of the agent's vendor; PLENARA_CLAUDE_API_URL. */
+  claudeApi: "https://api.anthropic.com",
+  /** The vendor's installers of the agent; PLENARA_CLAUDE_INSTALL_URL. */
+  claudeInstaller: "https://claude.ai/install.sh",
+  claudeWindowsInstaller: "https://claude.ai/install.ps1",
+  /** Lists the agent's releases; PLENARA_GITHUB_API_URL. */
+  githubApi: "https://api.github.com",
 } as const;

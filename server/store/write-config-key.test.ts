@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it } from "vitest";
 import { getConfigPath } from "./paths.js";
+import { HIDDEN_SECRET } from "./tokens/hidden-secrets.js";
 import { getBrainToken, initMintedTokens } from "./tokens/minted-tokens.js";
 import { writeConfigKey } from "./write-config-key.js";
 
@@ -65,9 +66,42 @@ describe("writeConfigKey", () => {
     rmSync(getConfigPath());
   });
 
-  it("refuses a retired key", async () => {
-    await expect(writeConfigKey("cloudflareApiToken", "x")).rejects.toThrow(
-      "cloudflareApiToken is retired: designs publish through the brain.",
-    );
+  it.each([
+    ["cloudflareApiToken", "cloudflareApiToken is retired: designs publish through the brain."],
+    ["__proto__", '"__proto__" can\'t be the name of a setting.'],
+    ["constructor", '"constructor" can\'t be the name of a setting.'],
+  ])("refuses the key %s", async (key, sentence) => {
+    await expect(writeConfigKey(key, { port: 2 })).rejects.toThrow(sentence);
+    expect(readConfig()).toEqual({ port: 1, theme: "dark" });
+  });
+
+  it("keeps what the machine was given when it joined the cloud, until the section is removed", async () => {
+    await init(keychain);
+    const given = { machineId: "m", deviceId: "d", isPlatform: true };
+    await writeConfigKey("cloud", { ...given, enabled: true, workersUrl: "a" });
+    const next = { workersUrl: "b", deviceId: "d2" };
+    const expected = { machineId: "m", isPlatform: true, ...next };
+    expect(await writeConfigKey("cloud", next)).toEqual(expected);
+    expect(readConfig().cloud).toEqual(expected);
+    await writeConfigKey("cloud", undefined);
+    expect(readConfig()).not.toHaveProperty("cloud");
+  });
+
+  it("keeps stored secrets that the value only covers", async () => {
+    await init(noKeychain);
+    const models = (...keys: unknown[]) => ({ openai: { apiKey: keys[0] }, gemini: { apiKey: keys[1] } });
+    await writeConfigKey("studioToken", "s");
+    await writeConfigKey("models", models("a", "b"));
+    await writeConfigKey("cloud", { apiToken: "t" });
+
+    expect(await writeConfigKey("studioToken", HIDDEN_SECRET)).toBe("s");
+    expect(await writeConfigKey("models", models(HIDDEN_SECRET, "c"))).toEqual(models("a", "c"));
+    expect(await writeConfigKey("cloud", { enabled: true, apiToken: HIDDEN_SECRET })).toEqual({
+      enabled: true,
+    });
+    expect([getBrainToken(), readConfig().cloud]).toEqual(["t", { enabled: true, apiToken: "t" }]);
+    // Where nothing is stored the cover must not become the secret.
+    expect(await writeConfigKey("teamworkApiKey", HIDDEN_SECRET)).toBeUndefined();
+    expect(readConfig()).not.toHaveProperty("teamworkApiKey");
   });
 });

@@ -1,44 +1,49 @@
 import { RpcError } from "../lib/rpc-error.js";
 import { readConfigForUpdate, updateConfig } from "./config.js";
+import { HIDDEN_SECRET, restoreSecrets } from "./tokens/hidden-secrets.js";
 import { mintedTokensReady, setMintedToken } from "./tokens/minted-tokens.js";
+import { isObject, type JsonObject, ownEntries } from "./trust/json-object.js";
 
 export const KEYCHAIN_READ_ERROR =
   "Plenara couldn't read its saved credentials from the macOS Keychain. Unlock the Keychain and restart the app.";
 
 /**
- * Stores one top-level setting and gives it as the live configuration should hold it; undefined removes it. A
- * team-cloud token within goes to the token store.
+ * Stores one top-level setting and gives it as the live configuration should hold it; undefined removes it.
+ * Secrets that the value only covers stay as they are stored, and a team-cloud token goes to the token store.
  */
 export async function writeConfigKey(key: string, value: unknown): Promise<unknown> {
   if (key === "cloudflareApiToken") {
     throw new RpcError("BAD_REQUEST", "cloudflareApiToken is retired: designs publish through the brain.");
   }
-  if (key === "cloud" && isObject(value)) return writeCloudSection(key, value);
-  await updateConfig((config) => {
-    if (value === undefined) delete config[key];
-    else config[key] = value;
+  // Assigned, such a name would change what the configuration inherits, and nothing would be stored.
+  if (key in Object.prototype) throw new RpcError("BAD_REQUEST", `"${key}" can't be the name of a setting.`);
+  if (key === "cloud" && isObject(value)) return writeCloudSection(value);
+  const config = await updateConfig((current) => {
+    const restored = restoreSecrets({ [key]: value }, current);
+    if (isObject(restored) && Object.hasOwn(restored, key)) current[key] = restored[key];
+    else delete current[key];
   });
-  return value;
+  return config[key];
 }
 
-async function writeCloudSection(
-  key: string,
-  { apiToken, ...section }: Record<string, unknown>,
-): Promise<unknown> {
-  if (typeof apiToken === "string") {
+/** What the machine was given when it joined the team cloud; forms that change the section don't know it. */
+const KEPT_CLOUD_FIELDS = ["machineId", "deviceId", "isPlatform"];
+
+async function writeCloudSection({ apiToken, ...section }: JsonObject): Promise<unknown> {
+  if (typeof apiToken === "string" && apiToken !== HIDDEN_SECRET) {
     if (!mintedTokensReady()) throw new RpcError("PRECONDITION_FAILED", KEYCHAIN_READ_ERROR);
     // An unreadable file stops everything before the token changes.
     await readConfigForUpdate();
     await setMintedToken("brain", apiToken.trim());
   }
-  await updateConfig((config) => {
+  const config = await updateConfig((current) => {
+    const before = Object.fromEntries(ownEntries(current.cloud));
+    const next = new Map(ownEntries(restoreSecrets(section, before)));
     // On a machine without a keychain the token lives in this section.
-    const stored = config.cloud?.apiToken;
-    config[key] = stored ? { ...section, apiToken: stored } : section;
+    for (const field of [...KEPT_CLOUD_FIELDS, "apiToken"]) {
+      if (!next.has(field) && before[field] !== undefined) next.set(field, before[field]);
+    }
+    Object.assign(current, { cloud: Object.fromEntries(next) });
   });
-  return section;
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
+  return Object.fromEntries(ownEntries(config.cloud).filter(([field]) => field !== "apiToken"));
 }

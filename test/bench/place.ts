@@ -51,6 +51,8 @@ export interface Place {
 
 const PREFIX = "pl-";
 const PARENT = "/tmp";
+/** Stands for services that no test may reach; a test that needs one puts its own there. */
+const NOWHERE = "http://127.0.0.1:9";
 
 const openPlaces = new Set<Place>();
 
@@ -235,6 +237,9 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
     CLAUDE_CONFIG_DIR: paths.claudeConfigDir,
     TMPDIR: paths.tmpDir,
     PLENARA_STAND_IN_DIR: paths.agentDir,
+    PLENARA_CLAUDE_API_URL: NOWHERE,
+    PLENARA_CLAUDE_INSTALL_URL: NOWHERE,
+    PLENARA_GITHUB_API_URL: NOWHERE,
     ...more,
   };
   return Object.fromEntries(

@@ -22,9 +22,53 @@ export interface FaintText {
   color: string;
 }
 
+/** Something focused by Tab, as a screen reader and an eye would meet it. */
+export interface TabStop {
+  /** "button Save", as the browser computes it. */
+  name: string;
+  hasRing: boolean;
+}
+
+/** Walks from the top of the page with Tab until it comes round. */
+export async function walkByTab(page: Page): Promise<TabStop[]> {
+  const session = await page.context().newCDPSession(page);
+  const stops: TabStop[] = [];
+  for (;;) {
+    await page.keyboard.press("Tab");
+    const { result } = await session.send("Runtime.evaluate", { expression: "document.activeElement" });
+    const [isDone, hasRing] = await page.evaluate(() => {
+      const focused = document.activeElement ?? document.body;
+      const isSeen = focused.hasAttribute("data-seen") || focused === document.body;
+      focused.setAttribute("data-seen", "");
+      const holders = [focused, focused.parentElement, focused.closest("label")];
+      const hasOutline = holders.some((element) => {
+        const style = element && getComputedStyle(element);
+        return style?.outlineStyle === "solid" && Number.parseFloat(style.outlineWidth) >= 2;
+      });
+      return [isSeen, hasOutline];
+    });
+    if (isDone) return stops;
+    const { nodes } = await session.send("Accessibility.getPartialAXTree", {
+      objectId: result.objectId,
+      fetchRelatives: false,
+    });
+    stops.push({
+      name: `${nodes[0]?.role?.value} ${nodes[0]?.name?.value ?? ""}`,
+      hasRing: hasRing === true,
+    });
+  }
+}
+
+/** The canvas that mixes the colours knows 256 steps of each, also for how much of a tint shows. */
+const MIN_RATIO = 4.45;
+
 /** Every text on the page that is harder to read than 4.5:1 allows. Disabled controls may be. */
 export function findFaintTexts(page: Page): Promise<FaintText[]> {
-  return page.evaluate(() => {
+  return page.evaluate((minRatio) => {
+    // A change of palette fades over.
+    for (const animation of document.getAnimations()) {
+      if (animation instanceof CSSTransition) animation.finish();
+    }
     const canvas = document.createElement("canvas");
     canvas.width = 1;
     canvas.height = 1;
@@ -64,8 +108,8 @@ export function findFaintTexts(page: Page): Promise<FaintText[]> {
       }
       const { color } = getComputedStyle(element);
       const ratio = ratioOf(paint([...behind, color]), paint(behind));
-      if (ratio < 4.495) faint.set(`${text} ${color}`, { text: text.slice(0, 60), ratio, color });
+      if (ratio < minRatio) faint.set(`${text} ${color}`, { text: text.slice(0, 60), ratio, color });
     }
     return [...faint.values()];
-  });
+  }, MIN_RATIO);
 }

@@ -1,7 +1,8 @@
+import type { Page } from "playwright-core";
 import { beforeAll, describe, expect, it } from "vitest";
-import { palettes } from "../../web-ui/theme/palettes.js";
+import { appPalettes } from "../../web-ui/theme/palettes.js";
 import { openPage } from "../bench/index.js";
-import { findFaintTexts, serveKitPage } from "./kit-page.js";
+import { findFaintTexts, serveKitPage, walkByTab } from "./kit-page.js";
 
 let address: string;
 
@@ -9,16 +10,209 @@ beforeAll(async () => {
   address = `${(await serveKitPage()).url}/kit.html`;
 });
 
-const openSection = (section: string) => openPage(`${address}?section=${section}`);
+/** The page shows a picture that is missing and a file with a script. */
+const expectErrors = ["missing.png", "Blocked script execution in 'about:srcdoc'"];
+const openSection = (section: string) => openPage(`${address}?section=${section}`, { expectErrors });
 
-it("keeps every text readable in all palettes", async () => {
-  const page = await openPage(address);
-  const faint: Record<string, unknown> = {};
-  for (const { id } of palettes) {
-    await page.goto(`${address}?palette=${id}`);
+describe("the whole kit", () => {
+  it("keeps every text readable in all palettes", { timeout: 180_000 }, async () => {
+    const page = await openPage(address, { expectErrors });
+    await page.getByRole("heading", { name: "A title of its own" }).waitFor();
+    const faint: Record<string, unknown> = {};
+    const looks = new Set<string>();
+    for (const { id } of appPalettes) {
+      await page.evaluate((address) => {
+        history.replaceState(null, "", address);
+        dispatchEvent(new PopStateEvent("popstate"));
+      }, `?palette=${id}`);
+      const texts = await findFaintTexts(page);
+      if (texts.length > 0) faint[id] = texts;
+      looks.add(await page.evaluate(() => document.documentElement.style.getPropertyValue("--color-accent")));
+    }
+    expect(looks.size).toBeGreaterThan(20);
+    expect(faint).toEqual({});
+  });
+
+  it("is walked with Tab alone: every stop has a name and shows that it is there", async () => {
+    const page = await openPage(address, { expectErrors });
     await page.locator("h2").last().waitFor();
-    const texts = await findFaintTexts(page);
-    if (texts.length > 0) faint[id] = texts;
+    const stops = await walkByTab(page);
+    expect(stops.length).toBeGreaterThan(80);
+    // What only scrolls is a stop without a name.
+    expect(stops.filter(({ name, hasRing }) => !hasRing || /^(?!generic)\w* *$/.test(name))).toEqual([]);
+  });
+});
+
+describe("dragging", () => {
+  const card = (page: Page, name: string) => page.getByRole("group", { name, exact: true });
+  const columns = (page: Page) =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("header")].map((header) => {
+        const cards = [...(header.parentElement?.querySelectorAll('header ~ div [role="group"]') ?? [])];
+        return [header.textContent, ...cards.map((element) => element.getAttribute("aria-label"))].join(
+          " / ",
+        );
+      }),
+    );
+  const said = (page: Page) => page.locator("p[aria-live]").innerText();
+
+  /** Presses on one element and moves to a place in another, told by shares of its height. */
+  async function dragTo(page: Page, from: string, to: string, share: number) {
+    const [start, end] = await Promise.all([
+      card(page, from).boundingBox(),
+      page.getByText(to).boundingBox(),
+    ]);
+    if (!start || !end) throw new Error("Not on the page.");
+    await page.mouse.move(start.x + 20, start.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(start.x + 40, start.y + 20, { steps: 4 });
+    await page.mouse.move(end.x + 5, end.y + end.height * share, { steps: 4 });
   }
-  expect(faint).toEqual({});
+
+  it("moves a card by mouse to where the line shows, and opens nothing", async () => {
+    const page = await openSection("50-drag");
+    await dragTo(page, "Name every control", "Draw the line", 0.2);
+    await page.mouse.up();
+    await expect.poll(() => columns(page)).toContain("In progress / Name every control / Draw the line");
+    // Anywhere in a column is in it, also far below its cards.
+    await dragTo(page, "Name every control", "Review", 10);
+    await page.mouse.up();
+    await expect.poll(() => columns(page)).toContain("Review / Name every control");
+    await page.waitForTimeout(100);
+    expect(await page.locator("output").innerText()).toBe("Name every control: In progress → Review");
+  });
+
+  it("puts a card back on Escape, which does nothing else", async () => {
+    const page = await openSection("50-drag");
+    const before = await columns(page);
+    await page.evaluate(() =>
+      window.addEventListener("keydown", ({ key }) => document.body.setAttribute("data-key", key)),
+    );
+    await dragTo(page, "Name every control", "Draw the line", 0.2);
+    await page.keyboard.press("Escape");
+    await page.mouse.up();
+    expect(await columns(page)).toEqual(before);
+    expect(await page.locator("body").getAttribute("data-key")).toBeNull();
+    expect(await page.locator("output").innerText()).toBe("nothing yet");
+  });
+
+  it("leaves a button in a card its own presses and keys", async () => {
+    const page = await openSection("50-drag");
+    const button = page.getByRole("button", { name: "Open Draw the line elsewhere" });
+    await button.focus();
+    await page.keyboard.press("Space");
+    expect(await page.locator("output").innerText()).toBe("Draw the line (button): opened");
+    expect(await page.locator("[data-dragged]").count()).toBe(0);
+  });
+
+  it("moves a card by keys, says where it is, and keeps the focus on it", async () => {
+    const page = await openSection("50-drag");
+    await card(page, "Read the settings once").focus();
+    await page.keyboard.press("Space");
+    await page.keyboard.press("ArrowDown");
+    expect(await said(page)).toBe("Read the settings once: Backlog, before Name every control.");
+    await page.keyboard.press("ArrowRight");
+    expect(await said(page)).toBe("Read the settings once: In progress, at the end.");
+    await page.keyboard.press("Space");
+    expect(await columns(page)).toContain("In progress / Draw the line / Read the settings once");
+    await page.keyboard.press("Enter");
+    expect(await page.locator("output").innerText()).toBe("Read the settings once: opened");
+
+    await page.keyboard.press("Space");
+    await page.keyboard.press("ArrowRight");
+    await page.keyboard.press("Escape");
+    expect(await said(page)).toBe("Read the settings once put back.");
+    await page.keyboard.press("Space");
+    await page.keyboard.press("Tab");
+    expect(await page.locator("[data-dragged]").count()).toBe(0);
+    expect(await columns(page)).toContain("In progress / Draw the line / Read the settings once");
+  });
+
+  it("moves a whole column by the keys of its header", async () => {
+    const page = await openSection("50-drag");
+    await page.getByRole("button", { name: "Backlog" }).focus();
+    for (const key of ["Space", "ArrowRight", "ArrowRight", "Space"]) await page.keyboard.press(key);
+    expect(await page.locator("output").innerText()).toBe("Backlog: board → board");
+    const names = (await columns(page)).map((column) => column.split(" /")[0]);
+    expect(names).toEqual(["In progress", "Review", "Backlog"]);
+    expect(
+      await page.getByRole("button", { name: "Backlog" }).evaluate((it) => it === document.activeElement),
+    ).toBe(true);
+  });
+
+  it("is off while only some things are shown", async () => {
+    const page = await openSection("50-drag");
+    await page.getByRole("switch").click();
+    const before = await columns(page);
+    await dragTo(page, "Name every control", "Draw the line", 0.2);
+    await page.mouse.up();
+    await card(page, "Draw the line").focus();
+    await page.keyboard.press("Space");
+    expect(await page.locator("[data-dragged]").count()).toBe(0);
+    expect(await columns(page)).toEqual(before);
+  });
+});
+
+describe("forms", () => {
+  it("saves a field once with Enter, and keeps a refused text with the reason", async () => {
+    const page = await openSection("45-forms");
+    const folder = page.getByLabel("Folder");
+    await folder.fill("wrong");
+    await folder.press("Enter");
+    await page.getByText("No such folder: wrong").waitFor();
+    expect(await folder.inputValue()).toBe("wrong");
+    expect(await folder.getAttribute("aria-invalid")).toBe("true");
+    await folder.fill("/srv");
+    await page.keyboard.press("Tab");
+    await expect.poll(() => page.getByText("No such folder: wrong").count()).toBe(0);
+    expect(await folder.inputValue()).toBe("/srv");
+  });
+
+  it("asks before a dialog with a changed form closes, one thing for each press of Escape", async () => {
+    const page = await openSection("45-forms");
+    const dialogs = () => page.getByRole("dialog").count();
+    await page.getByRole("button", { name: "Card defaults" }).click();
+    await page.keyboard.press("Escape");
+    expect(await dialogs()).toBe(0);
+
+    await page.getByRole("button", { name: "Card defaults" }).click();
+    await page.getByLabel("Model").click();
+    await page.keyboard.type("haiku 4");
+    await page.keyboard.press("Enter");
+    await page.getByText("Unsaved changes").waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Stay" }).click();
+    expect(await dialogs()).toBe(1);
+    expect(await page.getByLabel("Model").innerText()).toContain("Haiku 4.5");
+
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Discard and leave" }).click();
+    await expect.poll(dialogs).toBe(0);
+  });
+});
+
+it("shows other people's texts without letting them do anything", async () => {
+  const page = await openSection("60-files");
+  await page.getByRole("heading", { name: "A title of its own" }).waitFor();
+  const links = await page.locator("a").evaluateAll((all) => all.map((link) => link.getAttribute("href")));
+  expect(links).toEqual(["https://example.org/docs", "mailto:ada@example.org", "#below"]);
+  expect(await page.locator("b, img[alt='A picture of this server']").count()).toBe(0);
+  expect(await page.frameLocator("iframe").locator("body").innerText()).toBe("Hello");
+  await expect.poll(() => page.getByAltText("Preview").evaluate((it) => it.clientWidth)).toBe(120);
+});
+
+it("keeps a broken screen to its own place, and loads it again when it is shown again", async () => {
+  const page = await openPage(`${address}?section=70-screens`, {
+    expectErrors: [...expectErrors, "reading 'columns'"],
+  });
+  const show = (name: string) => page.getByRole("button", { name }).click();
+  for (const name of ["It fails while drawing", "Its file is missing"]) {
+    await show(name);
+    await page.getByText("Plenara failed to start.").waitFor();
+    await page.getByRole("button", { name: "Reload" }).waitFor();
+    await show("A screen");
+    await page.getByText("Here it is.").waitFor();
+  }
+  await show("Its file is missing");
+  await page.getByText("The second attempt found it.").waitFor();
 });

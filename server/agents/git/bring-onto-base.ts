@@ -1,4 +1,11 @@
-import { type Carry, fastForwardLand, type LandResult, moveForward, syncBaseWithRemote } from "./land.js";
+import {
+  type Carry,
+  ensureLocalBase,
+  fastForwardLand,
+  type LandResult,
+  moveForward,
+  syncBaseWithRemote,
+} from "./land.js";
 import { holdsWorkOf, mergedTree } from "./landed-work.js";
 import {
   autoMergeMemoryConflicts,
@@ -6,7 +13,7 @@ import {
   isConflictOutput,
   isMemoryPath,
 } from "./merge-conflicts.js";
-import { forkOf, readRefs } from "./read-refs.js";
+import { type RefState, readRefs } from "./read-refs.js";
 import { isAncestor } from "./refs.js";
 import type { MergeBackResult } from "./results.js";
 import { gitRun } from "./run-git.js";
@@ -38,37 +45,69 @@ export interface BringOptions {
 /** What kept the work from its base, told exactly enough for the next step. */
 export type Stop = Omit<MergeBackResult, "merged" | "branchName">;
 
+export interface Landing {
+  /** The branch that has the work now, or would have it; null for whatever the repository has checked out. */
+  base: string | null;
+  stop: Stop | null;
+}
+
 /**
- * Merges the base into the task's branch, in the task's own worktree, and moves the base forward onto the result.
- * Null when the base holds the work. Each look at the repository is a process, so one answers several questions.
+ * Merges the base into the task's branch, in the task's own worktree, and moves the base forward onto the result. To
+ * be called inside the repository's queue.
  */
-export async function bringOntoBase(
-  { repo, worktree, branch }: Task,
-  { name, remotes: [remote], isFetched }: Base,
+export async function bringOntoBase(task: Task, base: Base | null, options: BringOptions): Promise<Landing> {
+  const refs = base && (await lookAtBase(task, base));
+  if (!base || !refs) return { base: null, stop: await mergeWhereRepoIs(task) };
+  return { base: base.name, stop: await landOn(base, refs, task, options) };
+}
+
+/** What the steps ask about, in one look: each look at a repository is a process. */
+interface Refs {
+  base: RefState;
+  /** The first remote's copy of the base. */
+  copy?: RefState;
+  task?: RefState;
+}
+
+/** Null when nobody has such a base. */
+async function lookAtBase({ repo, branch }: Task, { name, remotes }: Base): Promise<Refs | null> {
+  const names = [`refs/heads/${name}`, copyOf({ name, remotes }), `refs/heads/${branch}`] as const;
+  let refs = await readRefs(repo, names);
+  if (!refs.has(names[0]) && (await ensureLocalBase(repo, name, remotes))) refs = await readRefs(repo, names);
+  const [base, copy, task] = names.map((ref) => refs.get(ref));
+  return base ? { base, copy, task } : null;
+}
+
+function copyOf({ name, remotes: [remote = ""] }: Pick<Base, "name" | "remotes">): string {
+  return `refs/remotes/${remote}/${name}`;
+}
+
+async function landOn(
+  wanted: Base,
+  known: Refs,
+  task: Task,
   { skipBaseSync = false, carry }: BringOptions,
 ): Promise<Stop | null> {
-  const [baseRef, taskRef] = [`refs/heads/${name}`, `refs/heads/${branch}`];
-  const remoteRef = `refs/remotes/${remote}/${name}`;
-  const look = () => readRefs(repo, [baseRef, taskRef, remoteRef]);
-  let refs = await look();
-  if (isFetched && refs.get(remoteRef)?.commit !== refs.get(baseRef)?.commit) {
-    const sync = await syncBaseWithRemote(repo, name, remote ? [remote] : [], { skipFetch: true, carry });
-    if (sync.state === "diverged" && !(await isAncestor(repo, remoteRef, taskRef))) {
+  const { repo, worktree, branch } = task;
+  const { name, remotes } = wanted;
+  let refs: Refs | null = known;
+  if (wanted.isFetched && refs.copy?.commit !== refs.base.commit) {
+    const sync = await syncBaseWithRemote(repo, name, remotes, { skipFetch: true, carry });
+    if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), branch))) {
       return { conflict: false, baseDiverged: true, error: sync.error };
     }
-    refs = await look();
+    refs = await lookAtBase(task, wanted);
   }
+  if (!refs?.task) return stopOf(name, await fastForwardLand(repo, name, branch));
 
-  const [base, task] = [refs.get(baseRef), refs.get(taskRef)];
-  if (!base || !task) return stopOf(name, await fastForwardLand(repo, name, branch));
-  if (base.tree === task.tree) return null;
-  if (skipBaseSync && refs.has(remoteRef) && (await holdsWorkOf(repo, remoteRef, taskRef))) return null;
-  const fork = await forkOf(repo, base.commit, task.commit);
-  if (fork === base.commit) {
-    const move = { base: name, before: base, ref: branch, commit: task.commit, carry };
-    return stopOf(name, await moveForward(repo, move));
-  }
-  if (fork === task.commit || (await mergedTree(repo, baseRef, taskRef)) === base.tree) return null;
+  if (refs.base.tree === refs.task.tree) return null;
+  if (skipBaseSync && refs.copy && (await holdsWorkOf(repo, refs.copy.commit, refs.task.commit))) return null;
+  const move = { base: name, before: refs.base, ref: branch, commit: refs.task.commit, carry };
+  const direct = await moveForward(repo, move);
+  if (direct.landed || direct.reason !== "notFastForward") return stopOf(name, direct);
+
+  // The base went on since the task began. It may have got the task's work, squashed for instance.
+  if ((await mergedTree(repo, refs.base.commit, refs.task.commit)) === refs.base.tree) return null;
   const failed = await tryMerge(worktree, name);
   const stop = failed && (await settleMerge(worktree, failed));
   return stop ?? stopOf(name, await fastForwardLand(repo, name, branch, { carry }));
@@ -76,7 +115,7 @@ export async function bringOntoBase(
 
 function stopOf(base: string, landing: LandResult): Stop | null {
   if (landing.landed) return null;
-  if (landing.reason === "notFastForward") {
+  if (landing.reason !== "checkoutBlocked") {
     return { conflict: false, notFastForward: true, error: landing.error };
   }
   const { checkout, files, clashing, carryError, error } = landing;
@@ -84,8 +123,7 @@ function stopOf(base: string, landing: LandResult): Stop | null {
   return { conflict: false, landBlocked, error };
 }
 
-/** For a card without a base: its work goes onto whatever the repository has checked out. */
-export async function bringWhereRepoIs({ repo, branch }: Task): Promise<Stop | null> {
+async function mergeWhereRepoIs({ repo, branch }: Task): Promise<Stop | null> {
   if (await holdsWorkOf(repo, "HEAD", `refs/heads/${branch}`)) return null;
   // This is the user's own checkout, and their open edits stay where they are.
   const failed = await tryMerge(repo, branch, ["--no-autostash", "--no-overwrite-ignore"]);

@@ -1,4 +1,3 @@
-import { errorMessage } from "../../lib/log.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 
 type RunGit = (args: string[]) => Promise<ProcessResult>;
@@ -37,10 +36,6 @@ export async function deleteMergedBranch(git: RunGit, branch: string, ref: strin
 
 /** Git's reason for keeping the branch; null when it is gone. */
 async function tryDelete(git: RunGit, flag: "-d" | "-D", branch: string): Promise<string | null> {
-  try {
-    const { code, stderr } = await git(["branch", flag, branch]);
-    return code === 0 ? null : stderr.trim().slice(0, MAX_REASON_CHARACTERS) || `git branch exited ${code}`;
-  } catch (error) {
-    return errorMessage(error).slice(0, MAX_REASON_CHARACTERS);
-  }
+  const { code, stderr } = await git(["branch", flag, branch]);
+  return code === 0 ? null : stderr.trim().slice(0, MAX_REASON_CHARACTERS) || `git branch exited ${code}`;
 }

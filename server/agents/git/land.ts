@@ -7,7 +7,6 @@ import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
 import { gitRunPastLock, lockRefusal } from "./run-past-lock.js";
 
 export { mergeBaseIntoBranch } from "./merge-into-branch.js";
-export { checkoutOfBranch, isAncestor, refExists } from "./refs.js";
 
 const FETCH_MS = 30_000;
 
@@ -30,8 +29,11 @@ export interface BlockedLanding {
   carryError?: string;
 }
 
+/** "checkoutBusy": another git kept the base's checkout locked. */
 export type LandResult =
-  { landed: true } | { landed: false; reason: "notFastForward"; error: string } | BlockedLanding;
+  | { landed: true }
+  | { landed: false; reason: "notFastForward" | "checkoutBusy"; error: string }
+  | BlockedLanding;
 
 export type BaseSyncResult =
   { state: "noRemote" | "unfetchable" | "synced" } | { state: "diverged"; error: string };
@@ -67,9 +69,7 @@ export function fastForwardLand(
     const [from, to] = [`refs/heads/${base}`, ref.startsWith("refs/") ? ref : `refs/heads/${ref}`];
     const refs = await readRefs(repo, [from, to]);
     const [before, next] = [refs.get(from), refs.get(to)];
-    if (!before || !next || (await forkOf(repo, before.commit, next.commit)) !== before.commit) {
-      return notFastForward(base, ref);
-    }
+    if (!before || !next) return notFastForward(base, ref);
     return moveForward(repo, { base, before, ref, commit: next.commit, carry });
   });
 }
@@ -77,21 +77,26 @@ export function fastForwardLand(
 export interface ForwardMove {
   base: string;
   before: RefState;
-  /** What lands, by its name and by its commit, which holds all of the base. */
+  /** What lands, by its name and by its commit. */
   ref: string;
   commit: string;
   carry?: Carry;
 }
 
-/** Inside the repository's queue only. Somebody may still commit by hand, which git itself notices. */
+/** As `fastForwardLand`, inside the repository's queue and for a caller who has looked at the references. */
 export async function moveForward(
   repo: string,
   { base, before, ref, commit, carry }: ForwardMove,
 ): Promise<LandResult> {
   if (before.checkout) {
+    // Git knows by itself whether this goes forward, and notices what somebody commits meanwhile.
     const result = await mergeForward(before.checkout, ref, commit, carry);
     return result ?? notFastForward(base, ref);
   }
+  const fork = await forkOf(repo, before.commit, commit);
+  if (fork === commit) return { landed: true };
+  if (fork !== before.commit) return notFastForward(base, ref);
+  // With the old commit named, git refuses when somebody else landed in between.
   const args = ["update-ref", "-m", `Plenara: land ${ref}`, `refs/heads/${base}`, commit, before.commit];
   return (await gitRun(repo, args)).code === 0 ? { landed: true } : notFastForward(base, ref);
 }
@@ -103,7 +108,7 @@ function notFastForward(base: string, ref: string): LandResult {
   return { landed: false, reason: "notFastForward", error };
 }
 
-/** Null when the base has meanwhile gone another way. */
+/** Null when the base has gone another way. */
 async function mergeForward(
   checkout: string,
   ref: string,
@@ -114,7 +119,7 @@ async function mergeForward(
   if (refused.code === 0) return { landed: true };
   if (refused.stderr.includes("Not possible to fast-forward")) return null;
   const lock = lockRefusal(refused);
-  if (lock) return { landed: false, reason: "notFastForward", error: lock };
+  if (lock) return { landed: false, reason: "checkoutBusy", error: lock };
 
   const files = refused.stderr
     .split("\n")

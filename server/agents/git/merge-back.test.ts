@@ -14,6 +14,9 @@ import {
 } from "./card.fixture.js";
 import { type MergeBackOptions, mergeAndCleanWorktree } from "./merge-back.js";
 
+// Dozens of git processes each, beside those of other test files.
+vi.setConfig({ testTimeout: 60_000 });
+
 afterEach(() => {
   vi.unstubAllEnvs();
   vi.restoreAllMocks();

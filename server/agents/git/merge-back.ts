@@ -1,10 +1,10 @@
 import { branchForWorktree } from "../../../common/worktree-label.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { type Base, bringOntoBase, bringWhereRepoIs, type Stop, type Task } from "./bring-onto-base.js";
-import { captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
+import { type Base, bringOntoBase, type Stop, type Task } from "./bring-onto-base.js";
+import { type CaptureResult, captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
-import { type Carry, ensureLocalBase, fetchBranch } from "./land.js";
+import { type Carry, fetchBranch } from "./land.js";
 import { parsePorcelainPaths } from "./porcelain.js";
 import { pushBranch } from "./push.js";
 import { quarantineSyncArtifacts } from "./quarantine.js";
@@ -34,6 +34,8 @@ export interface MergeBackOptions {
   push?: boolean;
 }
 
+type FailedCapture = Extract<CaptureResult, { ok: false }>;
+
 /**
  * Brings a card's work onto its base: commits what the agent left, merges the base into the task's branch, so that
  * conflicts are met where the agent works, moves the base forward onto the result, pushes it, and clears the
@@ -55,20 +57,21 @@ export async function mergeAndCleanWorktree(
   return asResult(branch, async () => {
     // Side by side: the commit's hooks and the network both take their time.
     const preparing = prepareBase(repo, baseRef, options);
-    const [stop] = await Promise.all([capture(task, baseRef, options), preparing.catch(() => null)]);
-    if (stop) return stopped(branch, stop);
+    const [captured] = await Promise.all([
+      captureUncommittedWork(worktree, options.syncedKeys, { baseRef }),
+      preparing.catch(() => null),
+    ]);
+    if (!captured.ok) return captureFailed(branch, captured);
 
-    const base = await preparing;
-    const hindrance = await withRepoLock(repo, () =>
-      base ? bringOntoBase(task, base, options) : bringWhereRepoIs(task),
-    );
-    if (hindrance) return stopped(branch, hindrance);
+    const wanted = await preparing;
+    const { base, stop } = await withRepoLock(repo, () => bringOntoBase(task, wanted, options));
+    if (stop) return stopped(branch, stop);
     const [push] = await Promise.all([
       // Before the worktree goes: cut off here, the card can be completed again and is pushed then.
-      base && options.push !== false ? pushBranch(repo, base.name, base.remotes) : null,
+      wanted && base && options.push !== false ? pushBranch(repo, base, wanted.remotes) : null,
       moveConflictCopies(task),
     ]);
-    const left = await withRepoLock(repo, () => clearAway(task, base?.name ?? "HEAD"));
+    const left = await withRepoLock(repo, () => clearAway(task, base ?? "HEAD"));
     return { merged: true, conflict: false, branchName: branch, ...(push && { push }), ...left };
   });
 }
@@ -86,8 +89,8 @@ export function closeDnaBaseWorktree(
 ): Promise<MergeBackResult> {
   const task = { repo, worktree, taskId, branch };
   return asResult(branch, async () => {
-    const stop = await capture(task, null, { syncedKeys });
-    if (stop) return stopped(branch, stop);
+    const captured = await captureUncommittedWork(worktree, syncedKeys);
+    if (!captured.ok) return captureFailed(branch, captured);
     await moveConflictCopies(task);
     const left = await withRepoLock(repo, () => removeWorktree(task));
     return { merged: true, conflict: false, branchName: branch, ...left };
@@ -107,18 +110,12 @@ function stopped(branchName: string, stop: Stop): MergeBackResult {
   return { merged: false, branchName, ...stop };
 }
 
-async function capture(
-  { worktree }: Task,
-  baseRef: string | null,
-  { syncedKeys }: MergeBackOptions,
-): Promise<Stop | null> {
-  const captured = await captureUncommittedWork(worktree, syncedKeys, { baseRef });
-  if (captured.ok) return null;
-  if (captured.refusal) throw captured.refusal;
-  return { conflict: false, captureFailed: true, error: captured.error };
+function captureFailed(branch: string, { error, refusal }: FailedCapture): MergeBackResult {
+  if (refusal) throw refusal;
+  return stopped(branch, { conflict: false, captureFailed: true, error });
 }
 
-/** Null for a card without a base, or with one that nobody has. */
+/** Null for a card without a base. */
 async function prepareBase(
   repo: string,
   baseRef: string | null,
@@ -129,7 +126,7 @@ async function prepareBase(
   const name = localBranchName(baseRef, remotes.length > 0 ? remotes : ["origin"]);
   const [remote] = remotes;
   const isFetched = !skipBaseSync && remote !== undefined && (await fetchBranch(repo, remote, name));
-  return (await ensureLocalBase(repo, name, remotes)) ? { name, remotes, isFetched } : null;
+  return { name, remotes, isFetched };
 }
 
 type LeftOver = Pick<MergeBackResult, "worktreeLeftBehind" | "worktreeFiles" | "branchLeftBehind">;
@@ -157,6 +154,7 @@ async function removeWorktree({ repo, worktree }: Task): Promise<LeftOver> {
     await gitRun(repo, [...SHOW_UNTRACKED, "worktree", "remove", worktree], { check: true });
     return {};
   } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
     log("worktree", `left ${worktree} in place (not removable cleanly): ${errorMessage(error)}`);
     const { stdout } = await gitRead(worktree, ["status", "--porcelain", "--untracked-files=all"]);
     return { worktreeLeftBehind: true, worktreeFiles: parsePorcelainPaths(stdout) };

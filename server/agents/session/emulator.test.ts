@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { answerTool, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
-import { dockerHost } from "./emulator/host.js";
+import { filePlace, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import { type DockerResult, dockerHost } from "./emulator/host.js";
 import {
   type EmulatorHost,
   type EmulatorStart,
@@ -18,8 +18,27 @@ const HOUR_MS = 3_600_000;
 /** Docker as the place's stand-in plays it. */
 const open = () => openPlace({ apply: true });
 const callsOf = (place: Place) => toolCalls(place, "docker").map(({ args }) => args.join(" "));
-const containersOf = (place: Place): { name: string; running: boolean }[] =>
-  JSON.parse(readFileSync(join(place.root, "docker.json"), "utf8")).containers;
+const containersOf = (place: Place): string[] =>
+  JSON.parse(readFileSync(join(place.root, "docker.json"), "utf8")).containers.map(
+    ({ name }: { name: string }) => name,
+  );
+
+type Answers = Record<string, Partial<DockerResult> | Partial<DockerResult>[]>;
+
+/** Answers by the first word of a call, else with success; a list in turn. Ports count up from 1001. */
+function scripted(answers: Answers, calls: string[] = []): EmulatorHost {
+  let ports = 1000;
+  return {
+    ...dockerHost(),
+    freePort: async () => ++ports,
+    waitReady: async () => true,
+    async exec(args) {
+      calls.push(args.join(" "));
+      const answer = answers[args[0] ?? ""];
+      return { code: 0, stdout: "", stderr: "", ...(Array.isArray(answer) ? answer.shift() : answer) };
+    },
+  };
+}
 
 function portOf(start: EmulatorStart): number {
   if ("error" in start) throw new Error(start.error);
@@ -27,7 +46,7 @@ function portOf(start: EmulatorStart): number {
 }
 
 describe("a card's emulator", () => {
-  it("is made once, reused, woken, and removed with all that it made", async () => {
+  it("is made once, reused, and woken after a stop", { timeout: 60_000 }, async () => {
     const place = open();
     const [first, second] = await Promise.all([ensureCardEmulator("c1"), ensureCardEmulator("c1")]);
     expect(first).toEqual(second);
@@ -49,149 +68,165 @@ describe("a card's emulator", () => {
     await dockerHost().exec(["stop", "plenara-aws-c1"], 5_000);
     expect(await ensureCardEmulator("c1")).toEqual(first);
     expect(callsOf(place).filter((call) => call.startsWith("run "))).toHaveLength(1);
+  });
 
+  it("is removed with all that it made", async () => {
+    const place = open();
+    const { exec } = dockerHost();
     const card = ["--label", "voxbury.aws.card=c1"];
-    await dockerHost().exec(["run", "-d", "--name", "function", ...card, "python"], 5_000);
-    await dockerHost().exec(["volume", "create", ...card, "data"], 5_000);
+    await exec(["network", "create", ...card, "plenara-aws-c1"], 5_000);
+    await exec(["run", "-d", "--name", "function", ...card, "python"], 5_000);
+    await exec(["volume", "create", ...card, "data"], 5_000);
     await stopCardEmulator("c1");
     const left = JSON.parse(readFileSync(join(place.root, "docker.json"), "utf8"));
     expect([left.containers, left.volumes, left.networks]).toEqual([[], [], []]);
   });
 
-  it("takes another port when its own was taken meanwhile", async () => {
-    const place = open();
-    const inUse = "Bind for 127.0.0.1 failed: port is already allocated";
-    answerTool(place, { tool: "docker", args: ["run"], exit: 125, stderr: inUse, times: 1 });
-    expect(await ensureCardEmulator("c1")).toHaveProperty("port");
-    answerTool(place, { tool: "docker", args: ["run"], exit: 125, stderr: inUse });
-    expect(await ensureCardEmulator("c2")).toEqual({ error: `Could not start plenara-aws-c2: ${inUse}` });
-    expect(callsOf(place).filter((call) => call.startsWith("run "))).toHaveLength(4);
-  });
+  const inUse = { code: 125, stderr: "Bind for 127.0.0.1 failed: port is already allocated\n" };
+  const isRunning = { stdout: "plenara-aws-c1\n" };
 
-  it.each<[string, Parameters<typeof answerTool>[1], object]>([
-    ["no Docker", { tool: "docker", exit: 1 }, { error: "Docker is not running or not installed" }],
-    [
-      "no list",
-      { tool: "docker", args: ["ps"], exit: 1, stderr: "denied\n" },
-      { error: "Could not list containers: denied" },
-    ],
+  it.each<[string, Answers, object]>([
+    ["no Docker", { version: { code: 1 } }, { error: "Docker is not running or not installed" }],
+    ["no list", { ps: { code: 1, stderr: "no\n" } }, { error: "Could not list containers: no" }],
     [
       "no image",
-      { tool: "docker", args: ["pull"], exit: 1, stderr: "no network\n" },
-      { error: "Could not pull floci/floci:2.6.0: no network" },
+      { image: { code: 1 }, pull: { code: 1, stderr: "offline\n" } },
+      { error: "Could not pull floci/floci:2.6.0: offline" },
     ],
+    [
+      "no network",
+      { network: { code: 1, stderr: "no addresses left" } },
+      { error: "Could not create network plenara-aws-c1: no addresses left" },
+    ],
+    ["a network from before", { network: { code: 1, stderr: "it already exists" } }, { port: 1001 }],
     [
       "no port of a running one",
-      { tool: "docker", args: ["port"], exit: 1, stderr: "gone\n" },
+      { ps: isRunning, port: { code: 1, stderr: "gone\n" } },
       { error: "Could not read the port of plenara-aws-c1: gone" },
     ],
+    ["a port that is none, so it is made again", { ps: isRunning, port: { stdout: "none" } }, { port: 1001 }],
+    ["a port that was taken meanwhile, so it gets another", { run: [inUse, {}] }, { port: 1002 }],
     [
-      "a port that is none, so it is made again",
-      { tool: "docker", args: ["port"], stdout: "none\n" },
-      { port: expect.any(Number) },
+      "two ports that were taken",
+      { run: [inUse, inUse] },
+      { error: `Could not start plenara-aws-c1: ${inUse.stderr.trim()}` },
     ],
-  ])("answers with its reason: %s", async (name, answer, expected) => {
-    const place = open();
-    if (name.includes("port")) await ensureCardEmulator("c1");
-    answerTool(place, answer);
-    expect(await ensureCardEmulator("c1")).toMatchObject(expected);
+  ])("answers with a port or its reason: %s", async (_, answers, expected) => {
+    expect(await ensureCardEmulator("c1", scripted(answers))).toMatchObject(expected);
   });
 
   it("is taken away again when it does not get ready", async () => {
-    const place = open();
-    const host: EmulatorHost = { ...dockerHost(), waitReady: async () => false };
-    expect(await ensureCardEmulator("c1", host)).toEqual({
+    const calls: string[] = [];
+    const host = scripted({}, calls);
+    const late = { ...host, waitReady: async () => false };
+    expect(await ensureCardEmulator("c1", late)).toEqual({
       error: "plenara-aws-c1 was not ready within 30s",
     });
-    expect(containersOf(place)).toEqual([]);
+    expect(calls.at(-1)).toBe("rm -f -v plenara-aws-c1");
   });
+});
+
+it("tells what it could not remove, and goes on", async () => {
+  const calls: string[] = [];
+  const answers = { ps: { stdout: "a\nb\n" }, rm: { code: 1, stderr: "busy" }, volume: { stdout: "v\n" } };
+  await stopCardEmulator("c1", scripted(answers, calls));
+  expect(calls.filter((call) => call.includes("rm"))).toEqual([
+    "rm -f -v a b",
+    "volume rm -f v",
+    "network rm plenara-aws-c1",
+  ]);
 });
 
 it("sweeps only what is old, without a session and of this data directory", async () => {
   const place = open();
-  const foreign: EmulatorHost = { ...dockerHost(), owner: "another" };
-  await ensureCardEmulator("gone");
-  await ensureCardEmulator("active");
-  await ensureCardEmulator("foreign", foreign);
+  const { exec, owner } = dockerHost();
+  for (const [cardId, label] of Object.entries({ gone: owner, active: owner, foreign: "another" })) {
+    const labels = ["--label", `voxbury.aws.card=${cardId}`, "--label", `voxbury.aws.owner=${label}`];
+    await exec(["run", "-d", "--name", cardId, ...labels, "image"], 5_000);
+  }
   expect(await sweepStaleEmulators(["active"], dockerHost(), Date.now() + HOUR_MS / 12)).toEqual([]);
   expect(await sweepStaleEmulators(["active"], dockerHost(), Date.now() + HOUR_MS)).toEqual(["gone"]);
-  expect(containersOf(place).map(({ name }) => name)).toEqual(["plenara-aws-active", "plenara-aws-foreign"]);
+  expect(containersOf(place)).toEqual(["active", "foreign"]);
 });
 
 it.each([
-  ["2026-03-01 09:30:00 +0000 UTC", 30],
-  ["2026-03-01 10:50:00 +0100 CET", 10],
-  ["2026-03-01 06:50:00 -0300 -03", 10],
-  ["2026-03-01 09:55:00 +0000 UTC", null],
-  ["yesterday", null],
-])("reads the age from %s", async (createdAt, minutes) => {
-  const host: EmulatorHost = {
-    ...dockerHost(),
-    exec: async (args) => ({
-      code: 0,
-      stdout: args.includes("-a") ? `c1\t2026-02-01 00:00:00 +0000 UTC\nc1\t${createdAt}\n` : "",
-      stderr: "",
-    }),
-  };
-  const stopped = await sweepStaleEmulators([], host, Date.parse("2026-03-01T10:00:00Z"));
-  expect(stopped).toEqual(minutes === null ? [] : ["c1"]);
+  ["2026-03-01 09:30:00 +0000 UTC", true],
+  ["2026-03-01 10:50:00 +0100 CET", true],
+  ["2026-03-01 06:50:00 -0300 -03", true],
+  ["2026-03-01 09:55:00 +0000 UTC", false],
+  ["yesterday", false],
+])("judges a card by its youngest container: %s", async (createdAt, isStale) => {
+  const stdout = `c1\t2026-02-01 00:00:00 +0000 UTC\nc1\t${createdAt}\n`;
+  const now = Date.parse("2026-03-01T10:00:00Z");
+  expect(await sweepStaleEmulators([], scripted({ ps: { stdout } }), now)).toEqual(isStale ? ["c1"] : []);
 });
 
 describe("the environment of a session", () => {
-  const spawnEnv = {
-    PATH: "/bin",
-    AWS_PROFILE: "prod",
-    AWS_ENDPOINT_URL_S3: "https://s3.test",
-    AWS_REGION: "eu",
+  const others = { PATH: "/bin", AWS_REGION: "eu" };
+  const spawnEnv = { ...others, AWS_PROFILE: "prod", AWS_ENDPOINT_URL_S3: "https://s3.test" };
+  const request = {
+    enabled: true,
+    cardId: "c1",
+    workspacePath: filePlace().tmpDir,
+    spawnEnv,
+    host: scripted({}),
   };
-  const prepare = (place: Place, workspacePath: string, more = {}) =>
-    prepareAwsEmulator({ enabled: true, cardId: "c1", workspacePath, spawnEnv: { ...spawnEnv, ...more } });
-
-  it("stays as it is without an emulator", async () => {
-    const request = { enabled: false, cardId: "c1", workspacePath: "/", spawnEnv };
-    expect(await prepareAwsEmulator(request)).toEqual({ env: spawnEnv, promptLine: null });
-  });
+  const bedrock = { ...spawnEnv, CLAUDE_CODE_USE_BEDROCK: "1" };
+  const withoutDocker = scripted({ version: { code: 1 } });
+  const reason = "Local AWS emulator: not available for this card (Docker is not running or not installed).";
+  const warning = "Do not run AWS commands against a real account to replace it.";
 
   it("leads to the emulator, and nowhere when there is none", async () => {
-    const place = open();
-    const started = await prepare(place, place.tmpDir);
+    const started = await prepareAwsEmulator(request);
     const url = started.env.AWS_ENDPOINT_URL;
     expect(url).toMatch(/^http:\/\/localhost:\d+$/);
     const credentials = { AWS_ACCESS_KEY_ID: "test", AWS_SECRET_ACCESS_KEY: "test" };
     const region = { AWS_REGION: "us-east-1", AWS_DEFAULT_REGION: "us-east-1" };
-    expect(started.env).toEqual({ PATH: "/bin", AWS_ENDPOINT_URL: url, ...credentials, ...region });
+    expect(started.env).toEqual({ ...others, AWS_ENDPOINT_URL: url, ...credentials, ...region });
     expect(started.promptLine).toContain(
       `for this card: ${url}. AWS_ENDPOINT_URL and test credentials are set`,
     );
 
-    answerTool(place, { tool: "docker", exit: 1 });
-    const failed = await prepare(place, place.tmpDir);
+    const failed = await prepareAwsEmulator({ ...request, host: withoutDocker });
     expect(failed.env).toEqual({ ...started.env, AWS_ENDPOINT_URL: "http://127.0.0.1:1" });
     expect(failed.promptLine).toBe(
-      "Local AWS emulator: not available for this card (Docker is not running or not installed). AWS_ENDPOINT_URL points at a closed port, so AWS commands fail. Do not run AWS commands against a real account to replace it.",
+      `${reason} AWS_ENDPOINT_URL points at a closed port, so AWS commands fail. ${warning}`,
     );
   });
 
-  it("is left to an agent that works through AWS itself, which gets a file that git does not see", async () => {
-    const place = open();
-    const repo = await makeRepo({ place });
-    const bedrock = { CLAUDE_CODE_USE_BEDROCK: "1" };
-    const { env, promptLine } = await prepare(place, repo, bedrock);
-    expect(env).toEqual({ ...spawnEnv, ...bedrock });
+  it("stays as it is without an emulator, or for an agent that works through AWS itself", async () => {
+    expect(await prepareAwsEmulator({ ...request, enabled: false })).toEqual({
+      env: spawnEnv,
+      promptLine: null,
+    });
+    expect(await prepareAwsEmulator({ ...request, spawnEnv: bedrock, host: withoutDocker })).toEqual({
+      env: bedrock,
+      promptLine: `${reason} ${warning}`,
+    });
+  });
+
+  it("comes as a file that git does not see where the agent needs its own", async () => {
+    const repo = await makeRepo();
+    const { env, promptLine } = await prepareAwsEmulator({
+      ...request,
+      spawnEnv: bedrock,
+      workspacePath: repo,
+    });
+    expect(env).toEqual(bedrock);
     expect(promptLine).toContain("run: set -a; . ./.aws-emulator.env; set +a.");
     expect(readFileSync(join(repo, ".aws-emulator.env"), "utf8")).toMatch(
       /^AWS_ENDPOINT_URL=http:\/\/localhost:\d+\nAWS_ACCESS_KEY_ID=test\n(\w+=[\w-]+\n){3}$/,
     );
     expect(await git(repo, "status", "--porcelain")).toBe("");
+  });
 
-    const trap = join(place.tmpDir, "trap");
-    mkdirSync(trap);
-    symlinkSync(join(place.home, ".profile"), join(trap, ".aws-emulator.env"));
-    const before = readFileSync(join(place.home, ".profile"), "utf8");
-    expect((await prepare(place, trap, bedrock)).promptLine).toMatch(
-      /^Local AWS emulator: not available for this card \(.+\)\. Do not run AWS/,
-    );
-    expect(readFileSync(join(place.home, ".profile"), "utf8")).toBe(before);
+  it("is not written through a link of the repository", async () => {
+    const { home } = filePlace();
+    const workspacePath = await makeRepo();
+    symlinkSync(join(home, "stolen"), join(workspacePath, ".aws-emulator.env"));
+    const { promptLine } = await prepareAwsEmulator({ ...request, spawnEnv: bedrock, workspacePath });
+    expect(promptLine).toMatch(/^Local AWS emulator: not available for this card \(.+\)\. Do not run AWS/);
+    expect(existsSync(join(home, "stolen"))).toBe(false);
   });
 });
 

@@ -2,13 +2,21 @@ import type { Card } from "../../../common/records/board.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
-import { holdBackgroundWork, isBackgroundWorkLive, summarizeBackgroundWork } from "./background-work.js";
-import { isGitCommitCommand } from "./git-commit-command.js";
-import { runsInside } from "./runs-inside.js";
+import {
+  holdBackgroundWork,
+  isBackgroundWorkLive,
+  summarizeBackgroundWork,
+} from "./hooks/background-work.js";
+import { isGitCommitCommand } from "./hooks/git-commit-command.js";
+import { runsInside } from "./hooks/runs-inside.js";
 
-export { holdBackgroundWork, isBackgroundWorkLive, summarizeBackgroundWork } from "./background-work.js";
-export { isGitCommitCommand } from "./git-commit-command.js";
-export { runsInProject, runsInside } from "./runs-inside.js";
+export {
+  holdBackgroundWork,
+  isBackgroundWorkLive,
+  summarizeBackgroundWork,
+} from "./hooks/background-work.js";
+export { isGitCommitCommand } from "./hooks/git-commit-command.js";
+export { runsInProject, runsInside } from "./hooks/runs-inside.js";
 
 // Two processes run this for each tool call of each agent, and the agent waits for them. So nothing here may
 // load more than the session store: what only a finished turn needs comes with `import()`.

@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { mkdir, realpath, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
+import { errorCode } from "../../lib/file-error.js";
 import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import { addExcludeEntries } from "../git/exclude.js";
 
@@ -25,10 +26,13 @@ export class LeadsOutsideError extends Error {
 /** Makes a folder directly in a workspace, and gives its path. */
 export async function workspaceFolder(workspace: string, name: string): Promise<string> {
   const folder = join(workspace, name);
-  await mkdir(folder, { recursive: true });
-  const [top, target] = await Promise.all([realpath(workspace), realpath(folder)]);
-  // Git's own files lie inside, and decide what git runs.
-  const isOwn = isInside(target, top) && !relative(top, target).split(sep).includes(".git");
+  await mkdir(folder).catch((error) => {
+    if (errorCode(error) !== "EEXIST") throw error;
+  });
+  const top = await realpath(workspace);
+  const target = await realpath(folder).catch(() => null);
+  // Git's own files lie inside as well, and decide what git runs.
+  const isOwn = target && isInside(target, top) && !relative(top, target).split(sep).includes(".git");
   if (!isOwn) throw new LeadsOutsideError(workspace, name);
   return folder;
 }
@@ -37,4 +41,10 @@ export async function workspaceFolder(workspace: string, name: string): Promise<
 export async function writeWorkspaceFile(path: string, data: string | Uint8Array): Promise<void> {
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NOFOLLOW ?? 0);
   await writeFile(path, data, { flag });
+}
+
+/** A name from outside as the name of one file, on every system. */
+export function cleanFileName(name: string): string {
+  const cleaned = name.replace(/[\\/:*?"<>|\u0000-\u001f\u007f-\u009f]/g, "_");
+  return /^\.{0,2}$/.test(cleaned) ? "_" : cleaned;
 }

@@ -60,7 +60,7 @@ export class HeadlessTerminal {
       this.parsed += text.length;
       this.unfinished = unfinished;
       this.knownScreen = null;
-      if (this.isBetweenSteps()) this.waiting?.settle();
+      if (this.waiting && this.isBetweenSteps()) this.waiting.settle();
       this.onParsed();
     });
   }

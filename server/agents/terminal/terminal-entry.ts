@@ -14,7 +14,7 @@ export const RESIZE_QUIET_MS = 3_000;
 
 /** The program has to wait while the screen model is this many characters behind. */
 const PAUSE_ABOVE = 256_000;
-const RESUME_BELOW = 64_000;
+const RESUME_BELOW = 200_000;
 
 export interface TerminalExit {
   exitCode: number;

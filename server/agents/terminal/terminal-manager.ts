@@ -141,10 +141,10 @@ export class TerminalManager {
     return [...this.terminals.keys()];
   }
 
-  /** The processes that everything in the living terminals descends from. */
+  /** For each living terminal the process that everything in it descends from. */
   listLivePids(): number[] {
     const living = [...this.terminals.values()].filter((entry) => entry.alive);
-    return living.flatMap(({ pid, tmux }) => (tmux?.agentPid ? [pid, tmux.agentPid] : [pid]));
+    return living.map(({ pid, tmux }) => tmux?.agentPid ?? pid);
   }
 
   write(id: string, text: string): void {

@@ -88,6 +88,18 @@ describe("the end of an agent", () => {
     expect(await exitOf(later)).toEqual({ exitCode: 5 });
   });
 
+  it("is noticed though a person has opened another window beside it", async () => {
+    const { terminals, start } = await openAgent();
+    await start(terminals);
+    const exit = exitOf(terminals);
+    await tmux("new-window", "-t", "main", "sleep", "60");
+    type(terminals, "exit: 4");
+    expect(await exit).toEqual({ exitCode: 4 });
+    expect(await tmuxHasSession(SOCKET)).toBe(true);
+    await terminals.killSession(ID);
+    expect(await tmuxHasSession(SOCKET)).toBe(false);
+  });
+
   it("is unknown when it was killed with its tmux", async () => {
     const { terminals, start } = await openAgent();
     await start(terminals);
@@ -140,7 +152,7 @@ describe("an agent that lives on", () => {
     expect((await agentEvent(dir, "prompt")).pid).toBe(pid);
     // The agent hangs on the shell in tmux, not on the server's client.
     const shell = (await tmux("list-panes", "-F", "#{pane_pid}")).stdout.trim();
-    expect(later.listLivePids()).toContain(Number(shell));
+    expect(later.listLivePids()).toEqual([Number(shell)]);
   });
 
   it("goes on after it has stopped itself", async () => {

@@ -65,8 +65,16 @@ function Column(props: { name: string; cards: string[]; onOpen: (card: string) =
       label={props.name}
       className="flex h-72 flex-col rounded-card border border-hairline bg-surface-1 transition-colors data-over:border-accent"
     >
-      <header data-drag-grip="" tabIndex={0} aria-describedby={hint} className="cursor-grab rounded-card p-3">
-        {props.name}
+      <header data-drag-grip="" className="cursor-grab p-3">
+        <button
+          type="button"
+          data-drag-grip=""
+          aria-describedby={hint}
+          onClick={() => props.onOpen(props.name)}
+          className="rounded-control"
+        >
+          {props.name}
+        </button>
       </header>
       <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-3 pt-1.5 pb-3">
         {props.cards.map((card) => (

@@ -9,7 +9,7 @@ import {
 import { getEventCoordinates } from "@dnd-kit/utilities";
 import { type ReactNode, useId, useLayoutEffect, useMemo, useState } from "react";
 import { AreaContext, useDragState } from "./drag-context.js";
-import { type DragRules, DragStore, draggableId } from "./drag-store.js";
+import { type DragRules, DragStore } from "./drag-store.js";
 import { PointerDrag } from "./pointer-drag.js";
 
 const MOUSE = { activationConstraint: { distance: 5 } };
@@ -48,8 +48,7 @@ export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAr
 
   // Not at the start: a drag that ends before the library has drawn it is never reported as ended.
   const onDragMove = (event: DragMoveEvent) => {
-    const item = [...store.items.values()].find((other) => draggableId(other) === event.active.id);
-    if (!store.state.dragged && item) store.lift(item, false);
+    if (!store.state.dragged && store.pressed) store.lift(store.pressed, false);
     const point = pointerOf(event);
     if (point) store.pointAt(point);
   };

@@ -1,10 +1,16 @@
-import { useDraggable } from "@dnd-kit/core";
-import { type HTMLAttributes, type KeyboardEvent, useContext, useLayoutEffect, useRef } from "react";
+import {
+  type HTMLAttributes,
+  type KeyboardEvent,
+  type SyntheticEvent,
+  useContext,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { classNames } from "../class-names.js";
 import { tabStops } from "../hold-tab.js";
 import { AreaContext, ListContext, useDragState } from "./drag-context.js";
 import type { ArrowKey, Axis } from "./drag-order.js";
-import { draggableId, ITEM_MARK } from "./drag-store.js";
+import { ITEM_MARK } from "./drag-store.js";
 import { isGrip } from "./is-grip.js";
 
 export interface DragItemProps extends HTMLAttributes<HTMLDivElement> {
@@ -28,10 +34,6 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
   const list = useContext(ListContext);
   const root = useRef<HTMLDivElement>(null);
   const isFixed = disabled || isDisabled;
-  const { listeners, setNodeRef } = useDraggable({
-    id: draggableId({ kind: list.kind, id }),
-    disabled: isFixed,
-  });
   const isDragged = useDragState(({ dragged }) => dragged?.id === id && dragged.kind === list.kind);
   const mark = useDragState(({ dragged, markedPlace }) => {
     if (markedPlace?.list !== list.id || dragged?.kind !== list.kind) return null;
@@ -56,6 +58,10 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
 
   const takesHold = (target: EventTarget) =>
     !isFixed && !!root.current && isGrip(target, root.current, grip === "marked");
+  const press = (event: SyntheticEvent) => {
+    const item = root.current && store.items.get(root.current);
+    if (item && takesHold(event.target)) store.press(event, item);
+  };
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     rest.onKeyDown?.(event);
     const item = root.current && store.items.get(root.current);
@@ -74,18 +80,15 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
     <div
       {...rest}
       {...{ [ITEM_MARK]: id }}
-      ref={(element) => {
-        root.current = element;
-        setNodeRef(element);
-      }}
+      ref={root}
       data-dragged={isDragged ? "" : undefined}
       onMouseDown={(event) => {
         rest.onMouseDown?.(event);
-        if (event.button === 0 && takesHold(event.target)) listeners?.onMouseDown?.(event);
+        if (event.button === 0) press(event);
       }}
       onTouchStart={(event) => {
         rest.onTouchStart?.(event);
-        if (takesHold(event.target)) listeners?.onTouchStart?.(event);
+        press(event);
       }}
       onKeyDown={onKeyDown}
       onKeyUp={(event) => {

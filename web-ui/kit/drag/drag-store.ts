@@ -1,3 +1,4 @@
+import type { SyntheticEvent } from "react";
 import {
   type ArrowKey,
   type Axis,
@@ -53,11 +54,6 @@ export interface DragState {
 /** Finds the items in a list, which then stand in the page's order. */
 export const ITEM_MARK = "data-drag-item";
 
-/** The library knows all items of an area by one id each. */
-export function draggableId({ kind, id }: Pick<ItemEntry, "kind" | "id">): string {
-  return `${kind}/${id}`;
-}
-
 const AT_REST = { dragged: null, isByKeys: false, place: null, markedPlace: null };
 
 /** One drag at a time, by pointer or by keys, between the lists of one area. */
@@ -68,6 +64,9 @@ export class DragStore {
   readonly items = new Map<HTMLElement, ItemEntry>();
   /** What was dropped by keys keeps the focus, although it comes up anew in another list. */
   droppedByKeys: ItemEntry | null = null;
+  /** What the pointer was pressed on last; it is dragged once the pointer has moved. */
+  pressed: ItemEntry | null = null;
+  press: (event: SyntheticEvent, item: ItemEntry) => void = () => {};
   /** Where the pointer was last seen, in the window. */
   pointer = { x: 0, y: 0 };
   private readonly listeners = new Set<() => void>();

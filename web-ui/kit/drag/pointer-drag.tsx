@@ -1,4 +1,4 @@
-import { DragOverlay } from "@dnd-kit/core";
+import { DragOverlay, useDraggable } from "@dnd-kit/core";
 import { useContext, useEffect, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { scrollUnder } from "./auto-scroll.js";
@@ -8,6 +8,23 @@ import { AreaContext, useDragState } from "./drag-context.js";
 export function PointerDrag() {
   const { store } = useContext(AreaContext);
   const isDragging = useDragState(({ dragged, isByKeys }) => !!dragged && !isByKeys);
+  // One for all: the library draws everything that can be dragged anew whenever a drag begins or ends.
+  const { listeners, setNodeRef } = useDraggable({ id: "pressed" });
+  useLayoutEffect(() => {
+    store.press = (event, item) => {
+      store.pressed = item;
+      setNodeRef(item.element);
+      listeners?.[event.type === "touchstart" ? "onTouchStart" : "onMouseDown"]?.(event);
+    };
+  }, [store, listeners, setNodeRef]);
+  useEffect(() => {
+    // The library tells of a move only when it has drawn it, which may be after the drop.
+    const onRelease = ({ clientX: x, clientY: y }: MouseEvent) => {
+      if (!store.state.isByKeys) store.pointAt({ x, y });
+    };
+    window.addEventListener("mouseup", onRelease, true);
+    return () => window.removeEventListener("mouseup", onRelease, true);
+  }, [store]);
   useEffect(() => {
     if (!isDragging) return;
     let frame = requestAnimationFrame(function scroll() {

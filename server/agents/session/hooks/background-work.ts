@@ -1,4 +1,4 @@
-import type { BackgroundWork } from "../../../common/records/session.js";
+import type { BackgroundWork } from "../../../../common/records/session.js";
 
 /** Watches something for as long as the agent lives, so nobody has to wait for its end. */
 const IGNORED_KIND = "monitor";

@@ -1,9 +1,10 @@
 import { realpath } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
-import type { SessionRecord } from "../../../common/records/session.js";
+import type { SessionRecord } from "../../../../common/records/session.js";
 
 /** Whether a path is a folder or lies in it, wherever links lead. */
 export async function runsInside(path: string, root: string): Promise<boolean> {
+  if (path === root) return true;
   const [place, top] = await Promise.all([realPathOf(path), realPathOf(root)]);
   const way = relative(top, place);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
@@ -15,8 +16,8 @@ export async function runsInProject(
   repoPath: string | null | undefined,
   sessions: readonly Pick<SessionRecord, "workspacePath">[],
 ): Promise<boolean> {
-  const roots = [repoPath, ...sessions.map((session) => session.workspacePath)].filter((root) => !!root);
-  const inside = await Promise.all(roots.map((root) => runsInside(folder, root ?? "")));
+  const roots = [repoPath, ...sessions.map((session) => session.workspacePath)];
+  const inside = await Promise.all(roots.map((root) => !!root && runsInside(folder, root)));
   return inside.includes(true);
 }
 

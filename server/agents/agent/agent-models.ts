@@ -1,0 +1,29 @@
+import { getAgentDescriptor } from "./agent-registry.js";
+import { runAgent } from "./agent-run.js";
+
+export interface AgentModel {
+  /** What the agent is started with. */
+  id: string;
+  label: string;
+}
+
+const LIST_LIMIT_MS = 15_000;
+
+/** The models that an agent offers by its own word; none for Claude, whose models are known, and on any failure. */
+export async function listAgentModels(agentId: string): Promise<AgentModel[]> {
+  const agent = getAgentDescriptor(agentId);
+  if (agent.id !== "cursor") return [];
+  const { exitCode, stdout } = await runAgent(agent.bin, ["models"], { timeoutMs: LIST_LIMIT_MS });
+  return exitCode === 0 ? parseModelList(stdout) : [];
+}
+
+/** "gpt-5 - GPT-5 (current)" is a model; headings and hints have no such dash. */
+const MODEL_LINE = /^\s*(?:[*•]\s+)?([\w.:/[\]=,-]+)\s+-\s+(.+?)(?:\s+\((?:current|default)[^)]*\))*\s*$/;
+
+export function parseModelList(text: string): AgentModel[] {
+  const plain = text.replace(/\u001b\[[0-9;?]*[A-Za-z]/g, "");
+  return plain.split(/\r?\n/).flatMap((line) => {
+    const [, id, label] = MODEL_LINE.exec(line) ?? [];
+    return id && label ? [{ id, label }] : [];
+  });
+}

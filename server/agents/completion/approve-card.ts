@@ -1,0 +1,145 @@
+import type { Card } from "../../../common/records/board.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import type { AgentsContext } from "../context.js";
+import { assertDesignCardClosable } from "../designs/design-gate.js";
+import { type SessionPlace, sessionPlace, slugOf } from "../session/card-session.js";
+import { cardWorkOf } from "./card-work.js";
+import { closeCard } from "./close-card.js";
+import { returnToReview } from "./hand-back.js";
+import type { Landing, Merge } from "./landing.js";
+import { mergeRepositories } from "./merge-repositories.js";
+import { mergeRepository } from "./merge-repository.js";
+import { settleNewFiles } from "./new-files.js";
+import { completeOnce } from "./once-per-card.js";
+import {
+  beginCompletion,
+  completionProgressOf,
+  finishCompletionStep,
+  setCompletionStep,
+} from "./progress.js";
+import { repairWorktreeHeads } from "./repair-heads.js";
+import type { ApproveOptions, ApproveResult, Blocked, Completed } from "./results.js";
+
+export { handBackToSession } from "./hand-back.js";
+export { type CompletionProgress, completionProgressOf } from "./progress.js";
+export { repairWorktreeHeads } from "./repair-heads.js";
+export type { ApproveOptions, ApproveResult } from "./results.js";
+export { mergeFailureText } from "./sentences.js";
+
+/**
+ * Completes a card: brings its work onto the base, closes the session and moves the card to Done. A blocked result
+ * has closed nothing and says what a person can decide; they call again with that as an option.
+ */
+export function approveCard(
+  ctx: AgentsContext,
+  slugOrId: string,
+  taskId: string,
+  options: ApproveOptions = {},
+): Promise<ApproveResult> {
+  assertPlainName(taskId, "task id");
+  return completeOnce(taskId, wishOf(options), async () => {
+    beginCompletion(taskId);
+    return complete(ctx, await openPlace(ctx, slugOrId, taskId), options);
+  });
+}
+
+/** Options that mean the same read the same. */
+function wishOf(options: ApproveOptions): string {
+  const { markTeamworkComplete = true, skipBaseSync = false, untracked, repairHeads, dirtyBase } = options;
+  return JSON.stringify([markTeamworkComplete, skipBaseSync, untracked, repairHeads, dirtyBase]);
+}
+
+export async function openPlace(ctx: AgentsContext, slugOrId: string, taskId: string): Promise<SessionPlace> {
+  const slug = await slugOf(ctx, slugOrId);
+  const project = await ctx.registry.get(slug);
+  // Its settings say where the work belongs. Without them it would be closed, and forgotten.
+  if (!project) throw new RpcError("NOT_FOUND", `Project "${slugOrId}" not found`);
+  return sessionPlace(ctx, slug, project, taskId);
+}
+
+/** The completion itself, for a caller who has the card's turn. */
+export async function complete(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  options: ApproveOptions,
+): Promise<ApproveResult> {
+  const { cardId, sessions } = place;
+  setCompletionStep(cardId, "Checking the card can be closed…");
+  await assertDesignCardClosable(ctx, place.slug, cardId);
+  try {
+    return await landAndClose(ctx, place, options);
+  } catch (error) {
+    // Whoever knows more about a failure has ended the progress with it.
+    if (!completionProgressOf(cardId)?.done) {
+      const isRefused = error instanceof FolderNotTrustedError;
+      const reason = isRefused ? "The folder needs to be allowed." : "The card was not completed.";
+      await returnToReview(sessions, cardId, reason);
+    }
+    throw error;
+  }
+}
+
+async function landAndClose(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  options: ApproveOptions,
+): Promise<ApproveResult> {
+  const { cardId, board, project, sessions } = place;
+  const workspace = (await sessions.get(cardId))?.workspacePath;
+  const hasOwnWorkspace = Boolean(workspace) && workspace !== project.repoPath;
+  // Only the card says where its work belongs. While it can't be read, nothing may be merged anywhere.
+  const unreadable = (error: unknown) => {
+    if (hasOwnWorkspace) throw error;
+    return null;
+  };
+  const card = options.card ?? (await board.getCard(cardId).catch(unreadable));
+
+  const landing = await land(ctx, place, card, workspace, options);
+  if ("blocked" in landing) return landing;
+  const closing = {
+    card: card ?? (await board.getCard(cardId).catch(() => null)),
+    commits: landing.commits,
+    markTeamworkComplete: options.markTeamworkComplete ?? true,
+  };
+  await closeCard(ctx, place, closing);
+  finishCompletionStep(cardId);
+  return answerOf(landing, workspace);
+}
+
+function answerOf({ push, files, unlanded }: Landing, workspace: string | undefined): Completed {
+  return {
+    ok: true,
+    ...(push && { push }),
+    ...(workspace && files?.length && { leftBehind: { path: workspace, files } }),
+    ...(unlanded && { unlanded }),
+  };
+}
+
+async function land(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  card: Readonly<Card> | null,
+  workspace: string | undefined,
+  options: ApproveOptions,
+): Promise<Blocked | Landing> {
+  const { cardId, project, sessions } = place;
+  const work = await cardWorkOf(project, card, workspace);
+  if (!work) return {};
+  const blocked = await repairWorktreeHeads(sessions, cardId, work, options.repairHeads);
+  if (blocked) return blocked;
+  const left = await settleNewFiles(place, work, options.untracked);
+  if ("blocked" in left) return left;
+
+  const push = project.pushOnComplete === true;
+  const syncBase = push && !options.skipBaseSync;
+  const merge: Merge = { ctx, place, card, work, options, syncBase, push };
+  const [repository] = work.repositories;
+  const landing = await (repository?.repo === null
+    ? mergeRepository(merge, repository)
+    : mergeRepositories(merge));
+  if ("blocked" in landing) return landing;
+  // More than what was left on purpose may stay: the agent goes on writing while its work lands.
+  return { ...landing, files: [...new Set([...left, ...(landing.files ?? [])])] };
+}

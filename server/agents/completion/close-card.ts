@@ -1,0 +1,107 @@
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import { errorMessage, log, logFailure, logWarning } from "../../lib/log.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { logHistory } from "../../store/projects/task-history.js";
+import { killOrphanedChromeProcesses } from "../agent/browser-reset.js";
+import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
+import type { AgentsContext } from "../context.js";
+import type { BranchCommit } from "../git/inspect-worktree.js";
+import { forgetLanded } from "../git/landed-upstream.js";
+import { autoAdvanceDependents } from "../session/auto-advance.js";
+import type { SessionPlace } from "../session/card-session.js";
+import { stopCardEmulator } from "../session/emulator.js";
+import { listAllCards } from "../session/list-all-cards.js";
+import { reportColumnChange } from "../session/move-card.js";
+import { projectCloud } from "../session/project-cloud.js";
+import { reportSessionUsage } from "../usage/report-session-usage.js";
+import { setCompletionStep } from "./progress.js";
+
+/** An agent's browsers need a moment to see that it is gone. */
+const BROWSER_SWEEP_DELAY_MS = 1_500;
+
+export interface Closing {
+  /** As the card was before, if there is one. */
+  card: Readonly<Card> | null;
+  commits: BranchCommit[] | undefined;
+  markTeamworkComplete: boolean;
+}
+
+/** Ends the card's session, moves the card to Done, and clears away what the session left on this machine. */
+export async function closeCard(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  { card, commits, markTeamworkComplete }: Closing,
+): Promise<void> {
+  const { slug, project, cardId, board, sessions } = place;
+  setCompletionStep(cardId, "Closing the session…");
+  await ctx.terminalManager.killSession(cardId);
+  inBackground(cardId, "emulator", stopCardEmulator(cardId));
+  inBackground(cardId, "usage", reportSessionUsage(sessions, board, cardId));
+
+  setCompletionStep(cardId, "Moving the card to Done…");
+  await moveToDone(place);
+  const cloud = projectCloud(ctx, project);
+  if (cloud && commits) {
+    inBackground(cardId, "commit trace", ctx.scope.traceCommits({ slug, cardId, commits, ...cloud }));
+  }
+  await sessions.setState(cardId, "completed").catch((error: unknown) => {
+    if (!/not found/i.test(errorMessage(error))) throw error;
+  });
+
+  invalidateActiveSessionCards(project.id);
+  if (card) await noteInHistory(slug, card);
+  forgetLanded(cardId);
+  await ctx.terminalManager.cleanBufferFromDisk(cardId);
+  await removeTaskMcpConfig(cardId);
+  if (card) await removeChipFiles(ctx, card);
+  setTimeout(() => void sweepBrowsers(ctx, cardId), BROWSER_SWEEP_DELAY_MS).unref();
+  void autoAdvanceDependents(ctx, slug, cardId);
+  if (card && markTeamworkComplete && teamworkFlags(project).stageSync) {
+    setCompletionStep(cardId, "Updating Teamwork…");
+    inBackground(cardId, "Teamwork", reportColumnChange(ctx, slug, card, DONE_COLUMN));
+  }
+}
+
+/** Nobody waits for these, and the card is closed whatever becomes of them. */
+function inBackground(cardId: string, what: string, work: Promise<unknown>): void {
+  work.catch((error: unknown) => logFailure("approve", `${what} of ${cardId}`, error));
+}
+
+async function moveToDone({ cardId, board }: SessionPlace): Promise<void> {
+  try {
+    await board.moveCard(cardId, DONE_COLUMN);
+  } catch (error) {
+    const reason = errorMessage(error);
+    log("approve", `moveCard to done failed for ${cardId}, retrying once: ${reason}`, "warn");
+    await board.moveCard(cardId, DONE_COLUMN);
+  }
+}
+
+async function noteInHistory(slug: string, { id, title, prompt }: Readonly<Card>): Promise<void> {
+  const event = { projectSlug: slug, cardTitle: title, cardPrompt: prompt, action: "completed" };
+  await logHistory(slug, event).catch((error: unknown) => {
+    logFailure("approve", `${id} is missing in the project's history`, error);
+  });
+}
+
+async function removeChipFiles(ctx: AgentsContext, card: Readonly<Card>): Promise<void> {
+  try {
+    // The others only matter for folders that they may share with this one.
+    const cards = card.addDirs?.length ? await listAllCards(ctx).catch(() => null) : null;
+    await ctx.chips.removeChipRunFiles(card, cards);
+  } catch (error) {
+    logFailure("approve", `the run's files of ${card.id} stay`, error);
+  }
+}
+
+async function sweepBrowsers({ terminalManager }: AgentsContext, cardId: string): Promise<void> {
+  try {
+    const count = await killOrphanedChromeProcesses(terminalManager.listLivePids());
+    if (count > 0)
+      log("chrome-cleanup", `closed ${count} orphan Chrome process(es) after approve of ${cardId}`);
+  } catch (error) {
+    logWarning("chrome-cleanup", `orphan sweep failed for ${cardId}: ${errorMessage(error)}`);
+  }
+}

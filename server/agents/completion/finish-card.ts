@@ -1,0 +1,93 @@
+import type { Card } from "../../../common/records/board.js";
+import { errorMessage } from "../../lib/log.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { recordAudit } from "../../store/cloud/audit.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import type { AgentsContext } from "../context.js";
+import { assertDesignCardClosable } from "../designs/design-gate.js";
+import type { PushResult } from "../git/results.js";
+import type { SessionPlace } from "../session/card-session.js";
+import { complete, openPlace } from "./approve-card.js";
+import { cardWorkOf } from "./card-work.js";
+import { commitSessionWork, pushSummary, type SessionWorkResult } from "./commit-session-work.js";
+import { completeOnce } from "./once-per-card.js";
+import { beginCompletion } from "./progress.js";
+import { repairWorktreeHeads } from "./repair-heads.js";
+import type { ApproveResult } from "./results.js";
+
+export { commitSessionWork, pushSummary, sessionWorktrees } from "./commit-session-work.js";
+
+/** What went out before the card was completed. */
+interface Published {
+  /** How many worktrees were committed. */
+  worktrees: number;
+  warning: string | null;
+}
+
+export type FinishResult = ApproveResult & { published: Published };
+
+const NOTHING: Published = { worktrees: 0, warning: null };
+
+/** Commits all that a card's session left, pushes its branch where the project pushes, and completes the card. */
+export async function finishCard(
+  ctx: AgentsContext,
+  slugOrId: string,
+  taskId: string,
+): Promise<FinishResult> {
+  assertPlainName(taskId, "task id");
+  const result = await completeOnce(taskId, "finish", async () => {
+    beginCompletion(taskId);
+    return finish(ctx, await openPlace(ctx, slugOrId, taskId));
+  });
+  // Another request may have completed the card meanwhile.
+  return { published: NOTHING, ...result };
+}
+
+async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishResult> {
+  const { slug, project, cardId, board, sessions } = place;
+  const record = await sessions.get(cardId);
+  if (!record) {
+    throw new RpcError("NOT_FOUND", "This card has no session, so there is nothing to finish.");
+  }
+  await assertDesignCardClosable(ctx, slug, cardId);
+  const { workspacePath } = record;
+  const card = await board.getCard(cardId).catch(() => null);
+  const work = await cardWorkOf(project, card, workspacePath);
+  const blocked = work && (await repairWorktreeHeads(sessions, cardId, work));
+  if (blocked) return { ...blocked, published: NOTHING };
+
+  const { worktrees, pushes } = await commitWork(ctx, place, card, workspacePath);
+  for (const push of pushes) recordPush(slug, cardId, card, push);
+  const published = { worktrees: worktrees.length, warning: pushSummary(pushes) };
+  return { ...(await complete(ctx, place, { card })), published };
+}
+
+async function commitWork(
+  ctx: AgentsContext,
+  { project, cardId }: SessionPlace,
+  card: Readonly<Card> | null,
+  workspacePath: string,
+): Promise<SessionWorkResult> {
+  try {
+    return await commitSessionWork({
+      workspacePath,
+      projectRepoPath: project.repoPath,
+      repos: card?.repos,
+      message: `chore: session work for ${cardId}, captured on finish`,
+      push: project.pushOnComplete === true,
+      baseRef: card?.baseRef,
+      syncedKeys: ctx.brain,
+    });
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    throw new RpcError("PRECONDITION_FAILED", errorMessage(error));
+  }
+}
+
+function recordPush(project: string, cardId: string, card: Readonly<Card> | null, push: PushResult): void {
+  const { branch, state } = push;
+  const ok = state === "pushed" || state === "upToDate";
+  const subject = card ? `card ${card.id} ${card.title}` : `card ${cardId}`;
+  recordAudit({ kind: "push", project, subject, detail: { branch, state, ok, step: "finish" } });
+}

@@ -1,0 +1,38 @@
+import type { Card } from "../../../common/records/board.js";
+import { auditMergeResults, recordAudit } from "../../store/cloud/audit.js";
+import type { AgentsContext } from "../context.js";
+import type { BranchCommit } from "../git/inspect-worktree.js";
+import type { MergeBackResult, PushResult } from "../git/results.js";
+import type { SessionPlace } from "../session/card-session.js";
+import type { CardRepository, CardWork } from "./card-work.js";
+import type { ApproveOptions, Unlanded } from "./results.js";
+
+/** A card's work on its way to the base. */
+export interface Merge {
+  ctx: AgentsContext;
+  place: SessionPlace;
+  card: Readonly<Card> | null;
+  work: CardWork;
+  options: ApproveOptions;
+  /** Whether what others pushed is taken in first. */
+  syncBase: boolean;
+  push: boolean;
+}
+
+/** What became of the work when nothing stopped it. */
+export interface Landing {
+  push?: PushResult;
+  /** What stayed in the worktree and is on no branch. */
+  files?: string[];
+  unlanded?: Unlanded;
+  /** The card's own commits, where somebody wants to know them. */
+  commits?: BranchCommit[];
+}
+
+export function recordMerge(
+  { place, card }: Merge,
+  { repo, baseRef }: CardRepository,
+  result: MergeBackResult,
+): void {
+  for (const event of auditMergeResults(place.slug, card, baseRef, [{ repo, result }])) recordAudit(event);
+}

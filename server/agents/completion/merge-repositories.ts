@@ -1,0 +1,93 @@
+import { RpcError } from "../../lib/rpc-error.js";
+import {
+  commitRefusedHandBackMessage,
+  conflictHandBackMessage,
+  findUnlandedWork,
+} from "../git/merge-back.js";
+import { describeMultiMerge, type MultiMergeResult, mergeMultiRepoWorktree } from "../git/multi-repo.js";
+import type { MergeBackResult } from "../git/results.js";
+import { type CardRepository, shownPath } from "./card-work.js";
+import { handBackToSession, returnToReview } from "./hand-back.js";
+import { type Landing, type Merge, recordMerge } from "./landing.js";
+import { setCompletionStep } from "./progress.js";
+import { notePush, refusedPush } from "./refused-pushes.js";
+import type { Unlanded } from "./results.js";
+
+/** Brings the work of a card in several repositories onto their bases. */
+export async function mergeRepositories(merge: Merge): Promise<Landing> {
+  const { ctx, place, card, work, syncBase, push } = merge;
+  const { cardId, project, sessions } = place;
+  const { repositories } = work;
+  setCompletionStep(cardId, `Merging ${repositories.length} repositories…`);
+  const byName = new Map(repositories.map((repository) => [repository.repo ?? "", repository]));
+  const merged = await mergeMultiRepoWorktree(
+    project.repoPath,
+    work.workspace,
+    cardId,
+    [...byName.keys()],
+    card?.baseRef ?? null,
+    { syncedKeys: ctx.brain, skipBaseSync: !syncBase, push },
+    Object.fromEntries(repositories.map(({ repo, baseRef }) => [repo, baseRef ?? ""])),
+  );
+  const results = merged.results.flatMap(({ repo, result }) => {
+    const repository = byName.get(repo);
+    return repository ? [{ repository, result }] : [];
+  });
+  for (const { repository, result } of results) {
+    recordMerge(merge, repository, result);
+    if (result.push) notePush(repository.repoPath, result.push);
+  }
+  const summary = describeMultiMerge(merged);
+  const [notAllowed] = merged.notAllowed;
+  if (notAllowed) {
+    await returnToReview(sessions, cardId, `${summary}. The folder needs to be allowed.`);
+    throw notAllowed.refusal;
+  }
+  if (!merged.allMerged) {
+    const request = merged.results.flatMap(({ repo, result }) => requestFor(repo, result)).join("\n\n");
+    if (request) await handBackToSession(ctx, sessions, cardId, request);
+    else await returnToReview(sessions, cardId, "Not every repository landed.");
+    throw new RpcError(
+      "CONFLICT",
+      `Not every repository landed: ${summary}. The card is still in review. Resolve the ones that did not, then ` +
+        "complete again — the ones that already merged are skipped rather than merged twice.",
+    );
+  }
+  return {
+    // One stands for all: a push that went well needs no word here, and the next try is for all of them.
+    push: push
+      ? repositories.map(({ repoPath, baseRef }) => refusedPush(repoPath, baseRef)).find(Boolean)
+      : undefined,
+    files: results.flatMap(({ repository, result }) =>
+      (result.worktreeFiles ?? []).map((file) => shownPath(repository, file)),
+    ),
+    unlanded: await unlandedOf(merge, merged, results),
+  };
+}
+
+/** What the agent is asked to do in one repository, if it can help. */
+function requestFor(
+  repo: string,
+  { conflict, conflictFiles, captureFailed, branchName, error }: MergeBackResult,
+) {
+  const message = conflict
+    ? conflictHandBackMessage(branchName, conflictFiles ?? [])
+    : captureFailed
+      ? commitRefusedHandBackMessage(branchName, error ?? "")
+      : null;
+  return message === null ? [] : [`[${repo}]\n${message}`];
+}
+
+async function unlandedOf(
+  { work: { branch } }: Merge,
+  { unlanded }: MultiMergeResult,
+  results: readonly { repository: CardRepository; result: MergeBackResult }[],
+): Promise<Unlanded | undefined> {
+  const places = unlanded.map(({ repo, base }) => `${base} in ${repo}`);
+  for (const { repository, result } of results) {
+    const { repo, repoPath, baseRef } = repository;
+    if (!result.branchLeftBehind || !(await findUnlandedWork(repoPath, branch, baseRef))) continue;
+    places.push(`${baseRef} in ${repo}`);
+  }
+  return places.length > 0 ? { branch, base: places.join(", ") } : undefined;
+}

@@ -1,0 +1,44 @@
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { includeUntrackedWork, listUntrackedWork } from "../git/untracked-work.js";
+import type { SessionPlace } from "../session/card-session.js";
+import { type CardRepository, type CardWork, shownPath, withWorktree } from "./card-work.js";
+import { returnToReview } from "./hand-back.js";
+import type { ApproveOptions, Blocked } from "./results.js";
+import { firstLine, newFilesText } from "./sentences.js";
+
+/**
+ * New files that nobody committed may be work or litter: that is for a person to say. Gives the files that stay
+ * behind.
+ */
+export async function settleNewFiles(
+  { sessions, cardId, project }: SessionPlace,
+  work: CardWork,
+  choice: ApproveOptions["untracked"],
+): Promise<Blocked | string[]> {
+  const found = await Promise.all(
+    (await withWorktree(work)).map(async (repository) => ({
+      repository,
+      files: await listUntrackedWork(repository.worktree, project.syncExtra ?? []),
+    })),
+  );
+  const files = found.flatMap(({ repository, files }) => files.map((file) => shownPath(repository, file)));
+  if (files.length === 0 || choice === "leave") return files;
+  if (choice === "include") {
+    try {
+      await include(found);
+    } catch (error) {
+      if (error instanceof FolderNotTrustedError) throw error;
+      await returnToReview(sessions, cardId, "The new files could not be added.");
+      throw new RpcError("CONFLICT", `Could not add the new files: ${firstLine(errorMessage(error))}`);
+    }
+    return [];
+  }
+  await returnToReview(sessions, cardId, "New files were never committed.");
+  return { ok: false, blocked: "untrackedFiles", files, message: newFilesText(files, work.workspace) };
+}
+
+async function include(found: readonly { repository: CardRepository; files: string[] }[]): Promise<void> {
+  for (const { repository, files } of found) await includeUntrackedWork(repository.worktree, files);
+}

@@ -1,0 +1,120 @@
+import { errorMessage, log } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { SessionManager } from "../../store/sessions/session-manager.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { DESIGN_BASE_BRANCH, gitRemotes } from "../git/refs.js";
+import {
+  checkWorktreeHead,
+  describeBranchDiverged,
+  describeBranchMoved,
+  findBaseRef,
+  type HeadCheckEntry,
+  moveBranchToHead,
+} from "../git/worktree-head.js";
+import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";
+import { returnToReview } from "./hand-back.js";
+import { setCompletionStep } from "./progress.js";
+import type { ApproveOptions, Blocked } from "./results.js";
+import { firstLine } from "./sentences.js";
+
+type Sessions = Pick<SessionManager, "setState">;
+
+const NOT_ON_BRANCH = "The worktree is not on the card's branch.";
+
+/**
+ * What is merged is the card's branch, so each worktree has to be on it. A branch that only lags behind its worktree
+ * is moved there, once a person has seen which commits that brings. Null when the completion can go on.
+ */
+export async function repairWorktreeHeads(
+  sessions: Sessions,
+  taskId: string,
+  work: CardWork,
+  repairHeads?: ApproveOptions["repairHeads"],
+): Promise<Blocked | null> {
+  const repositories = await withWorktree(work);
+  const checks = await Promise.all(repositories.map((repository) => checkHead(repository, work.branch)));
+  const entries = checks.filter(({ check }) => check.state !== "onBranch");
+  if (entries.length === 0) return null;
+
+  const blocked = judge(entries, repairHeads);
+  if (blocked) {
+    await returnToReview(sessions, taskId, NOT_ON_BRANCH);
+    return blocked;
+  }
+  for (const entry of entries) {
+    const stillBlocked = await moveBranch(sessions, taskId, entry);
+    if (stillBlocked) return stillBlocked;
+  }
+  return null;
+}
+
+async function checkHead(
+  { repo, repoPath, worktree, baseRef }: CardRepository,
+  branch: string,
+): Promise<HeadCheckEntry> {
+  const entry = { dir: worktree, repo, branch, base: null, pinned: baseRef === DESIGN_BASE_BRANCH };
+  try {
+    const check = await checkWorktreeHead(worktree, branch, null);
+    if (check.state === "onBranch") return { ...entry, check };
+    const remotes = await gitRemotes(repoPath);
+    const base = await findBaseRef(repoPath, baseRef, remotes.length > 0 ? remotes : ["origin"]);
+    if (!base) return { ...entry, check };
+    return { ...entry, base: base.name, check: await checkWorktreeHead(worktree, branch, base.ref) };
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    const reason = firstLine(errorMessage(error)) ?? "git gave no reason";
+    throw new RpcError("CONFLICT", `Could not check the worktree at ${worktree}: ${reason}`);
+  }
+}
+
+function judge(entries: readonly HeadCheckEntry[], repairHeads: ApproveOptions["repairHeads"]) {
+  const stuck = entries.filter(({ check }) => check.state === "diverged" || check.state === "rebasing");
+  if (stuck.length > 0) return diverged(stuck);
+  const isSeen = entries.every(
+    ({ dir, check }) =>
+      check.state !== "behind" ||
+      (repairHeads && Object.hasOwn(repairHeads, dir) && repairHeads[dir] === check.headSha),
+  );
+  return isSeen ? null : moved(entries);
+}
+
+function diverged(entries: readonly HeadCheckEntry[]): Blocked {
+  return { ok: false, blocked: "branchDiverged", message: describeBranchDiverged(entries) };
+}
+
+function moved(entries: readonly HeadCheckEntry[]): Blocked {
+  const heads = entries.flatMap(({ dir, check }) => (check.state === "behind" ? [[dir, check.headSha]] : []));
+  return {
+    ok: false,
+    blocked: "branchMoved",
+    message: describeBranchMoved(entries),
+    heads: Object.fromEntries(heads),
+  };
+}
+
+async function moveBranch(
+  sessions: Sessions,
+  taskId: string,
+  entry: HeadCheckEntry,
+): Promise<Blocked | null> {
+  const { dir, branch } = entry;
+  setCompletionStep(taskId, `Moving ${branch} to the worktree's commit…`);
+  const move = await moveBranchToHead(dir, branch).catch((error: unknown) => {
+    if (error instanceof FolderNotTrustedError) throw error;
+    return { ok: false, error: firstLine(errorMessage(error)) } as const;
+  });
+  if (move.ok) {
+    log("approve", `${taskId}: moved ${branch} to HEAD in ${dir}`);
+    return null;
+  }
+  if ("error" in move) {
+    await returnToReview(sessions, taskId, NOT_ON_BRANCH);
+    throw new RpcError("CONFLICT", `Could not move ${branch} to the worktree's commit: ${move.error}`);
+  }
+  // Somebody committed in between.
+  const check = await checkWorktreeHead(dir, branch, null);
+  if (check.state === "onBranch") return null;
+  await returnToReview(sessions, taskId, NOT_ON_BRANCH);
+  const now = [{ ...entry, check }];
+  return check.state === "behind" ? moved(now) : diverged(now);
+}

@@ -1,0 +1,74 @@
+import { describe, expect, it } from "vitest";
+import { answerTool, filePlace, git, makeRepo, toolCalls } from "../../../test/bench/index.js";
+import { commit } from "./card.fixture.js";
+import { allLanded, detectMergedUpstream, forgetLanded, landedFor, recordLanded } from "./landed-upstream.js";
+
+const place = filePlace();
+const github = { provider: "github" as const, repo: "acme/shop" };
+
+describe("detectMergedUpstream", () => {
+  it("compares with what origin has, and asks no service while the branch exists", async () => {
+    const repo = await makeRepo({ origin: true, run: ["checkout --quiet -b work"] });
+    await commit(repo, { "a.txt": "a" });
+    const question = { repoPath: repo, branch: "work", baseRef: "main", remote: github };
+    expect(await detectMergedUpstream(question)).toEqual({ landed: false });
+    await git(repo, "push", "--quiet", "origin", "work:main");
+    expect(await detectMergedUpstream(question)).toEqual({
+      landed: true,
+      via: "base-contains",
+      ref: "origin/main",
+    });
+    expect(await detectMergedUpstream({ ...question, baseRef: "gone" })).toEqual({ landed: false });
+    expect(toolCalls(place, "gh")).toEqual([]);
+  });
+
+  const merged = { landed: true, via: "merge-request" };
+  it.each([
+    [
+      "github",
+      [
+        { state: "OPEN", url: "https://x.test/1" },
+        { state: "MERGED", url: "https://x.test/2" },
+      ],
+      "https://x.test/2",
+    ],
+    [
+      "gitlab",
+      [
+        { merged_at: null, web_url: "https://x.test/1" },
+        { merged_at: "2026", web_url: "https://x.test/3" },
+      ],
+      "https://x.test/3",
+    ],
+    ["github", { message: "no list" }, null],
+    ["gitlab", [null, 5, { state: "merged", web_url: "" }], null],
+    ["github", "not JSON", null],
+  ] as const)("asks %s about a branch that is gone: %j", async (provider, answer, ref) => {
+    const tool = provider === "github" ? "gh" : "glab";
+    answerTool(place, { tool, stdout: typeof answer === "string" ? answer : JSON.stringify(answer) });
+    const repoPath = await makeRepo();
+    const question = { repoPath, branch: "gone", baseRef: "main", remote: { provider, repo: "acme/shop" } };
+    expect(await detectMergedUpstream(question)).toEqual(ref ? { ...merged, ref } : { landed: false });
+    expect(toolCalls(place, tool).at(-1)?.args).toEqual(expect.arrayContaining(["acme/shop", "gone"]));
+  });
+
+  it("takes every failure for not landed", async () => {
+    answerTool(place, { tool: "gh", exit: 1, stderr: "not signed in" });
+    const repoPath = await makeRepo();
+    const question = { repoPath, branch: "gone", baseRef: "main", remote: github };
+    expect(await detectMergedUpstream(question)).toEqual({ landed: false });
+    expect(await detectMergedUpstream({ ...question, remote: null })).toEqual({ landed: false });
+    expect(await detectMergedUpstream({ ...question, repoPath: "/gone" })).toEqual({ landed: false });
+  });
+});
+
+it("remembers what landed until it is forgotten", () => {
+  const result = { landed: true, via: "base-contains", ref: "main" } as const;
+  for (const id of ["a", "b", "c"]) recordLanded(id, result);
+  expect(landedFor("a")).toEqual({ ...result, checkedAt: expect.any(Number) });
+  recordLanded("a", { landed: false });
+  forgetLanded("b");
+  expect(Object.keys(allLanded())).toEqual(["c"]);
+  forgetLanded();
+  expect(allLanded()).toEqual({});
+});

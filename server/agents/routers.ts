@@ -1,0 +1,96 @@
+import { z } from "zod";
+import { isPlainName } from "../../common/plain-name.js";
+import { createProcedureKit } from "../lib/procedure-kit.js";
+import { listAgentModels } from "./agent/agent-models.js";
+import { approveCard } from "./completion/approve-card.js";
+import { finishCard } from "./completion/finish-card.js";
+import { completionProgressOf } from "./completion/progress.js";
+import type { AgentsContext } from "./context.js";
+import { allLanded } from "./git/landed-upstream.js";
+import { ingestHook } from "./session/hook-procedure.js";
+import { listAgents } from "./session/list-agents.js";
+import { resumeSession } from "./session/resume-session.js";
+import {
+  compactSession,
+  dismissContextWarning,
+  getSession,
+  listSessions,
+  prepareRevision,
+  renameCard,
+  stopSession,
+} from "./session/session-procedures.js";
+import { startAllSessions } from "./session/start-all.js";
+import { startSession } from "./session/start-session.js";
+import { openShell, readTerminal, retryPush, sendText } from "./session/terminal-procedures.js";
+
+const { router, procedure } = createProcedureKit<AgentsContext>();
+
+const slug = z.string();
+/** Becomes a part of file names and of a tmux socket's name. */
+const id = z.string().refine(isPlainName, "That is no id of a card.");
+const task = z.object({ slug, taskId: id });
+const approval = task.extend({
+  markTeamworkComplete: z.boolean().default(true),
+  skipBaseSync: z.boolean().default(false),
+  untracked: z.enum(["include", "leave"]).optional(),
+  repairHeads: z.record(z.string(), z.string()).optional(),
+  dirtyBase: z.enum(["carry", "skip"]).optional(),
+});
+
+export const sessionRouter = router({
+  dismissContextWarning: procedure
+    .input(task.extend({ tokens: z.number() }))
+    .mutation(({ ctx, input }) => dismissContextWarning(ctx, input)),
+  compact: procedure
+    .input(task.extend({ tokens: z.number().optional() }))
+    .mutation(({ ctx, input }) => compactSession(ctx, input)),
+  list: procedure.input(z.object({ slug })).query(({ ctx, input }) => listSessions(ctx, input)),
+  landedUpstream: procedure.query(() => allLanded()),
+  terminalBuffer: procedure
+    .input(z.object({ taskId: id, offset: z.number().optional() }))
+    .query(({ ctx, input }) => readTerminal(ctx, input)),
+  get: procedure.input(task).query(({ ctx, input }) => getSession(ctx, input)),
+  prepareRevision: procedure
+    .input(z.object({ slug, feedbackCardId: id }))
+    .query(({ ctx, input }) => prepareRevision(ctx, input)),
+  start: procedure
+    .input(z.object({ slug, cardId: id, promptOverride: z.string().optional() }))
+    .mutation(({ ctx, input }) => startSession(ctx, input)),
+  stop: procedure.input(task).mutation(({ ctx, input }) => stopSession(ctx, input)),
+  finish: procedure.input(task).mutation(({ ctx, input }) => finishCard(ctx, input.slug, input.taskId)),
+  completionProgress: procedure
+    .input(z.object({ taskId: id }))
+    .query(({ input }) => completionProgressOf(input.taskId)),
+  sendText: procedure
+    .input(task.extend({ text: z.string().min(1) }))
+    .mutation(({ ctx, input }) => sendText(ctx, input)),
+  renameCard: procedure
+    .input(z.object({ slug, cardId: id, title: z.string().trim().min(1) }))
+    .mutation(({ ctx, input }) => renameCard(ctx, input)),
+  approve: procedure
+    .input(approval)
+    .mutation(({ ctx, input: { slug, taskId, ...options } }) => approveCard(ctx, slug, taskId, options)),
+  retryPush: procedure
+    .input(z.object({ slug, branch: z.string() }))
+    .mutation(({ ctx, input }) => retryPush(ctx, input)),
+  spawnShell: procedure.input(z.object({ slug })).mutation(({ ctx, input }) => openShell(ctx, input)),
+  startAll: procedure.input(z.object({ slug })).mutation(({ ctx, input }) => startAllSessions(ctx, input)),
+  resume: procedure
+    .input(task.extend({ feedback: z.string().optional() }))
+    .mutation(({ ctx, input }) => resumeSession(ctx, input)),
+});
+
+const text = z.string().optional();
+
+export const hooksRouter = router({
+  ingest: procedure
+    .input(z.object({ slug, event: z.string(), taskId: id, toolName: text, toolInput: text, message: text }))
+    .mutation(({ ctx, input }) => ingestHook(ctx, input)),
+});
+
+export const agentsRouter = router({
+  list: procedure.query(() => listAgents()),
+  models: procedure
+    .input(z.object({ id: z.string() }))
+    .query(async ({ input }) => ({ models: await listAgentModels(input.id) })),
+});

@@ -1,0 +1,38 @@
+import { expect, it } from "vitest";
+import { wait } from "../../lib/wait.js";
+import { withCard } from "./card-queue.js";
+
+it("runs the work of one card one after another, also after a failure, and of two cards side by side", async () => {
+  const seen: string[] = [];
+  const work = (cardId: string, name: string) =>
+    withCard(cardId, async () => {
+      seen.push(`${name} begins`);
+      await wait(10);
+      seen.push(`${name} ends`);
+      if (name === "first") throw new Error("refused");
+    });
+  const first = work("1", "first");
+  await Promise.all([expect(first).rejects.toThrow("refused"), work("1", "second"), work("2", "other")]);
+  expect(seen.filter((line) => !line.startsWith("other"))).toEqual([
+    "first begins",
+    "first ends",
+    "second begins",
+    "second ends",
+  ]);
+  expect(seen.indexOf("other begins")).toBeLessThan(seen.indexOf("first ends"));
+});
+
+it("lets work call work of the same card, but not what is left behind after its turn", async () => {
+  const seen: string[] = [];
+  let leftBehind: Promise<void> | undefined;
+  await withCard("1", async () => {
+    await withCard("2", () => withCard("1", async () => void seen.push("inner")));
+    leftBehind = wait(20).then(() => withCard("1", async () => void seen.push("left behind")));
+  });
+  await withCard("1", async () => {
+    await wait(40);
+    seen.push("next");
+  });
+  await leftBehind;
+  expect(seen).toEqual(["inner", "next", "left behind"]);
+});

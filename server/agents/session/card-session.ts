@@ -1,0 +1,45 @@
+import type { Card } from "../../../common/records/board.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import type { SessionManager } from "../../store/sessions/session-manager.js";
+import type { AgentsContext } from "../context.js";
+
+/** Where a card's session is kept. */
+export interface SessionPlace {
+  slug: string;
+  project: Readonly<ProjectMeta>;
+  cardId: string;
+  board: BoardStore;
+  sessions: SessionManager;
+}
+
+export interface CardSession extends SessionPlace {
+  card: Readonly<Card>;
+}
+
+/** The slug behind what a caller calls a project; an unknown name stands for itself. */
+export async function slugOf(ctx: Pick<AgentsContext, "registry">, project: string): Promise<string> {
+  return (await ctx.registry.resolveSlug(project)) ?? project;
+}
+
+export async function sessionPlace(
+  ctx: AgentsContext,
+  slug: string,
+  project: Readonly<ProjectMeta>,
+  cardId: string,
+): Promise<SessionPlace> {
+  const [board, sessions] = await Promise.all([ctx.getBoardManager(slug), ctx.getSessionManager(slug)]);
+  return { slug, project, cardId, board, sessions };
+}
+
+/** A project that is only browsed has no folder for an agent to work in. */
+export function assertWorkingFolder({ repoPath }: Pick<ProjectMeta, "repoPath">, verb: "start" | "resume") {
+  if (repoPath) return;
+  throw new RpcError(
+    "PRECONDITION_FAILED",
+    "This project has no working folder. For a site you work on through its admin login, open a task and choose " +
+      `Start working on this site, then ${verb} the task. For a codebase, join the project with its folder in ` +
+      "project setup.",
+  );
+}

@@ -1,0 +1,139 @@
+import { cardDesignLink } from "../../../common/design-link.js";
+import { logFailure } from "../../lib/log.js";
+import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
+import { getAgentDescriptor } from "../agent/agent-registry.js";
+import type { AgentsContext } from "../context.js";
+import { resolveSkillAliases } from "../git/skills.js";
+import type { CardSession } from "./card-session.js";
+import type { TeamKnowledge } from "./project-cloud.js";
+import {
+  commitBlock,
+  docsBlock,
+  mcpServersBlock,
+  skillsBlock,
+  testAddressBlock,
+  ticketBlock,
+} from "./prompt-blocks.js";
+import {
+  regenerateSshConfig,
+  regenerateTestAccountsFile,
+  sshPromptLine,
+  testAccountsPromptLine,
+} from "./secrets/index.js";
+
+/** How an agent gets at the project's machines and test logins. */
+export interface AccessLines {
+  ssh: string;
+  testAccounts: string;
+}
+
+/** Also writes the files that the lines speak of anew. */
+export async function prepareAccessLines(slug: string): Promise<AccessLines> {
+  const lineOf = async (
+    file: string,
+    write: (slug: string) => Promise<unknown>,
+    line: typeof sshPromptLine,
+  ) => {
+    try {
+      await write(slug);
+      return (await line(slug)) ?? "";
+    } catch (error) {
+      logFailure("secrets", `${file} regen failed for ${slug}`, error);
+      return "";
+    }
+  };
+  const [ssh, testAccounts] = await Promise.all([
+    lineOf("ssh-config", regenerateSshConfig, sshPromptLine),
+    lineOf("test-accounts file", regenerateTestAccountsFile, testAccountsPromptLine),
+  ]);
+  return { ssh, testAccounts };
+}
+
+export interface PromptParts {
+  workspace: string;
+  knowledge: TeamKnowledge;
+  access: AccessLines;
+  emulatorLine: string | null;
+  /** Takes the place of the card's own prompt. */
+  override?: string;
+}
+
+/** What the agent is given first, one text after another: the card's commands, then its prompt. */
+export async function composePrompts(
+  ctx: AgentsContext,
+  session: CardSession,
+  parts: PromptParts,
+): Promise<string[]> {
+  const { project, card } = session;
+  const { knowledge, access, override = card.prompt } = parts;
+  const prompt = inFrontOf(override, [
+    ...(await taskBlocks(ctx, session, parts.workspace, { isBrief: false })),
+    mcpServersBlock(card.mcps ?? []),
+    ...projectBlocks(ctx, session),
+    knowledge.scope,
+    knowledge.memory,
+    access.ssh,
+    access.testAccounts,
+    testAddressBlock(project.chromeDevtoolsUrl),
+    parts.emulatorLine,
+  ]);
+  const commands = (card.preCommands ?? []).map((command) => command.trim().replace(/^\/+/, ""));
+  return [...commands.filter(Boolean).map((command) => `/${command}`), prompt];
+}
+
+/** The one text for a card that is started together with others. */
+export async function composeBatchPrompt(
+  ctx: AgentsContext,
+  session: CardSession,
+  parts: Omit<PromptParts, "override">,
+): Promise<string> {
+  const { project, card } = session;
+  const { knowledge, access } = parts;
+  const isClaude = getAgentDescriptor(card.agent).id === "claude";
+  return inFrontOf(card.prompt, [
+    ...(await taskBlocks(ctx, session, parts.workspace, { isBrief: true })),
+    ...projectBlocks(ctx, session),
+    isClaude ? knowledge.scope : "",
+    knowledge.memory,
+    testAddressBlock(project.chromeDevtoolsUrl),
+    parts.emulatorLine,
+    access.ssh,
+    access.testAccounts,
+  ]);
+}
+
+async function taskBlocks(
+  ctx: AgentsContext,
+  { card }: CardSession,
+  workspace: string,
+  commits: { isBrief: boolean },
+): Promise<string[]> {
+  const skills = resolveSkillAliases(card.skills ?? []);
+  return [
+    // The boards lie in a repository, and here are several.
+    card.repos?.length ? "" : await ctx.lab.labBlock(workspace),
+    card.autoCommit ? commitBlock(commits) : "",
+    // Skills are named before the instruction for one of them.
+    [skillsBlock(skills), ctx.designs.designSkillInstruction(skills, cardDesignLink(card) !== null)]
+      .map(asParagraph)
+      .join(""),
+  ];
+}
+
+function projectBlocks(ctx: AgentsContext, { project, card }: CardSession): string[] {
+  const isPlainClaude = getAgentDescriptor(card.agent).id === "claude" && !card.tools;
+  return [
+    isPlainClaude && marrowbyCredentials(ctx.config) ? ticketBlock(card) : "",
+    ctx.getCloudConfig() ? docsBlock(project.context7Keywords ?? []) : "",
+  ];
+}
+
+/** Each block comes in front of those before it, so the agent reads the last one first. */
+function inFrontOf(prompt: string, blocks: readonly (string | null)[]): string {
+  return blocks.reduceRight((text, block) => text + asParagraph(block), "") + prompt;
+}
+
+function asParagraph(block: string | null): string {
+  const text = block?.trimEnd();
+  return text ? `${text}\n\n` : "";
+}

@@ -1,0 +1,330 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { dirname, join } from "node:path";
+import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { filePlace, git, makeRepo, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { getCardAssetsDir } from "../../store/paths.js";
+import type { AgentsContext, SourceTask } from "../context.js";
+import { fetchLinkedTask } from "./context-files/task-sources.js";
+import {
+  cloudReviewFiles,
+  filesLine,
+  injectLinkedTask,
+  injectReviewFiles,
+  injectSessionFiles,
+  injectSourceEmail,
+  linkedTaskMarkdown,
+  listTeamworkTasks,
+  projectTaskSource,
+  reviewThreadIdsOf,
+  sourceEmailMarkdown,
+} from "./context-files.js";
+
+let repo: string;
+beforeEach(async () => {
+  repo = await makeRepo();
+});
+const read = (path: string) => readFileSync(join(repo, path), "utf8");
+
+const sourceEmail = {
+  messageId: "m",
+  threadId: "t",
+  from: "Ada <ada@client.test>",
+  subject: "New logo",
+  receivedAt: "2026-03-01T10:00:00Z",
+  gmailUrl: "https://mail.test/t",
+};
+
+describe("the mail of a card", () => {
+  it("comes with its attachments, and git sees none of it", async () => {
+    const assets = getCardAssetsDir("shop", "c1");
+    mkdirSync(join(assets, "folder"), { recursive: true });
+    writeFileSync(join(assets, "b.png"), "b");
+    writeFileSync(join(assets, "B.png"), "B");
+    expect(await injectSourceEmail(repo, "shop", { id: "c1", title: "Logo", sourceEmail })).toEqual({
+      copied: 2,
+    });
+    expect(read("SOURCE-EMAIL.md")).toBe(
+      `# Source email: New logo
+
+- **From:** Ada <ada@client.test>
+- **Received:** 2026-03-01T10:00:00Z
+- **Open in Gmail:** https://mail.test/t
+
+## Attached images (2)
+
+Copied out of the message and into this worktree. Read them directly.
+
+- \`email-assets/B.png\`
+- \`email-assets/b.png\`
+
+`,
+    );
+    expect(read("email-assets/b.png")).toBe("b");
+    expect(await git(repo, "status", "--porcelain")).toBe("");
+  });
+
+  it("is not there for a card without one, and may lack details", async () => {
+    expect(await injectSourceEmail(repo, "shop", { id: "c1", title: "Logo" })).toEqual({ copied: 0 });
+    expect(existsSync(join(repo, "SOURCE-EMAIL.md"))).toBe(false);
+    const bare = { ...sourceEmail, subject: "", from: "", receivedAt: undefined, gmailUrl: "" };
+    expect(sourceEmailMarkdown({ id: "c1", title: "Logo", sourceEmail: bare }, [])).toBe(
+      "# Source email: Logo\n\n- **From:** unknown\n",
+    );
+  });
+
+  it("is never written through a link of the repository", async () => {
+    const outside = join(dirname(repo), "outside");
+    mkdirSync(outside);
+    writeFileSync(join(outside, "notes"), "mine");
+    const assets = getCardAssetsDir("shop", "c2");
+    mkdirSync(assets, { recursive: true });
+    writeFileSync(join(assets, "a.png"), "a");
+    symlinkSync(outside, join(repo, "email-assets"));
+    const card = { id: "c2", title: "Logo", sourceEmail };
+    expect(await injectSourceEmail(repo, "shop", card)).toEqual({ copied: 0 });
+    expect(read("SOURCE-EMAIL.md")).not.toContain("a.png");
+
+    const other = await makeRepo();
+    symlinkSync(join(outside, "notes"), join(other, "SOURCE-EMAIL.md"));
+    expect(await injectSourceEmail(other, "shop", card)).toEqual({ copied: 0 });
+    expect(readdirSync(outside)).toEqual(["notes"]);
+    expect(readFileSync(join(outside, "notes"), "utf8")).toBe("mine");
+  });
+});
+
+describe("the files of review comments", () => {
+  let cloud: TeamCloud;
+  beforeAll(async () => {
+    cloud = await openTeamCloud();
+    cloud.handle("GET /api/review-files", ({ query }) => ({
+      json: query.commentIds === "a/1,b" ? files : [],
+    }));
+    cloud.handle("GET /api/review-files/*", (_, id) => {
+      if (id === "22222222-b") return { status: 410 };
+      return { text: `bytes of ${id}`, headers: { "content-type": "application/pdf" } };
+    });
+  });
+  const client = () => cloudReviewFiles({ workersUrl: `${cloud.url}//`, apiToken: cloud.token });
+  const files = [
+    { id: "11111111-a", name: 'plan: "v2".pdf', comment_id: 1, thread_id: 1 },
+    { id: "22222222-b", name: "gone.pdf", comment_id: 2, thread_id: 1 },
+    { id: "../../../x", name: "trap\n.pdf", comment_id: 3, thread_id: 1 },
+  ];
+
+  it("are fetched, listed and hidden from git", async () => {
+    expect(await injectReviewFiles(repo, ["a/1", "b"], client())).toEqual({ copied: 2 });
+    expect(read("REVIEW-FILES.md")).toBe(
+      `# Files from the client review
+
+Downloaded from the client's review comments this task was made from. Read them directly.
+
+- \`review-files/11111111-plan_ _v2_.pdf\`
+- gone.pdf could not be fetched (on a reply) (HTTP 410).
+- \`review-files/.._.._..-trap_.pdf\` (on a reply)
+`,
+    );
+    expect(readdirSync(join(repo, "review-files"))).toEqual([
+      ".._.._..-trap_.pdf",
+      "11111111-plan_ _v2_.pdf",
+    ]);
+    expect(read("review-files/11111111-plan_ _v2_.pdf")).toBe("bytes of 11111111-a");
+    expect(await git(repo, "status", "--porcelain")).toBe("");
+    expect(filesLine(files.slice(0, 2))).toBe(
+      "Files: review-files/11111111-plan_ _v2_.pdf, review-files/22222222-gone.pdf",
+    );
+    expect(filesLine([])).toBeNull();
+  });
+
+  it("leave a word when the list can't be had, and nothing when it is empty", async () => {
+    expect(await injectReviewFiles(repo, ["c"], client())).toEqual({ copied: 0 });
+    expect(existsSync(join(repo, "REVIEW-FILES.md"))).toBe(false);
+    const restore = cloud.replace("GET /api/review-files", { status: 503 });
+    expect(await injectReviewFiles(repo, ["c"], client())).toEqual({ copied: 0 });
+    restore();
+    expect(read("REVIEW-FILES.md")).toBe(
+      "# Files from the client review\n\nThe files on this task's review comments could not be fetched (HTTP 503).\nOpen them from the Requests panel on the board.\n",
+    );
+  });
+
+  it("don't hold up the start for ever", async () => {
+    const restore = cloud.replace("GET /api/review-files", { silent: true });
+    const impatient = cloudReviewFiles({ workersUrl: cloud.url, apiToken: cloud.token }, 50);
+    expect(await injectReviewFiles(repo, ["c"], impatient)).toEqual({ copied: 0 });
+    restore();
+    expect(read("REVIEW-FILES.md")).toContain("could not be fetched (");
+  });
+
+  it.each([
+    [undefined, []],
+    ["Call the client", []],
+    ["null", []],
+    ['{"reviewThreadIds":"a"}', []],
+    ['{"reviewThreadIds":["a","",1,"b"]}', ["a", "b"]],
+  ])("are named by the card's notes: %s", (notes, ids) => {
+    expect(reviewThreadIdsOf(notes)).toEqual(ids);
+  });
+});
+
+describe("the linked task", () => {
+  let images: string;
+  beforeAll(async () => {
+    const server = createServer((request, response) => {
+      const [, name = "", type = "png"] = (request.url ?? "").split("/");
+      if (name === "moved") response.writeHead(302, { location: "/a/png/shot.png" }).end();
+      else if (name === "empty") response.writeHead(200, { "content-type": "image/png" }).end();
+      else response.writeHead(name === "gone" ? 404 : 200, { "content-type": `Image/${type}` }).end(name);
+    });
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    filePlace().onClose(() => {
+      server.closeAllConnections();
+      server.close();
+    });
+    const address = server.address();
+    images = `http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}`;
+  });
+
+  const task = (urls: string[]): SourceTask => ({
+    provider: "github",
+    id: "7",
+    title: "Fix login",
+    body: "",
+    url: "https://git.test/7",
+    comments: [
+      { author: "ada", body: "Broken.", createdAt: "2026-03-01T10:00:00Z" },
+      { author: "unknown", body: "Yes." },
+    ],
+    images: urls.map((url) => ({ url, filename: url.split("/").at(-1) ?? "" })),
+  });
+
+  it("comes with its thread and the images that can be had", async () => {
+    const urls = ["gone/png/shot.png", "a/png/shot.png", "moved/shot.png", "empty/shot.png", "b/png/.."];
+    const linked = task(urls.map((path) => `${images}/${path}`));
+    // A browser's address never ends so, but another service's answer may.
+    for (const image of linked.images ?? []) image.url = image.url.replace("/..", "/%2e");
+    expect(await injectLinkedTask(repo, linked)).toEqual({ downloaded: 3, skipped: 2 });
+    expect(read("LINKED-TASK.md")).toBe(
+      `# Fix login
+
+Source: https://git.test/7
+
+(no description)
+
+## Thread
+
+### ada — 2026-03-01T10:00:00Z
+
+Broken.
+
+### unknown
+
+Yes.
+
+## Images
+
+- shot.png: ${images}/gone/png/shot.png (auth-gated; open in a browser to view)
+- shot.png: \`linked-task-assets/shot.png\` (open with the Read tool)
+- shot.png: \`linked-task-assets/shot-1.png\` (open with the Read tool)
+- shot.png: ${images}/empty/shot.png (auth-gated; open in a browser to view)
+- ..: \`linked-task-assets/_\` (open with the Read tool)
+
+`,
+    );
+    expect(readdirSync(join(repo, "linked-task-assets"))).toEqual(["_", "shot-1.png", "shot.png"]);
+    expect(await git(repo, "status", "--porcelain")).toBe("");
+  });
+
+  it("is short without thread and images", () => {
+    const plain: SourceTask = { ...task([]), body: "Do it.", comments: [] };
+    expect(linkedTaskMarkdown(plain)).toBe("# Fix login\n\nSource: https://git.test/7\n\nDo it.\n");
+  });
+});
+
+describe("the tasks of other services", () => {
+  const none = () => Promise.reject(new Error("not needed here"));
+  const answers = new Map<string, unknown>();
+  const getTask = vi.fn(async () => null);
+  const ctx: Pick<AgentsContext, "teamwork" | "taskSources" | "getCloudConfig"> = {
+    getCloudConfig: () => null,
+    taskSources: { getTask },
+    teamwork: {
+      getTeamworkConfig: async () => ({ siteUrl: "https://team.test", apiKey: "key" }),
+      teamworkFetch: async (_site, _key, path) => answers.get(path) ?? none(),
+      me: none,
+      applyTeamworkColumnTransition: none,
+    },
+  };
+  const project: ProjectMeta = {
+    id: "p",
+    name: "Shop",
+    repoPath: "",
+    position: 0,
+    syncSkerrow: true,
+    createdAt: "",
+    updatedAt: "",
+  };
+  beforeEach(() => {
+    answers.clear();
+    answers.set("projects/api/v3/tasks/7.json", {
+      task: { id: 7, name: "", description: 'See ![a](https://x.test/a_(1).png?w=1 "A") ![b](/local.png)' },
+    });
+  });
+
+  it("lie where the project says", async () => {
+    const sources = { ...project, githubRepo: "ada/shop", teamworkTasklistId: 12 };
+    expect(projectTaskSource(sources, "github")).toBe("ada/shop");
+    expect(projectTaskSource(sources, "gitlab")).toBeNull();
+    expect(projectTaskSource(sources, "teamwork")).toBe("12");
+    expect(await fetchLinkedTask(ctx, sources, { provider: "gitlab", id: "1" })).toBeNull();
+    expect(getTask).not.toHaveBeenCalled();
+    await fetchLinkedTask(ctx, sources, { provider: "github", id: "1" });
+    expect(getTask).toHaveBeenCalledWith("github", "ada/shop", "1");
+  });
+
+  it("are listed, or none when the service fails", async () => {
+    const tasks = [{ id: 1, name: "One", description: "First" }, { id: 2 }];
+    answers.set("projects/api/v3/tasklists/12/tasks.json", { tasks });
+    const url = (id: number) => `https://team.test/#/tasks/${id}`;
+    expect(await listTeamworkTasks(ctx, "12")).toEqual([
+      { provider: "teamwork", id: "1", title: "One", body: "First", url: url(1) },
+      { provider: "teamwork", id: "2", title: "(untitled task)", body: "", url: url(2) },
+    ]);
+    expect(await listTeamworkTasks(ctx, "13")).toEqual([]);
+  });
+
+  it("come with comments and each web image once, also when the comments fail", async () => {
+    const reference = { provider: "teamwork" as const, id: "7" };
+    const first = { url: "https://x.test/a_(1).png?w=1", filename: "a_(1).png" };
+    expect(await fetchLinkedTask(ctx, project, reference)).toMatchObject({ comments: [], images: [first] });
+    answers.set("tasks/7/comments.json", {
+      comments: [
+        {
+          "author-firstname": "Ada",
+          "author-lastname": "",
+          body: `<img alt="x" src=" ${first.url}">`,
+          datetime: "now",
+        },
+        { body: "<p><img src='HTTPS://x.test/'></p>" },
+      ],
+    });
+    expect(await fetchLinkedTask(ctx, project, reference)).toMatchObject({
+      title: "(untitled task)",
+      comments: [{ author: "Ada", createdAt: "now" }, { author: "unknown" }],
+      images: [first, { url: "HTTPS://x.test/", filename: "image-1.png" }],
+    });
+  });
+
+  it("reach the working folder at a session's start, which never fails for them", async () => {
+    const linkedTask = { provider: "teamwork" as const, id: "7", url: "", title: "" };
+    const card = { id: "c9", title: "Shop", linkedTask };
+    answers.set("projects/api/v3/tasks/7.json", { task: { id: 7, name: "Pay" } });
+    await injectSessionFiles(ctx, { workspace: repo, slug: "shop", project, card });
+    expect(read("LINKED-TASK.md")).toContain("Source: https://team.test/#/tasks/7");
+    const missing = { ...card, linkedTask: { ...linkedTask, id: "8" } };
+    const removed = join(repo, "removed");
+    await injectSessionFiles(ctx, { workspace: removed, slug: "shop", project, card: missing });
+    await injectSessionFiles(ctx, { workspace: removed, slug: "shop", project, card });
+    expect(existsSync(removed)).toBe(false);
+  });
+});

@@ -1,0 +1,64 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Card } from "../../../../common/records/board.js";
+import { getCardAssetsDir } from "../../../store/paths.js";
+import { appendGitExclude, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
+
+const EMAIL_FILE = "SOURCE-EMAIL.md";
+const ASSETS_FOLDER = "email-assets";
+
+type MailCard = Pick<Card, "id" | "title" | "sourceEmail">;
+
+/** Gives the agent the mail that a card was made from, with its attachments. Never fails. */
+export async function injectSourceEmail(
+  workspace: string,
+  slug: string,
+  card: MailCard,
+): Promise<{ copied: number }> {
+  if (!card.sourceEmail) return { copied: 0 };
+  try {
+    await appendGitExclude(workspace, [EMAIL_FILE, `${ASSETS_FOLDER}/`]);
+    const images = await copyAssets(getCardAssetsDir(slug, card.id), workspace);
+    await writeWorkspaceFile(join(workspace, EMAIL_FILE), `${sourceEmailMarkdown(card, images)}\n`);
+    return { copied: images.length };
+  } catch {
+    return { copied: 0 };
+  }
+}
+
+async function copyAssets(assets: string, workspace: string): Promise<string[]> {
+  const entries = await readdir(assets, { withFileTypes: true }).catch(() => []);
+  const names = entries.filter((entry) => entry.isFile()).map((entry) => entry.name);
+  if (names.length === 0) return [];
+  const folder = await workspaceFolder(workspace, ASSETS_FOLDER).catch(() => null);
+  if (!folder) return [];
+  const copied: string[] = [];
+  for (const name of names.sort()) {
+    try {
+      await writeWorkspaceFile(join(folder, name), await readFile(join(assets, name)));
+      copied.push(name);
+    } catch {
+      // The mail says more than this one file.
+    }
+  }
+  return copied;
+}
+
+export function sourceEmailMarkdown(card: MailCard, images: readonly string[]): string {
+  const { subject, from, receivedAt, gmailUrl } = card.sourceEmail ?? {};
+  const lines = [`# Source email: ${subject || card.title}`, "", `- **From:** ${from || "unknown"}`];
+  if (receivedAt) lines.push(`- **Received:** ${receivedAt}`);
+  if (gmailUrl) lines.push(`- **Open in Gmail:** ${gmailUrl}`);
+  lines.push("");
+  if (images.length > 0) {
+    lines.push(
+      `## Attached images (${images.length})`,
+      "",
+      "Copied out of the message and into this worktree. Read them directly.",
+      "",
+      ...images.map((name) => `- \`${ASSETS_FOLDER}/${name}\``),
+      "",
+    );
+  }
+  return lines.join("\n");
+}

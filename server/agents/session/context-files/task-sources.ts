@@ -1,0 +1,118 @@
+import { z } from "zod";
+import type { LinkedTask } from "../../../../common/records/board.js";
+import type { ProjectMeta } from "../../../../common/records/project.js";
+import type { AgentsContext, SourceTask } from "../../context.js";
+
+export type TaskSourceContext = Pick<AgentsContext, "teamwork" | "taskSources">;
+export type TaskReference = Pick<LinkedTask, "provider" | "id">;
+
+type SourceFields = Pick<ProjectMeta, "githubRepo" | "gitlabProject" | "teamworkTasklistId">;
+
+const teamworkTaskSchema = z.object({
+  id: z.union([z.string(), z.number()]),
+  name: z.string().nullish(),
+  description: z.string().nullish(),
+});
+const taskListSchema = z.object({ tasks: z.array(teamworkTaskSchema) });
+const taskSchema = z.object({ task: teamworkTaskSchema });
+const commentsSchema = z.object({
+  comments: z.array(
+    z.object({
+      "author-firstname": z.string().nullish(),
+      "author-lastname": z.string().nullish(),
+      body: z.string().nullish(),
+      datetime: z.string().nullish(),
+    }),
+  ),
+});
+
+/** Where a project's tasks of a provider lie; null when it was not set. */
+export function projectTaskSource(project: SourceFields, provider: LinkedTask["provider"]): string | null {
+  if (provider === "github") return project.githubRepo || null;
+  if (provider === "gitlab") return project.gitlabProject || null;
+  return project.teamworkTasklistId === undefined ? null : String(project.teamworkTasklistId);
+}
+
+/** None also when the service is not set up or does not answer. */
+export async function listTeamworkTasks(ctx: TaskSourceContext, tasklistId: string): Promise<SourceTask[]> {
+  try {
+    const site = await openTeamwork(ctx);
+    if (!site) return [];
+    const list = encodeURIComponent(tasklistId);
+    const { tasks } = taskListSchema.parse(await site.read(`projects/api/v3/tasklists/${list}/tasks.json`));
+    return tasks.map((task) => toSourceTask(site.siteUrl, task));
+  } catch {
+    return [];
+  }
+}
+
+/** A task with its thread and images; null when it can't be had. */
+export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string): Promise<SourceTask | null> {
+  try {
+    const site = await openTeamwork(ctx);
+    if (!site) return null;
+    const id = encodeURIComponent(taskId);
+    const { task } = taskSchema.parse(await site.read(`projects/api/v3/tasks/${id}.json`));
+    const comments = await site.read(`tasks/${id}/comments.json`).then(toComments, () => []);
+    const found = toSourceTask(site.siteUrl, task);
+    const texts = [found.body, ...comments.map((comment) => comment.body)];
+    return { ...found, comments, images: imagesIn(texts) };
+  } catch {
+    return null;
+  }
+}
+
+export async function fetchLinkedTask(
+  ctx: TaskSourceContext,
+  project: SourceFields,
+  { provider, id }: TaskReference,
+): Promise<SourceTask | null> {
+  if (provider === "teamwork") return fetchTeamworkTask(ctx, id);
+  const source = projectTaskSource(project, provider);
+  return source ? ctx.taskSources.getTask(provider, source, id) : null;
+}
+
+async function openTeamwork({ teamwork }: TaskSourceContext) {
+  const config = await teamwork.getTeamworkConfig();
+  if (!config) return null;
+  const { siteUrl, apiKey } = config;
+  return { siteUrl, read: (path: string) => teamwork.teamworkFetch(siteUrl, apiKey, path) };
+}
+
+function toSourceTask(siteUrl: string, task: z.infer<typeof teamworkTaskSchema>): SourceTask {
+  return {
+    provider: "teamwork",
+    id: String(task.id),
+    title: task.name || "(untitled task)",
+    body: task.description ?? "",
+    url: `${siteUrl}/#/tasks/${task.id}`,
+  };
+}
+
+function toComments(reply: unknown): NonNullable<SourceTask["comments"]> {
+  return commentsSchema.parse(reply).comments.map((comment) => {
+    const name = `${comment["author-firstname"] ?? ""} ${comment["author-lastname"] ?? ""}`.trim();
+    return {
+      author: name || "unknown",
+      body: comment.body ?? "",
+      ...(comment.datetime && { createdAt: comment.datetime }),
+    };
+  });
+}
+
+/** The target of a Markdown image, or the source of an HTML one. */
+const IMAGE =
+  /!\[[^\]]*\]\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)|<img\b[^>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
+
+/** The web images in Markdown or HTML texts, each address once. */
+export function imagesIn(texts: readonly string[]): NonNullable<SourceTask["images"]> {
+  const found = texts.flatMap((text) => [...text.matchAll(IMAGE)]);
+  const urls = found
+    .map(([, target, quoted, singleQuoted]) => (target ?? quoted ?? singleQuoted ?? "").trim())
+    .filter((url) => /^https?:\/\//i.test(url));
+  return [...new Set(urls)].map((url, index) => ({ url, filename: imageName(url) || `image-${index}.png` }));
+}
+
+function imageName(url: string): string {
+  return url.split("/").at(-1)?.split("?", 1)[0] ?? "";
+}

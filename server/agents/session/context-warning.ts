@@ -1,0 +1,22 @@
+import { join } from "node:path";
+import { isPlainName } from "../../../common/plain-name.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { agentProjectDir, contextTokensOf } from "../agent/transcripts.js";
+
+const WARN_TOKENS = 400_000;
+/** How much more it takes after the user said to go on. */
+const WARN_AGAIN_TOKENS = 200_000;
+
+/** Set when a living agent carries so much along that every turn is expensive. */
+export async function contextWarning(
+  record: Pick<SessionRecord, "claudeSessionId" | "workspacePath" | "contextDismissedAt">,
+  isAlive: boolean,
+): Promise<{ tokens: number } | null> {
+  const { claudeSessionId, workspacePath, contextDismissedAt } = record;
+  if (!isAlive || !isPlainName(claudeSessionId)) return null;
+  const transcript = join(await agentProjectDir(workspacePath), `${claudeSessionId}.jsonl`);
+  const tokens = await contextTokensOf(transcript);
+  if (tokens === null || tokens < WARN_TOKENS) return null;
+  const isDismissed = contextDismissedAt !== undefined && tokens < contextDismissedAt + WARN_AGAIN_TOKENS;
+  return isDismissed ? null : { tokens };
+}

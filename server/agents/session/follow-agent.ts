@@ -1,0 +1,60 @@
+import { isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
+import { logFailure } from "../../lib/log.js";
+import type { AgentsContext } from "../context.js";
+import { reportSessionUsage } from "../usage/report-session-usage.js";
+import { afterCardTurn } from "./card-queue.js";
+import type { SessionPlace } from "./card-session.js";
+import { reportColumnChange } from "./move-card.js";
+import { startHeartbeat, syncBrainAtEnd } from "./project-cloud.js";
+import { stopSessionIdWatcher } from "./prompt-delivery.js";
+
+/** What belongs to the end of an agent, by the way in which it came to work. */
+export type AgentOrigin = "start" | "start-all" | "resume";
+
+const END_SYNCS = {
+  start: { moment: "post-session", failure: "Push failed" },
+  "start-all": null,
+  resume: { moment: "post-resume", failure: "post-resume sync failed" },
+};
+
+/**
+ * Looks after an agent that has just come under a terminal of this process: keeps its memory in step, and lets the
+ * session and the card follow when it ends by itself. Without a workspace only the latter.
+ */
+export function followAgent(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  workspace: string | null,
+  origin: AgentOrigin,
+): void {
+  const { cardId, sessions, board } = place;
+  if (workspace) startHeartbeat(ctx, place, workspace);
+  ctx.terminalManager.onExit(cardId, ({ exitCode }) => {
+    stopSessionIdWatcher(cardId);
+    reportSessionUsage(sessions, board, cardId).catch(() => undefined);
+    afterCardTurn(cardId, () => noteEnd(ctx, place, exitCode, origin)).catch((error: unknown) => {
+      logFailure("session", `${cardId}: the end of its agent could not be recorded`, error);
+    });
+    const sync = END_SYNCS[origin];
+    // The others' heartbeat ends by itself once the terminal is gone.
+    if (!sync) return;
+    ctx.brain.stopBrainSyncHeartbeat(cardId);
+    if (workspace) void syncBrainAtEnd(ctx, place, workspace, sync);
+  });
+}
+
+async function noteEnd(
+  ctx: AgentsContext,
+  { slug, cardId, board, sessions }: SessionPlace,
+  exitCode: number,
+  origin: AgentOrigin,
+): Promise<void> {
+  // Whoever ended the agent on purpose has said so already, and a successor may be at work.
+  const isOver = !ctx.terminalManager.isAlive(cardId);
+  if (!isOver || (await sessions.get(cardId))?.state !== "running") return;
+  await sessions.setState(cardId, exitCode === 0 ? "review" : "failed", { exitCode });
+  const card = exitCode === 0 ? await board.getCard(cardId) : null;
+  if (!card?.autoReview || !isInProgress(card.columnId)) return;
+  await board.moveCard(cardId, REVIEW_COLUMN);
+  if (origin === "start") void reportColumnChange(ctx, slug, card, REVIEW_COLUMN);
+}

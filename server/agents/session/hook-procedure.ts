@@ -1,0 +1,38 @@
+import { errorMessage, logWarning } from "../../lib/log.js";
+import type { SessionManager } from "../../store/sessions/session-manager.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { approveCard } from "../completion/approve-card.js";
+import type { AgentsContext } from "../context.js";
+import { type HookEvent, ingestHookEvent } from "./hook-events.js";
+
+export type HookInput = { slug: string } & Pick<
+  HookEvent,
+  "event" | "taskId" | "toolName" | "toolInput" | "message"
+>;
+
+/** Takes an agent's event from another program, and completes a card whose last turn that was. */
+export async function ingestHook(ctx: AgentsContext, { slug, ...event }: HookInput) {
+  const [sessions, board] = await Promise.all([ctx.getSessionManager(slug), ctx.getBoardManager(slug)]);
+  await ingestHookEvent(sessions, board, event, {
+    onAutoComplete: (taskId) => completeCard(ctx, sessions, slug, taskId),
+  });
+  return { ok: true } as const;
+}
+
+async function completeCard(
+  ctx: AgentsContext,
+  sessions: SessionManager,
+  slug: string,
+  taskId: string,
+): Promise<void> {
+  try {
+    await approveCard(ctx, slug, taskId);
+  } catch (error) {
+    logWarning("hooks", `auto-complete of ${taskId} did not finish: ${errorMessage(error)}`);
+    if (!(error instanceof FolderNotTrustedError)) return;
+    const what = `${error.displayName} must be allowed. Click Complete to review it.`;
+    await sessions
+      .updateActivity(taskId, `Auto-complete stopped: ${what}`, "folder-trust")
+      .catch(() => undefined);
+  }
+}

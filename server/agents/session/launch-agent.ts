@@ -1,0 +1,58 @@
+import { isInProgress } from "../../../common/records/columns.js";
+import { log } from "../../lib/log.js";
+import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
+import { getBrainToken } from "../../store/tokens/minted-tokens.js";
+import type { AgentsContext } from "../context.js";
+import { tmuxSocket } from "../terminal/tmux.js";
+import type { AgentCommand } from "./agent-command.js";
+import type { CardSession } from "./card-session.js";
+import { type AgentOrigin, followAgent } from "./follow-agent.js";
+import { moveCardToInProgress } from "./move-card.js";
+import { deliverPendingPrompt, watchAgentSessionId } from "./prompt-delivery.js";
+
+export interface Launch {
+  workspace: string;
+  command: AgentCommand;
+  /** What the agent is to be told, one text after another. */
+  prompts: readonly string[];
+  origin: AgentOrigin;
+}
+
+/** Starts the agent of a card that has a session record, and gives whether the card stands in In Progress. */
+export async function launchAgent(
+  ctx: AgentsContext,
+  session: CardSession,
+  { workspace, command, prompts, origin }: Launch,
+): Promise<boolean> {
+  const { cardId, card, board, sessions } = session;
+  const { agent, args, env, newSessionId } = command;
+  // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
+  const before = (await sessions.get(cardId))?.state ?? "idle";
+  if (newSessionId) await sessions.setClaudeSession(cardId, newSessionId);
+  await sessions.setTmuxSocket(cardId, tmuxSocket(cardId));
+  const transport = ctx.config.cloud?.mcpTransport ?? "http";
+  await sessions.setBrainTokenFingerprint(cardId, tokenFingerprint(getBrainToken()), transport);
+  await sessions.setPendingPrompt(cardId, prompts);
+  if (prompts.length === 0) await sessions.markTurnStarted(cardId);
+  await sessions.setState(cardId, "running", { pid: null, exitCode: null, workspacePath: workspace });
+  try {
+    const options = { cwd: workspace, env, useTmux: true, folderScanned: true };
+    await ctx.terminalManager.spawn(cardId, agent.bin, args, options);
+  } catch (error) {
+    await sessions.setState(cardId, before);
+    throw error;
+  }
+  followAgent(ctx, session, workspace, origin);
+  if (agent.transcript) watchAgentSessionId(cardId, workspace, sessions);
+
+  // Before anything is typed: what a quick agent reports of its turn must not be overwritten.
+  await sessions.setState(cardId, "running", { pid: ctx.terminalManager.getPid(cardId) ?? null });
+  const isThere = isInProgress(card.columnId) || (await moveCardToInProgress(board, cardId));
+  void deliverPrompts(ctx, session);
+  return isThere;
+}
+
+async function deliverPrompts(ctx: AgentsContext, { cardId, sessions }: CardSession): Promise<void> {
+  if (await deliverPendingPrompt(ctx.terminalManager, sessions, cardId)) return;
+  log("session", `${cardId}: its prompt was not delivered and stays recorded for the next start`);
+}

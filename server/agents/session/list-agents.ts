@@ -1,0 +1,20 @@
+import { AGENTS } from "../agent/agent-registry.js";
+import { type AgentReadiness, agentReadiness } from "./agent-readiness.js";
+
+export interface AgentRow {
+  id: string;
+  label: string;
+  status: AgentReadiness;
+  /** What installing it or signing in takes. */
+  install: string;
+}
+
+/** The coding agents that a card can run on. */
+export function listAgents(): Promise<AgentRow[]> {
+  return Promise.all(
+    AGENTS.map(async (agent) => {
+      const { id, label, install } = agent;
+      return { id, label, status: await agentReadiness(agent), install };
+    }),
+  );
+}

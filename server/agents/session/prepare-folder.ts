@@ -1,0 +1,56 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { installAgentHooks, installScopeCheckHook, removeScopeCheckHook } from "../agent/agent-hooks.js";
+import { getAgentDescriptor } from "../agent/agent-registry.js";
+import { ensureClaudeFolderTrusted } from "../agent/claude-settings.js";
+import { hideSessionFiles } from "../git/exclude.js";
+import type { CardSession } from "./card-session.js";
+
+/**
+ * Makes a folder ready for an agent: its hooks report to the card, and the user's word that the folder may run its
+ * programs is handed on. Refuses a worktree whose branch brought other settings than the ones that were allowed.
+ */
+export async function prepareFolder(session: CardSession, folder: string, tag: string): Promise<void> {
+  const { project } = session;
+  try {
+    await installHooks(session, folder);
+  } catch (error) {
+    logWarning(tag, `could not install hooks in ${folder}: ${errorMessage(error)}`);
+  }
+  // The project's own folder has just passed. The scan also serves the git commands and the start that follow.
+  if (folder !== project.repoPath) await assertFolderTrusted(folder, "all", { fresh: true });
+  await Promise.all([hideSessionFiles(folder), ensureClaudeFolderTrusted(folder)]);
+}
+
+async function installHooks({ slug, project, card }: CardSession, folder: string): Promise<void> {
+  await installAgentHooks(folder, { source: slug, taskId: card.id });
+  if (getAgentDescriptor(card.agent).id !== "claude") await removeScopeCheckHook(folder);
+  else if (project.cloudSynced) await installScopeCheckHook(folder, slug);
+}
+
+/** Whether a folder is a linked worktree, and one of those that were made for the card. */
+export async function isOwnWorktree(
+  folder: string,
+  candidates: readonly string[],
+  projectFolder: string,
+): Promise<boolean> {
+  const isLinked = await stat(join(folder, ".git")).then(
+    (entry) => entry.isFile(),
+    () => false,
+  );
+  if (!isLinked) return false;
+  const [own, main, ...others] = await Promise.all([folder, projectFolder, ...candidates].map(placeOf));
+  return Boolean(own) && own !== main && others.includes(own ?? null);
+}
+
+/** Where a path leads, by any name of it; null when it leads nowhere. */
+async function placeOf(path: string): Promise<string | null> {
+  try {
+    const { dev, ino } = await stat(path, { bigint: true });
+    return `${dev}:${ino}`;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,98 @@
+import type { Card } from "../../../common/records/board.js";
+import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
+import type { CloudAccess } from "../../store/context.js";
+import type { AgentsContext } from "../context.js";
+import type { CardSession } from "./card-session.js";
+
+type PrimaryOwner = Pick<Card, "primaryAssigneeUserId" | "primaryAssigneeName">;
+type Person = { id: number; name: string };
+
+/** What the person at this machine may do with a card that has, or has not, a person responsible for it. */
+export type StampDecision =
+  | { kind: "proceed" }
+  | { kind: "autoStamp"; userId: number; name: string }
+  | { kind: "mismatch"; existingName: string; existingUserId: number };
+
+export function decidePrimaryStamp(card: PrimaryOwner, person: Person | null): StampDecision {
+  const { primaryAssigneeUserId: owner, primaryAssigneeName: ownerName } = card;
+  const isUnset = owner === undefined || owner === null;
+  // An id of another service says nothing about this one's people.
+  if (!person || (typeof owner === "string" && !/^\d+$/.test(owner))) return { kind: "proceed" };
+  if (isUnset) return { kind: "autoStamp", userId: person.id, name: person.name || `User ${person.id}` };
+  if (String(owner) === String(person.id)) return { kind: "proceed" };
+  return { kind: "mismatch", existingName: ownerName || `User ${owner}`, existingUserId: Number(owner) };
+}
+
+/** Makes the person at this machine responsible for the card, unless somebody else is. */
+export async function stampPrimary(ctx: AgentsContext, session: CardSession): Promise<void> {
+  if (teamworkFlags(session.project).assignees) return stampTeamworkPerson(ctx, session, "starting");
+  if (session.card.primaryAssigneeName) return;
+  const cloud = ctx.getCloudConfig();
+  const person = cloud && (await tokenOwner(cloud));
+  if (!person) return;
+  await session.board.updateCard(session.cardId, {
+    primaryAssigneeName: person.name,
+    ...(person.sub ? { primaryAssigneeSub: person.sub } : {}),
+  });
+}
+
+/** The same where Teamwork knows the people; nothing for a project without that. */
+export async function stampTeamworkPerson(
+  ctx: Pick<AgentsContext, "teamwork">,
+  { project, card, cardId, board }: CardSession,
+  before: "starting" | "resuming",
+): Promise<void> {
+  if (!teamworkFlags(project).assignees) return;
+  const decision = decidePrimaryStamp(card, await ctx.teamwork.me().catch(() => null));
+  if (decision.kind === "mismatch") {
+    const { existingName, existingUserId } = decision;
+    throw new RpcError("PRECONDITION_FAILED", `Primary is ${existingName}. Take over before ${before}.`, {
+      type: "PRIMARY_MISMATCH",
+      existingName,
+      existingUserId,
+    });
+  }
+  if (decision.kind === "autoStamp") {
+    const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
+    await board.updateCard(cardId, { primaryAssigneeUserId, primaryAssigneeName });
+  }
+}
+
+/** Whether start-all may start a card for this person. It takes over nothing and stamps nothing. */
+export function isAssignedTo(card: PrimaryOwner, person: Person | null): boolean {
+  const owner = Number.parseInt(String(card.primaryAssigneeUserId ?? ""), 10);
+  return Number.isNaN(owner) || owner === person?.id;
+}
+
+interface TokenOwner {
+  name: string;
+  sub: string | null;
+}
+
+const WHOAMI_LIMIT_MS = 2_500;
+const owners = new Map<string, TokenOwner | null>();
+
+/** Whose the machine's token is; null when that has no name or the cloud does not say. */
+async function tokenOwner(cloud: CloudAccess): Promise<TokenOwner | null> {
+  const base = withoutTrailingSlashes(cloud.workersUrl);
+  const key = `${base} ${tokenFingerprint(cloud.apiToken)}`;
+  const known = owners.get(key);
+  if (known !== undefined) return known;
+  try {
+    const signal = AbortSignal.timeout(WHOAMI_LIMIT_MS);
+    const response = await cloudFetch({ ...cloud }, `${base}/api/whoami`, { signal });
+    const answer: { name?: unknown; quellanSub?: unknown } = Object(await response.json());
+    if (!response.ok) return null;
+    const name = typeof answer.name === "string" ? answer.name.trim() : "";
+    const sub = typeof answer.quellanSub === "string" && answer.quellanSub ? answer.quellanSub : null;
+    const owner = name ? { name, sub } : null;
+    owners.set(key, owner);
+    return owner;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,125 @@
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { log, logFailure, logWarning } from "../../lib/log.js";
+import type { CloudAccess } from "../../store/context.js";
+import type { AgentsContext, BrainSyncResult } from "../context.js";
+import type { CardSession, SessionPlace } from "./card-session.js";
+
+/** The team cloud, for a project whose memory and scope are kept there. */
+export function projectCloud(
+  ctx: Pick<AgentsContext, "getCloudConfig">,
+  project: Pick<ProjectMeta, "cloudSynced">,
+): CloudAccess | null {
+  return project.cloudSynced ? ctx.getCloudConfig() : null;
+}
+
+/** What the team knows of a project: its core memory, and what was agreed with the client. */
+export interface TeamKnowledge {
+  memory: string;
+  scope: string;
+}
+
+const MEMORY_LIMIT_MS = 2_500;
+const SCOPE_LIMIT_MS = 3_000;
+
+/** Asked for early, since the answers may take a while. Empty where there is nothing, or no answer in time. */
+export async function fetchTeamKnowledge(
+  ctx: AgentsContext,
+  { slug, project }: Pick<CardSession, "slug" | "project">,
+  { withScope }: { withScope: boolean },
+): Promise<TeamKnowledge> {
+  const cloud = projectCloud(ctx, project);
+  const ask = async (source: (slug: string, cloud: CloudAccess) => Promise<string>, limitMs: number) =>
+    cloud ? textWithin(source(slug, cloud), limitMs) : "";
+  const [memory, scope] = await Promise.all([
+    ask(ctx.brain.coreMemory, MEMORY_LIMIT_MS),
+    withScope ? ask(ctx.scope.scopeSummary, SCOPE_LIMIT_MS) : "",
+  ]);
+  return { memory, scope };
+}
+
+async function textWithin(text: Promise<string>, limitMs: number): Promise<string> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<string>((resolve) => {
+    timer = setTimeout(resolve, limitMs, "");
+  });
+  return Promise.race([text.catch(() => ""), limit]).finally(() => clearTimeout(timer));
+}
+
+/** Brings the team's memory in a workspace up to date before the agent reads it. Never fails. */
+export async function syncBrainAtStart(
+  ctx: AgentsContext,
+  { slug, project }: SessionPlace,
+  workspace: string,
+): Promise<void> {
+  const cloud = projectCloud(ctx, project);
+  if (!cloud) return;
+  try {
+    const result = await ctx.brain.syncBrain(slug, workspace, cloud, project.syncExtra ?? [], "start");
+    logSync(slug, result);
+    if (result.conflicts.length > 0) {
+      const files = result.conflicts.join(", ");
+      logWarning("brain-sync", `${slug}: conflicts saved as <file>.conflict.<ts>: ${files}`);
+    }
+    if (result.errors.length > 0) {
+      logWarning("brain-sync", `${slug} warnings: ${result.errors.join("; ")}`);
+    }
+  } catch (error) {
+    logFailure("brain-sync", `Sync failed for ${slug}, continuing`, error);
+  }
+}
+
+/** Keeps the memory in step for as long as the agent lives. */
+export function startHeartbeat(
+  ctx: AgentsContext,
+  { slug, project, cardId }: SessionPlace,
+  folder: string,
+): void {
+  const cloud = projectCloud(ctx, project);
+  if (!cloud) return;
+  ctx.brain.startBrainSyncHeartbeat({
+    cardId,
+    slug,
+    folder,
+    cloud,
+    syncExtra: project.syncExtra ?? [],
+    isStillSynced: async () => {
+      const current = await ctx.registry.get(slug);
+      return current !== null && projectCloud(ctx, current) !== null;
+    },
+    isAlive: () => ctx.terminalManager.isAlive(cardId),
+  });
+}
+
+/** Hands on what the session learnt, behind everything else that syncs. Never fails. */
+export async function syncBrainAtEnd(
+  ctx: AgentsContext,
+  { slug, project }: SessionPlace,
+  workspace: string,
+  end: { moment: string; failure: string },
+): Promise<void> {
+  try {
+    const current = (await ctx.registry.get(slug)) ?? project;
+    const cloud = projectCloud(ctx, current);
+    if (!cloud) return;
+    const result = await ctx.brain.queueBrainSync(slug, workspace, cloud, current.syncExtra ?? [], "end");
+    logSync(`${slug} (${end.moment})`, result);
+  } catch (error) {
+    logFailure("brain-sync", `${end.failure} for ${slug}`, error);
+  }
+}
+
+/** Lets the team see whether the card lies within what was agreed. Nobody waits for it. */
+export function matchToScope(ctx: AgentsContext, { slug, project, card }: CardSession): void {
+  const cloud = projectCloud(ctx, project);
+  if (!cloud) return;
+  const { id: cardId, title, prompt } = card;
+  ctx.scope.matchCardToScope({ slug, cardId, title, prompt, ...cloud }).catch(() => undefined);
+}
+
+function logSync(what: string, { pulled, pushed, merged, conflicts }: BrainSyncResult): void {
+  if (pulled.length + pushed.length + merged.length + conflicts.length === 0) return;
+  log(
+    "brain-sync",
+    `${what}: pulled=${pulled.length} pushed=${pushed.length} merged=${merged.length} conflicts=${conflicts.length}`,
+  );
+}

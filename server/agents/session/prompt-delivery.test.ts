@@ -1,0 +1,173 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
+import {
+  type AgentSettings,
+  agentEvent,
+  agentLog,
+  bytesReceived,
+  openPlace,
+  releaseAgent,
+  steerAgent,
+} from "../../../test/bench/index.js";
+import { SessionManager } from "../../store/sessions/session-manager.js";
+import { TerminalManager } from "../terminal/terminal-manager.js";
+import { runTmux, tmuxSocket } from "../terminal/tmux.js";
+import {
+  deliverPendingPrompt,
+  deliverPrompt,
+  typePromptsInOrder,
+  writeToLiveTerminal,
+} from "./prompt-delivery.js";
+
+const CARD = "a1b2c";
+
+async function startAgent({ useTmux = true, ...settings }: AgentSettings & { useTmux?: boolean } = {}) {
+  const place = openPlace({ apply: true });
+  steerAgent(place.agentDir, settings);
+  const terminals = new TerminalManager();
+  onTestFinished(() => terminals.killAll());
+  await terminals.spawn(CARD, "claude", [], { cwd: place.home, useTmux });
+  const events = (event: string) => agentLog(place.agentDir).filter((entry) => entry.event === event);
+  return {
+    place,
+    terminals,
+    events,
+    deliver: (prompt: string) => deliverPrompt(terminals, CARD, prompt),
+    received: () => bytesReceived(place.agentDir).toString("utf8"),
+    prompts: () => events("prompt").map((entry) => entry.text),
+    until: (event: string, fits?: Parameters<typeof agentEvent>[2]) =>
+      agentEvent(place.agentDir, event, fits),
+  };
+}
+
+const long = Array.from(
+  { length: 2_000 },
+  (_, at) => `Line ${at} of a prompt that nobody reads. 日本語 ✅`,
+).join("\n");
+
+describe("a prompt", () => {
+  it.each([
+    ["of several lines", "Fix the login.\n\n1. Read it\n2. Change it"],
+    ["with control characters", "Fix\r\nit\u001b[201~\r\u0003 now\u009b1m", "Fix\nit[201~\n now1m"],
+    ["that is too long for the box", long],
+    ["whose last word is wrapped", `See https://example.test/${"a".repeat(300)}`],
+    ["that begins with a path", "/etc/hosts\nis wrong"],
+  ])("%s is one paste and one Enter", async (_, prompt, expected = prompt) => {
+    const agent = await startAgent();
+    expect(await agent.deliver(prompt)).toBe(true);
+    expect(agent.prompts()).toEqual([expected]);
+    expect(agent.received()).toBe(`\u001b[200~${expected}\u001b[201~\r`);
+  });
+
+  it("with a slash is typed as a command, also without tmux", async () => {
+    const agent = await startAgent({ useTmux: false });
+    expect(await agent.deliver("/rename The\tlogin")).toBe(true);
+    expect(await agent.until("command-typed")).toMatchObject({ name: "rename", words: "The login" });
+  });
+
+  it("waits for an agent that starts slowly, and for a person who scrolls back", async () => {
+    const agent = await startAgent({ startDelayMs: 1_500 });
+    expect(await agent.deliver("One")).toBe(true);
+    await runTmux(tmuxSocket(CARD), ["copy-mode", "-t", "main"]);
+    expect(await agent.deliver("Two")).toBe(true);
+    expect(agent.prompts()).toEqual(["One", "Two"]);
+    expect(agent.events("bytes").filter((entry) => entry.lost)).toEqual([]);
+  });
+
+  it("waits until a question at the start is answered, and is given then", async () => {
+    const log = vi.spyOn(console, "error").mockReturnValue();
+    const agent = await startAgent({ showTrustDialog: true, showBypassDialog: true });
+    const delivered = agent.deliver("1. Read\n2. Write");
+    await vi.waitUntil(() => log.mock.calls.length > 0, 5_000);
+    await sleep(600);
+    expect(log.mock.calls).toEqual([
+      [`[session] ${CARD} is waiting at Claude Code's folder trust check; answer it in the card's terminal`],
+    ]);
+    expect(agent.received()).toBe("");
+    agent.terminals.write(CARD, "1");
+    await vi.waitUntil(() => agent.terminals.screenText(CARD).includes("Yes, I accept"), 5_000);
+    agent.terminals.write(CARD, "2");
+    expect(await delivered).toBe(true);
+    expect(agent.prompts()).toEqual(["1. Read\n2. Write"]);
+  });
+
+  it("never answers a question of a working agent", async () => {
+    const agent = await startAgent();
+    await agent.deliver("ask: Which one? | Red | Blue\nreply: Thanks");
+    await vi.waitUntil(() => agent.terminals.needsInput(CARD), 5_000);
+    expect(writeToLiveTerminal(agent.terminals, CARD, "1. Stop\n2. Go on")).toBe(true);
+    await sleep(1_000);
+    expect(agent.events("answer")).toEqual([]);
+    agent.terminals.write(CARD, "2");
+    await agent.until("prompt", ({ text }) => text === "1. Stop\n2. Go on");
+    expect(agent.events("answer")).toMatchObject([{ label: "Blue" }]);
+  });
+
+  it("reaches an agent that works without a pause", async () => {
+    const agent = await startAgent();
+    await agent.deliver("until: go");
+    const start = Date.now();
+    expect(await agent.deliver("And then\nthis")).toBe(true);
+    expect(Date.now() - start).toBeLessThan(8_000);
+    expect(agent.events("prompt")).toMatchObject([
+      { queued: false },
+      { text: "And then\nthis", queued: true },
+    ]);
+    releaseAgent(agent.place.agentDir, "go");
+  });
+
+  it("that was typed before a crash only lacks Enter", async () => {
+    const agent = await startAgent({ pasteLines: 3 });
+    for (const text of ["One line", "a\nb\nc\nd"]) {
+      await agent.until("ready");
+      agent.terminals.write(CARD, `\u001b[200~${text}\u001b[201~`);
+      await vi.waitUntil(() => /❯ (One|\[Pasted)/.test(agent.terminals.screenText(CARD)), 5_000);
+      expect(await agent.deliver(text)).toBe(true);
+    }
+    expect(agent.prompts()).toEqual(["One line", "a\nb\nc\nd"]);
+  });
+
+  it("does not reach the next agent of the same card", async () => {
+    const agent = await startAgent({ startDelayMs: 60_000 });
+    const delivered = agent.deliver("For the first");
+    const queued = agent.deliver("For the first, too");
+    steerAgent(agent.place.agentDir, { startDelayMs: 0 });
+    await agent.terminals.spawn(CARD, "claude", [], { cwd: agent.place.home, useTmux: true });
+    expect(await Promise.all([delivered, queued])).toEqual([false, false]);
+    await agent.deliver("For the second");
+    expect(agent.prompts()).toEqual(["For the second"]);
+    expect(writeToLiveTerminal(agent.terminals, "other", "x")).toBe(false);
+  });
+});
+
+describe("several prompts", () => {
+  it("never mix, whoever types them", async () => {
+    const agent = await startAgent();
+    const results = await Promise.all([
+      typePromptsInOrder(agent.terminals, CARD, ["/compact", "First\nlist"]),
+      agent.deliver("/rename Login"),
+      agent.deliver("Second"),
+    ]);
+    expect(results).toEqual([true, true, true]);
+    expect(agent.prompts()).toEqual(["/compact", "First\nlist", "/rename Login", "Second"]);
+  });
+
+  it("that a session is owed are given once, and what is left stays recorded", async () => {
+    const agent = await startAgent();
+    const sessions = new SessionManager("site");
+    mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });
+    await sessions.create(CARD, agent.place.home);
+    await sessions.setPendingPrompt(CARD, ["One", "exit: 0", "Three"]);
+    const owed = () => deliverPendingPrompt(agent.terminals, sessions, CARD);
+    expect(await Promise.all([owed(), owed()])).toEqual([false, false]);
+    expect(agent.prompts()).toEqual(["One", "exit: 0"]);
+    expect((await sessions.get(CARD))?.pendingPrompt).toEqual(["Three"]);
+
+    await agent.terminals.spawn(CARD, "claude", [], { cwd: agent.place.home, useTmux: true });
+    expect(await Promise.all([owed(), owed()])).toEqual([true, true]);
+    expect(agent.prompts()).toEqual(["One", "exit: 0", "Three"]);
+    expect((await sessions.get(CARD))?.pendingPrompt).toBeUndefined();
+  });
+});

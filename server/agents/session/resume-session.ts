@@ -1,0 +1,129 @@
+import { join } from "node:path";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { getAgentDescriptor } from "../agent/agent-registry.js";
+import { conversationsOf, findTranscriptById } from "../agent/transcripts.js";
+import type { AgentsContext } from "../context.js";
+import { cardWorktreeDir } from "../git/worktrees.js";
+import { adoptSession, hasLivingAgent } from "./adopt-session.js";
+import { buildAgentCommand, type Conversation } from "./agent-command.js";
+import { findAgentProblem } from "./agent-problem.js";
+import { withCard } from "./card-queue.js";
+import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./card-session.js";
+import { launchAgent } from "./launch-agent.js";
+import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
+import { prepareWorkspace } from "./prepare-workspace.js";
+import { stampTeamworkPerson } from "./primary-stamp.js";
+import { writeToLiveTerminal } from "./prompt-delivery.js";
+
+export interface ResumeInput {
+  /** A project's slug or id. */
+  slug: string;
+  taskId: string;
+  feedback?: string;
+}
+
+type Earlier = Exclude<Conversation, { kind: "new" }>;
+
+/** Goes on with a card's conversation: nudges its living agent, or starts one that remembers it. */
+export function resumeSession(
+  ctx: AgentsContext,
+  { slug, taskId, feedback }: ResumeInput,
+): Promise<Readonly<SessionRecord>> {
+  assertPlainName(taskId, "task id");
+  return withCard(taskId, async () => {
+    const session = await openCard(ctx, slug, taskId);
+    const isLive = await hasLivingAgent(ctx, session);
+    const { repoPath } = session.project;
+    if (!isLive && repoPath) await assertFolderTrusted(repoPath, "all", { fresh: true });
+    await stampTeamworkPerson(ctx, session, "resuming");
+    if (isLive) await nudge(ctx, session, feedback);
+    else await restart(ctx, session, feedback);
+    const record = await session.sessions.get(taskId);
+    if (!record) throw new RpcError("NOT_FOUND", `Session "${taskId}" not found`);
+    return record;
+  });
+}
+
+async function openCard(ctx: AgentsContext, name: string, cardId: string): Promise<CardSession> {
+  const slug = await slugOf(ctx, name);
+  const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
+  if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+  const project = await ctx.registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", `Project "${name}" not found`);
+  return { ...(await sessionPlace(ctx, slug, project, cardId)), card };
+}
+
+async function nudge(ctx: AgentsContext, session: CardSession, feedback: string | undefined): Promise<void> {
+  const { cardId, sessions } = session;
+  const record = await sessions.get(cardId);
+  await adoptSession(ctx, session);
+  // An agent that still waits for its first prompt has nothing to continue with.
+  const isOwed = record?.awaitingFirstTurn && record.pendingPrompt?.length;
+  const text = feedback?.trim() || (isOwed ? "" : "Continue with the task.");
+  if (text) writeToLiveTerminal(ctx.terminalManager, cardId, text);
+}
+
+async function restart(
+  ctx: AgentsContext,
+  session: CardSession,
+  feedback: string | undefined,
+): Promise<void> {
+  const { cardId, card, project, sessions } = session;
+  assertWorkingFolder(project, "resume");
+  const problem = await findAgentProblem(card);
+  if (problem) throw new RpcError("PRECONDITION_FAILED", problem.refusal);
+  const agent = getAgentDescriptor(card.agent);
+  if (!agent.transcript) {
+    throw noTranscript(
+      `${agent.label} keeps its conversation in the terminal, so there is no chat to reopen here. Start a fresh ` +
+        "session (primed with synced context)?",
+    );
+  }
+  const record = await sessions.get(cardId);
+  // Before any folder is made: in another folder, another conversation would be the newest.
+  const conversation = record && (await findConversation(record));
+  if (!record || !conversation) {
+    throw noTranscript(
+      "This card's chat lives on another machine. Start a fresh session here (primed with synced context)?",
+    );
+  }
+
+  const workspace = (await findWorkspace(session, record)) ?? (await prepareWorkspace(ctx, session));
+  const candidates = [await cardWorktreeDir(cardId), record.workspacePath];
+  if (card.tools && !(await isOwnWorktree(workspace, candidates, project.repoPath))) {
+    throw new RpcError("PRECONDITION_FAILED", "A chip run has to start in a worktree of its own.");
+  }
+  await prepareFolder(session, workspace, "session.resume");
+  const command = await buildAgentCommand(ctx, session, workspace, conversation, "resume");
+  const owed = record.awaitingFirstTurn ? (record.pendingPrompt ?? []) : [];
+  const prompts = feedback?.trim() ? [...owed, feedback] : owed;
+  await launchAgent(ctx, session, { workspace, command, prompts, origin: "resume" });
+  await sessions.clearInterrupted(cardId);
+}
+
+function noTranscript(sentence: string): RpcError {
+  return new RpcError("PRECONDITION_FAILED", sentence, { type: "NO_LOCAL_TRANSCRIPT" });
+}
+
+/** Null when this machine has nothing to go on with. */
+async function findConversation(record: Readonly<SessionRecord>): Promise<Earlier | null> {
+  const { claudeSessionId: sessionId, workspacePath } = record;
+  if (sessionId) return (await findTranscriptById(sessionId)) ? { kind: "resume", sessionId } : null;
+  return (await conversationsOf(workspacePath)).length > 0 ? { kind: "continue" } : null;
+}
+
+/** Where the session worked, as far as that is still there. */
+async function findWorkspace(
+  { card, cardId }: CardSession,
+  { workspacePath }: Readonly<SessionRecord>,
+): Promise<string | null> {
+  const isSingleWorktree = card.isolation === "worktree" && !card.repos?.length;
+  for (const folder of [workspacePath, await cardWorktreeDir(cardId)]) {
+    if (await exists(isSingleWorktree ? join(folder, ".git") : folder)) return folder;
+  }
+  return null;
+}

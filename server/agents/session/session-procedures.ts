@@ -1,0 +1,138 @@
+import { cardDesignLink } from "../../../common/design-link.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { isTokenRejected, tokenFingerprint, tokenFingerprintState } from "../../store/cloud/token-outcome.js";
+import { getBrainToken } from "../../store/tokens/minted-tokens.js";
+import { cleanAgentTitle } from "../agent/agent-registry.js";
+import type { AgentsContext } from "../context.js";
+import { slugOf } from "./card-session.js";
+import { contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
+
+interface Task {
+  slug: string;
+  taskId: string;
+}
+
+const OK = { ok: true } as const;
+
+export interface SessionListEntry extends SessionRecord {
+  alive: boolean;
+  /** The agent waits for the user. */
+  needsInput: boolean;
+  /** Why a living agent may no longer reach the team's memory. */
+  memoryFault: "rejected" | "stale" | null;
+  contextWarning: { tokens: number } | null;
+}
+
+/** All of a project's sessions by card, with what their terminals say now. */
+export async function listSessions(
+  { getSessionManager, terminalManager }: AgentsContext,
+  { slug }: { slug: string },
+): Promise<Record<string, SessionListEntry>> {
+  const records = await (await getSessionManager(slug)).list();
+  const fingerprint = tokenFingerprint(getBrainToken());
+  const isRejected = isTokenRejected(fingerprint);
+  const entries = Object.entries(records).map(
+    async ([taskId, record]): Promise<[string, SessionListEntry]> => {
+      const alive = terminalManager.isAlive(taskId);
+      const { brainTokenFingerprint: recorded, mcpTransport } = record;
+      return [
+        taskId,
+        {
+          ...record,
+          alive,
+          needsInput: alive && terminalManager.needsInput(taskId),
+          memoryFault: alive
+            ? tokenFingerprintState(recorded, fingerprint, isRejected, mcpTransport === "stdio")
+            : null,
+          contextWarning: await contextWarning(record, alive),
+        },
+      ];
+    },
+  );
+  return Object.fromEntries(await Promise.all(entries));
+}
+
+export async function getSession(
+  ctx: AgentsContext,
+  { slug, taskId }: Task,
+): Promise<Readonly<SessionRecord>> {
+  const record = await (await ctx.getSessionManager(slug)).get(taskId);
+  if (!record) throw new RpcError("NOT_FOUND", `Session "${taskId}" not found`);
+  return record;
+}
+
+export async function dismissContextWarning(ctx: AgentsContext, task: Task & { tokens: number }) {
+  await (await ctx.getSessionManager(task.slug)).dismissContextWarning(task.taskId, task.tokens);
+  return OK;
+}
+
+/** Lets a living agent shorten what it carries along. */
+export async function compactSession(ctx: AgentsContext, task: Task & { tokens?: number }) {
+  if (!ctx.terminalManager.isAlive(task.taskId)) {
+    throw new RpcError("PRECONDITION_FAILED", "That session is not running, so there is nothing to compact.");
+  }
+  if (task.tokens !== undefined) await dismissContextWarning(ctx, { ...task, tokens: task.tokens });
+  if (!(await typePromptsInOrder(ctx.terminalManager, task.taskId, ["/compact"]))) {
+    throw new RpcError("INTERNAL_SERVER_ERROR", "Could not reach that session's terminal to compact it.");
+  }
+  return OK;
+}
+
+/** Ends the agent for good. Its conversation can be resumed. */
+export async function stopSession(ctx: AgentsContext, { slug, taskId }: Task) {
+  await ctx.terminalManager.killSession(taskId);
+  await (await ctx.getSessionManager(slug)).setState(taskId, "paused");
+  void followPause(ctx, slug, taskId);
+  return OK;
+}
+
+async function followPause(ctx: AgentsContext, project: string, taskId: string): Promise<void> {
+  try {
+    const slug = await slugOf(ctx, project);
+    ctx.ticketSync.sessionPaused(slug, await ctx.getBoardManager(slug), taskId);
+  } catch (error) {
+    logWarning("marrowby-sync", `pause of ${taskId}: ${errorMessage(error)}`);
+  }
+}
+
+/** Also renames the conversation of a living agent, without waiting for it. */
+export async function renameCard(
+  ctx: AgentsContext,
+  { slug, cardId, title }: { slug: string; cardId: string; title: string },
+): Promise<{ liveRenamed: boolean }> {
+  await (await ctx.getBoardManager(slug)).updateCard(cardId, { title });
+  invalidateActiveSessionCards((await ctx.registry.get(slug))?.id ?? slug);
+  const name = cleanAgentTitle(title);
+  const liveRenamed = name !== "" && ctx.terminalManager.isAlive(cardId);
+  if (liveRenamed) void deliverPrompt(ctx.terminalManager, cardId, `/rename ${name}`);
+  return { liveRenamed };
+}
+
+/** What the agent of a design is told when a client asked for changes. */
+export async function prepareRevision(
+  ctx: AgentsContext,
+  { slug, feedbackCardId }: { slug: string; feedbackCardId: string },
+): Promise<{ designCardId: string; revisionPrompt: string }> {
+  const board = await ctx.getBoardManager(await slugOf(ctx, slug));
+  const card = await board.getCard(feedbackCardId);
+  if (!card) throw new RpcError("NOT_FOUND", "Feedback card not found");
+  const link = cardDesignLink(card);
+  if (!link) throw new RpcError("BAD_REQUEST", "Not a linked feedback card.");
+  const { designCardId, version } = link;
+  if (designCardId.startsWith("site:")) {
+    throw new RpcError("BAD_REQUEST", "A live site request has no design to revise.");
+  }
+  if (!(await board.getCard(designCardId))) {
+    throw new RpcError("BAD_REQUEST", "Linked design card no longer exists.");
+  }
+  const revisionPrompt = [
+    `A client reviewed v${version} of this design and requested the changes below.`,
+    "Apply them to the design files in `output/`. Do not republish; the operator will review and publish.",
+    "",
+    card.prompt ?? "",
+  ].join("\n");
+  return { designCardId, revisionPrompt };
+}

@@ -1,0 +1,153 @@
+import type { Card } from "../../../common/records/board.js";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import {
+  assertFolderTrusted,
+  FolderNotTrustedError,
+  isFolderTrusted,
+} from "../../store/trust/folder-trust.js";
+import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
+import type { AgentsContext, TeamworkPerson } from "../context.js";
+import { cardWorktreeDir } from "../git/worktrees.js";
+import { adoptSession } from "./adopt-session.js";
+import { buildAgentCommand } from "./agent-command.js";
+import { findAgentProblem } from "./agent-problem.js";
+import { withCard } from "./card-queue.js";
+import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./card-session.js";
+import { type AccessLines, composeBatchPrompt, prepareAccessLines } from "./compose-prompt.js";
+import { launchAgent } from "./launch-agent.js";
+import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
+import { type BaseUpdates, prepareWorkspace } from "./prepare-workspace.js";
+import { isAssignedTo } from "./primary-stamp.js";
+import { fetchTeamKnowledge, matchToScope, type TeamKnowledge } from "./project-cloud.js";
+
+export interface StartAllResult {
+  started: string[];
+  skipped: { cardId: string; reason: string }[];
+  count: number;
+  /** The first folder that the user has to allow before the skipped cards can start. */
+  notAllowedFolder?: string;
+}
+
+/** What the cards that start together share. */
+interface Batch {
+  person: TeamworkPerson | null;
+  freeSlots: number;
+  knowledge: TeamKnowledge;
+  access: AccessLines;
+  updates: BaseUpdates;
+}
+
+interface Skip {
+  reason: string;
+  notAllowedFolder?: string;
+  /** The project's own folder is in the way, and so it is for every later card. */
+  isFinal?: true;
+}
+
+const DEFAULT_SLOTS = 5;
+
+/** Starts the cards of a project's Backlog, as far as they may start, and says why the others were left. */
+export async function startAllSessions(ctx: AgentsContext, input: { slug: string }): Promise<StartAllResult> {
+  const slug = await slugOf(ctx, input.slug);
+  const project = await ctx.registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", `Project "${input.slug}" not found`);
+  assertWorkingFolder(project, "start");
+  await assertFolderTrusted(project.repoPath, "all", { fresh: true });
+
+  const board = await ctx.getBoardManager(slug);
+  const cards = await board.getCards(BACKLOG_COLUMN);
+  const batch = await openBatch(ctx, { slug, project }, cards);
+  const result: StartAllResult = { started: [], skipped: [], count: 0 };
+  let blocked: Skip | null = null;
+  for (const [index, card] of cards.entries()) {
+    if (!blocked && index > 0 && !(await isFolderTrusted(project.repoPath))) blocked = folderChanged(project);
+    const session = { ...(await sessionPlace(ctx, slug, project, card.id)), card };
+    const skip = blocked ?? (await withCard(card.id, () => startOne(ctx, session, batch)));
+    if (!skip) {
+      result.started.push(card.id);
+      continue;
+    }
+    result.skipped.push({ cardId: card.id, reason: skip.reason });
+    result.notAllowedFolder ??= skip.notAllowedFolder;
+    if (skip.isFinal) blocked = skip;
+  }
+  return { ...result, count: result.started.length };
+}
+
+function folderChanged({ repoPath }: Pick<ProjectMeta, "repoPath">): Skip {
+  const reason = "the project's folder changed and must be allowed again; start one task to review it";
+  return { reason, notAllowedFolder: repoPath, isFinal: true };
+}
+
+async function openBatch(
+  ctx: AgentsContext,
+  place: Pick<CardSession, "slug" | "project">,
+  cards: readonly Readonly<Card>[],
+): Promise<Batch> {
+  const sessions = await (await ctx.getSessionManager(place.slug)).list();
+  const running = Object.values(sessions).filter(({ state }) => state === "running").length;
+  const withScope = cards.some(
+    ({ agent }) => isRegisteredAgent(agent) && getAgentDescriptor(agent).id === "claude",
+  );
+  const [person, knowledge, access] = await Promise.all([
+    ctx.teamwork.me().catch(() => null),
+    fetchTeamKnowledge(ctx, place, { withScope }),
+    prepareAccessLines(place.slug),
+  ]);
+  const freeSlots = Math.max(0, (ctx.config.maxConcurrentTasks ?? DEFAULT_SLOTS) - running);
+  return { person, freeSlots, knowledge, access, updates: new Map() };
+}
+
+/** Null for a card that is at work now. */
+async function startOne(ctx: AgentsContext, session: CardSession, batch: Batch): Promise<Skip | null> {
+  const { card, cardId, project, board, sessions } = session;
+  if (await board.hasUnmetDependencies(cardId)) return { reason: "unmet dependencies" };
+  if (!isAssignedTo(card, batch.person)) return { reason: "not assigned to you" };
+  if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
+  const problem = await findAgentProblem(card);
+  if (problem) return problem;
+
+  const hadSlot = (await sessions.get(cardId))?.state === "running";
+  let workspace: string;
+  try {
+    if (await adoptSession(ctx, session)) {
+      if (!hadSlot) batch.freeSlots -= 1;
+      return null;
+    }
+    workspace = await prepareWorkspace(ctx, session, batch.updates);
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) return folderChanged(project);
+    return { reason: errorMessage(error) };
+  }
+  if (card.tools && !(await isOwnWorktree(workspace, [await cardWorktreeDir(cardId)], project.repoPath))) {
+    return { reason: "A chip run has to start in a worktree of its own." };
+  }
+  try {
+    await prepareFolder(session, workspace, "session.startAll");
+  } catch (error) {
+    if (!(error instanceof FolderNotTrustedError)) throw error;
+    const reason = "its branch changes Claude settings; review the folder first";
+    return { reason, notAllowedFolder: workspace };
+  }
+  await start(ctx, session, workspace, batch);
+  batch.freeSlots -= 1;
+  return null;
+}
+
+async function start(
+  ctx: AgentsContext,
+  session: CardSession,
+  workspace: string,
+  { knowledge, access }: Batch,
+): Promise<void> {
+  const { cardId, card, sessions } = session;
+  await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
+  const command = await buildAgentCommand(ctx, session, workspace, { kind: "new" }, "start-all");
+  const { emulatorLine } = command;
+  const prompt = await composeBatchPrompt(ctx, session, { workspace, knowledge, access, emulatorLine });
+  await launchAgent(ctx, session, { workspace, command, prompts: [prompt], origin: "start-all" });
+  matchToScope(ctx, session);
+}

@@ -1,0 +1,95 @@
+import { isInProgress } from "../../../common/records/columns.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { getAgentDescriptor } from "../agent/agent-registry.js";
+import type { AgentsContext } from "../context.js";
+import { adoptSession } from "./adopt-session.js";
+import { buildAgentCommand } from "./agent-command.js";
+import { findAgentProblem } from "./agent-problem.js";
+import { withCard } from "./card-queue.js";
+import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./card-session.js";
+import { composePrompts, prepareAccessLines } from "./compose-prompt.js";
+import { launchAgent } from "./launch-agent.js";
+import { reportColumnChange } from "./move-card.js";
+import { prepareFolder } from "./prepare-folder.js";
+import { prepareWorkspace } from "./prepare-workspace.js";
+import { stampPrimary } from "./primary-stamp.js";
+import { fetchTeamKnowledge, matchToScope, syncBrainAtStart } from "./project-cloud.js";
+
+export interface StartInput {
+  /** A project's slug or id. */
+  slug: string;
+  cardId: string;
+  /** Takes the place of the card's prompt. */
+  promptOverride?: string;
+}
+
+/**
+ * Brings a card's agent to work. An agent that the card has already is taken over instead, as it is: two starts at
+ * one moment make one agent.
+ */
+export function startSession(ctx: AgentsContext, input: StartInput): Promise<Readonly<SessionRecord>> {
+  assertPlainName(input.cardId, "card id");
+  return withCard(input.cardId, async () => {
+    const session = await openCard(ctx, input);
+    await assertMayStart(ctx, session);
+    await stampPrimary(ctx, session);
+    return (await adoptSession(ctx, session)) ?? (await start(ctx, session, input.promptOverride));
+  });
+}
+
+async function openCard(ctx: AgentsContext, { slug: name, cardId }: StartInput): Promise<CardSession> {
+  const slug = await slugOf(ctx, name);
+  const project = await ctx.registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", `Project "${name}" not found`);
+  assertWorkingFolder(project, "start");
+  await assertFolderTrusted(project.repoPath, "all", { fresh: true });
+  const place = await sessionPlace(ctx, slug, project, cardId);
+  const card = await place.board.getCard(cardId);
+  if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+  return { ...place, card };
+}
+
+async function assertMayStart(ctx: AgentsContext, { card, cardId, board }: CardSession): Promise<void> {
+  const problem = await findAgentProblem(card);
+  if (problem) throw new RpcError("PRECONDITION_FAILED", problem.refusal);
+  const focusSessions = await (await ctx.getFocusStore()).list();
+  if (focusSessions.some(({ cardLink }) => cardLink?.cardId === cardId)) {
+    throw new RpcError("FORBIDDEN", "This card is tracked by a Focus session and is read-only on the board.");
+  }
+  if (await board.hasUnmetDependencies(cardId)) {
+    throw new RpcError("PRECONDITION_FAILED", `Card "${cardId}" has unmet dependencies`);
+  }
+}
+
+async function start(
+  ctx: AgentsContext,
+  session: CardSession,
+  promptOverride: string | undefined,
+): Promise<Readonly<SessionRecord>> {
+  const { slug, cardId, card, sessions } = session;
+  const workspace = await prepareWorkspace(ctx, session);
+  await prepareFolder(session, workspace, "session.start");
+  const record = await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
+
+  const withScope = getAgentDescriptor(card.agent).id === "claude";
+  const knowledge = fetchTeamKnowledge(ctx, session, { withScope });
+  await syncBrainAtStart(ctx, session, workspace);
+  const [command, access] = await Promise.all([
+    buildAgentCommand(ctx, session, workspace, { kind: "new" }, "start"),
+    prepareAccessLines(slug),
+  ]);
+  const prompts = await composePrompts(ctx, session, {
+    workspace,
+    access,
+    knowledge: await knowledge,
+    emulatorLine: command.emulatorLine,
+    override: promptOverride,
+  });
+  const isThere = await launchAgent(ctx, session, { workspace, command, prompts, origin: "start" });
+  if (isThere && !isInProgress(card.columnId)) void reportColumnChange(ctx, slug, card, "in-progress");
+  matchToScope(ctx, session);
+  return record;
+}

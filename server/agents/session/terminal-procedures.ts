@@ -1,0 +1,72 @@
+import { homedir } from "node:os";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { AgentsContext } from "../context.js";
+import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
+import { pushBranch } from "../git/push.js";
+import { gitRemotes, isBranchName } from "../git/refs.js";
+import type { PushResult } from "../git/results.js";
+import { runDetachedGit } from "../git/run-git.js";
+import { diskBufferSince, type TerminalOutput } from "../terminal/terminal-manager.js";
+import { writeToLiveTerminal } from "./prompt-delivery.js";
+
+const FETCH_LIMIT_MS = 30_000;
+
+/** What a viewer of a terminal lacks; of one that is long gone, what was saved of it. */
+export async function readTerminal(
+  { terminalManager }: AgentsContext,
+  { taskId, offset = 0 }: { taskId: string; offset?: number },
+): Promise<TerminalOutput & { alive: boolean }> {
+  if (terminalManager.has(taskId)) {
+    const output = await terminalManager.getBufferSince(taskId, offset);
+    return { ...output, alive: terminalManager.isAlive(taskId) };
+  }
+  const saved = await terminalManager.loadBufferFromDisk(taskId);
+  return { ...(saved ? diskBufferSince(saved, offset) : { data: "", offset: 0, run: "" }), alive: false };
+}
+
+/** Says something to a living agent, without waiting until it has it. */
+export function sendText(
+  { terminalManager }: AgentsContext,
+  { taskId, text }: { taskId: string; text: string },
+): { delivered: boolean } {
+  return { delivered: writeToLiveTerminal(terminalManager, taskId, text) };
+}
+
+const shells = new KeyedQueue();
+
+/** Opens a plain shell in the project's folder, or gives the one that is open. */
+export async function openShell(
+  { registry, terminalManager }: AgentsContext,
+  { slug }: { slug: string },
+): Promise<{ shellId: string }> {
+  const project = await registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", `Project "${slug}" not found`);
+  const shellId = `__shell__${slug}`;
+  await shells.run(shellId, async () => {
+    if (terminalManager.isAlive(shellId)) return;
+    const { COMSPEC = "cmd.exe", SHELL = "/bin/bash" } = process.env;
+    const shell = process.platform === "win32" ? COMSPEC : SHELL;
+    await terminalManager.spawn(shellId, shell, [], { cwd: project.repoPath || homedir() });
+  });
+  return { shellId };
+}
+
+/** Tries once more after a completion whose push failed, with what others pushed meanwhile. */
+export async function retryPush(
+  { registry }: AgentsContext,
+  { slug, branch }: { slug: string; branch: string },
+): Promise<PushResult> {
+  const project = await registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", `No project '${slug}'.`);
+  if (!isBranchName(branch)) throw new RpcError("BAD_REQUEST", `"${branch}" is no name of a branch.`);
+  const { repoPath } = project;
+  const remotes = await gitRemotes(repoPath);
+  const [remote] = remotes;
+  if (remote) {
+    const args = ["fetch", "--quiet", "--end-of-options", remote, branch];
+    await runDetachedGit(repoPath, args, { timeoutMs: FETCH_LIMIT_MS });
+    await mergeBaseIntoBranch(repoPath, branch, `${remote}/${branch}`);
+  }
+  return pushBranch(repoPath, branch, remotes);
+}

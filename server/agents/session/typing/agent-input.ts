@@ -1,0 +1,89 @@
+import {
+  parseConfirmDialog,
+  parseNumberedMenu,
+  parseScreenLine,
+  parseScreenPrompt,
+} from "../../terminal/agent-screen.js";
+
+/** What would take the keys that are typed into an agent's terminal now. */
+export type AgentInput =
+  | { kind: "box"; text: string }
+  /** A question to choose an answer from; `name` is how we call it in the log. */
+  | { kind: "choice"; name: string }
+  | { kind: "none" };
+
+const isArrow = (row: string) => row.trimStart().startsWith("❯");
+const isRule = (row = "") => /^─{3,}$/.test(row.trim());
+
+export function readAgentInput(screen: string): AgentInput {
+  const rows = screen.split("\n");
+  const arrow = rows.findLastIndex(isArrow);
+  const dialog = startDialogAt(rows, arrow);
+  if (dialog) return { kind: "choice", name: dialog };
+  const top = rows.findLastIndex((row, at) => isArrow(row) && isRule(rows[at - 1]));
+  const isBox = top !== -1 && !rows.slice(top, arrow).some(isRule);
+  // A rule can also part the answers of a question, and what was typed into the box can look like answers.
+  const isChoice = isBox ? isAnswer(rows, top) : parseScreenPrompt(screen) !== null;
+  if (isChoice) return { kind: "choice", name: "question" };
+  return isBox ? { kind: "box", text: boxText(rows.slice(top)) } : { kind: "none" };
+}
+
+function boxText(rows: string[]): string {
+  const end = rows.findIndex(isRule);
+  const text = rows.slice(0, end === -1 ? undefined : end).join(" ");
+  return text.replace("❯", "").replace(/\s+/g, " ").trim();
+}
+
+function isAnswer(rows: string[], at: number): boolean {
+  const lines = rows.map(parseScreenLine);
+  const widestEnd = Math.max(...lines.map((line) => line.end));
+  if (parseNumberedMenu(lines, at, widestEnd)) return true;
+  // Only the box has a rule below it as well.
+  return !rows.slice(at).some(isRule) && parseConfirmDialog(lines, at) !== null;
+}
+
+/** The questions that can stand before the input box, by their two answers. */
+const START_DIALOGS = [
+  ["Bypass Permissions warning", "No, exit", "Yes, I accept"],
+  ["folder trust check", "No, continue without these permissions", "Yes, I trust this folder"],
+  ["folder trust check", "No, exit", "Yes, I trust this folder"],
+] as const;
+
+/** Narrow terminals cut a long answer off. */
+const SHORTEST_CUT = 6;
+
+function startDialogAt(rows: readonly string[], arrow: number): string | null {
+  const [above, chosen, below] = [arrow - 1, arrow, arrow + 1].map((at) => answerLabel(rows[at] ?? ""));
+  const found = START_DIALOGS.find(([, ...answers]) => {
+    const [first, second] = answers.map(squeezed);
+    return [
+      [above, chosen],
+      [chosen, below],
+    ].some(
+      ([one, two]) =>
+        (isAnswerLabel(one, first) && isAnswerLabel(two, second)) ||
+        (isAnswerLabel(one, second) && isAnswerLabel(two, first)),
+    );
+  });
+  return found?.[0] ?? null;
+}
+
+function answerLabel(row: string): string {
+  return squeezed(row)
+    .replace(/^[❯↑↓]/, "")
+    .replace(/^\d+\./, "")
+    .replace(/✓$/, "");
+}
+
+function isAnswerLabel(label = "", answer = ""): boolean {
+  if (!label.endsWith("…")) return label === answer;
+  return label.length > SHORTEST_CUT && answer.startsWith(label.slice(0, -1));
+}
+
+/**
+ * A text without what a terminal may change in it: white space, where it wraps lines, and marks that it can't draw
+ * by themselves.
+ */
+export function squeezed(text: string): string {
+  return text.replace(/[\s\p{Cf}\p{M}]+/gu, "");
+}

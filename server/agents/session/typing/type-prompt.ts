@@ -1,0 +1,137 @@
+import { log, logWarning } from "../../../lib/log.js";
+import { PromptInBox } from "./prompt-in-box.js";
+import { cleanPrompt, typedForm } from "./typed-form.js";
+import type { TypingTerminal } from "./typing-terminal.js";
+
+const BOX_LIMIT_MS = 15_000;
+const SHOW_LIMIT_MS = 30_000;
+const ENTER_LIMIT_MS = 10_000;
+const ENTER_AGAIN_AFTER_MS = 1_500;
+const QUIET_MS = 500;
+const ENTER = "\r";
+const LOGGED_LINES = 12;
+
+/** Terminals whose agent draws no input box that we know, by process: the next prompt need not wait for one. */
+const withoutBox = new Map<string, number | undefined>();
+
+/**
+ * Types a prompt as a person would: when the input box is there, and with Enter when the text is. False when the
+ * agent did not get it.
+ */
+export async function typePrompt(terminal: TypingTerminal, prompt: string): Promise<boolean> {
+  const text = cleanPrompt(prompt);
+  if (text.trim() === "") return terminal.state === "alive";
+  const inBox = new PromptInBox(text);
+  for (;;) {
+    if (!(await waitForInput(terminal))) return false;
+    await terminal.endScrolling();
+    const { input } = terminal.look();
+    if (terminal.state !== "alive") return false;
+    if (input.kind === "choice") continue;
+    // After a crash, or a question that came in between, only Enter may be missing.
+    if (input.kind !== "box" || !inBox.fills(input.text)) terminal.write(typedForm(text));
+
+    const outcome = await waitUntilShown(terminal, inBox, input.kind === "box");
+    if (outcome === "sent") return true;
+    if (outcome === "failed") return false;
+    if (outcome === "shown" && (await pressEnter(terminal))) return isTaken(terminal, inBox);
+  }
+}
+
+/** Until there is something to type into. A question on the screen would take the keys for an answer. */
+async function waitForInput(terminal: TypingTerminal): Promise<boolean> {
+  const { id } = terminal;
+  let start = Date.now();
+  let isTold = false;
+  await terminal.endScrolling();
+  for (; terminal.state === "alive"; await terminal.nextTick()) {
+    const { input } = terminal.look();
+    if (input.kind === "box") {
+      withoutBox.delete(id);
+      return true;
+    }
+    if (input.kind === "choice") {
+      start = Date.now();
+      if (!isTold)
+        log("session", `${id} is waiting at Claude Code's ${input.name}; answer it in the card's terminal`);
+      isTold = true;
+    } else if (withoutBox.has(id) && withoutBox.get(id) === terminal.pid) return true;
+    else if (Date.now() - start >= BOX_LIMIT_MS) {
+      log("session", `${id}: no input box showed within 15s; typing the prompt anyway`);
+      withoutBox.set(id, terminal.pid);
+      return true;
+    }
+  }
+  return false;
+}
+
+/**
+ * Until the prompt stands in the box and nothing moves there. "again" when it has to be typed once more, and "sent"
+ * when a person was quicker with Enter.
+ */
+async function waitUntilShown(
+  terminal: TypingTerminal,
+  inBox: PromptInBox,
+  hadBox: boolean,
+): Promise<"shown" | "sent" | "again" | "failed"> {
+  const start = Date.now();
+  let wasShown = false;
+  for (;;) {
+    await terminal.nextTick();
+    if (terminal.state !== "alive") return "failed";
+    const { input, unchangedMs } = terminal.look();
+    const isOver = Date.now() - start >= SHOW_LIMIT_MS;
+    if (input.kind === "choice") return "again";
+    if (input.kind === "box") {
+      const isShown = inBox.hasArrived(input.text);
+      if (unchangedMs >= QUIET_MS) {
+        if (isShown) return "shown";
+        if (wasShown) return "sent";
+        // The box came only now, and without what was typed before.
+        if (!hadBox && unchangedMs >= 2 * QUIET_MS) return "again";
+      }
+      wasShown ||= isShown;
+      if (isOver && (isShown || inBox.isStillIn(input.text))) return "shown";
+    } else if (inBox.hasArrived(terminal.newestOutput) && (isOver || terminal.isQuietFor(QUIET_MS)))
+      return "shown";
+    if (isOver) break;
+  }
+  const lines = terminal.screen.split("\n").filter((line) => line.trim());
+  logWarning(
+    "session",
+    `${terminal.id}: the prompt never showed in Claude's input box, so Enter was not sent and the prompt stays ` +
+      `recorded. The screen ends:\n${lines.slice(-LOGGED_LINES).join("\n")}`,
+  );
+  return "failed";
+}
+
+/** False when a question came up meanwhile, which Enter would answer. */
+async function pressEnter(terminal: TypingTerminal): Promise<boolean> {
+  await terminal.endScrolling();
+  if (terminal.look().input.kind === "choice") return false;
+  terminal.write(ENTER);
+  return true;
+}
+
+/** Looks whether the prompt left the box, and helps once more when it did not. */
+async function isTaken(terminal: TypingTerminal, inBox: PromptInBox): Promise<boolean> {
+  const start = Date.now();
+  for (;;) {
+    await terminal.nextTick();
+    if (terminal.state !== "alive") return terminal.state === "ended";
+    const { input, unchangedMs } = terminal.look();
+    if (input.kind === "choice") return true;
+    if (input.kind === "box" && !inBox.isStillIn(input.text)) return true;
+    // In the middle of a redraw there is no box for a moment.
+    if (input.kind === "none" && unchangedMs > 0) return true;
+    const elapsedMs = Date.now() - start;
+    if ((unchangedMs >= QUIET_MS && elapsedMs >= ENTER_AGAIN_AFTER_MS) || elapsedMs >= ENTER_LIMIT_MS) {
+      log(
+        "session",
+        `${terminal.id}: the prompt still sat in Claude's input box after Enter; sending Enter again`,
+      );
+      terminal.write(ENTER);
+      return true;
+    }
+  }
+}

@@ -1,0 +1,75 @@
+import { wait } from "../../../lib/wait.js";
+import type { TerminalManager } from "../../terminal/terminal-manager.js";
+import { type AgentInput, readAgentInput } from "./agent-input.js";
+
+export type PromptTerminals = Pick<
+  TerminalManager,
+  "isAlive" | "getPid" | "screenText" | "tailText" | "quietFor" | "write" | "endScrolling" | "onDataLive"
+>;
+
+const TICK_MS = 250;
+
+/** The terminal that stood under an id when somebody wanted to type there, and never the one after it. */
+export class TypingTerminal {
+  readonly id: string;
+  /** Stops watching for a successor. */
+  readonly release: () => void;
+  private readonly terminals: PromptTerminals;
+  private isReplaced = false;
+  private input: AgentInput = { kind: "none" };
+  private unchangedSince = Date.now();
+
+  constructor(terminals: PromptTerminals, id: string) {
+    this.terminals = terminals;
+    this.id = id;
+    this.release = terminals.onDataLive(
+      id,
+      () => undefined,
+      () => {
+        this.isReplaced = true;
+      },
+    );
+  }
+
+  get state(): "alive" | "ended" | "replaced" {
+    if (this.isReplaced) return "replaced";
+    return this.terminals.isAlive(this.id) ? "alive" : "ended";
+  }
+
+  get pid(): number | undefined {
+    return this.terminals.getPid(this.id);
+  }
+
+  get screen(): string {
+    return this.terminals.screenText(this.id);
+  }
+
+  get newestOutput(): string {
+    return this.terminals.tailText(this.id, 2_000);
+  }
+
+  /** What takes the keys now, and for how long it has looked the same, whatever moves around it. */
+  look(): { input: AgentInput; unchangedMs: number } {
+    const input = readAgentInput(this.screen);
+    if (JSON.stringify(input) !== JSON.stringify(this.input)) this.unchangedSince = Date.now();
+    this.input = input;
+    return { input, unchangedMs: Date.now() - this.unchangedSince };
+  }
+
+  isQuietFor(ms: number): boolean {
+    return this.terminals.quietFor(this.id, ms);
+  }
+
+  nextTick(): Promise<void> {
+    return wait(TICK_MS, { unref: true });
+  }
+
+  /** A person who scrolls back in tmux would get the keys, and sees a screen that stands still. */
+  endScrolling(): Promise<void> {
+    return this.terminals.endScrolling(this.id);
+  }
+
+  write(text: string): void {
+    this.terminals.write(this.id, text);
+  }
+}

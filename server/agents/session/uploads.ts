@@ -1,0 +1,99 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { errorCode } from "../../lib/file-error.js";
+import { appendGitExclude, LeadsOutsideError, workspaceFolder } from "./workspace-files.js";
+
+const FOLDER = ".claude-uploads";
+const MAX_UPLOAD_BYTES = 50 * 1024 * 1024;
+const MAX_STEM_CHARACTERS = 80;
+const BLOCKED_EXTENSIONS = new Set([".exe", ".bat", ".cmd", ".msi", ".com", ".scr", ".pif", ".sh"]);
+
+export interface StoredUpload {
+  absolutePath: string;
+  /** As the agent names it. */
+  relativePath: string;
+}
+
+/** Why an upload is not taken, with the status of the HTTP answer. */
+export class UploadRefusedError extends Error {
+  override name = "UploadRefusedError";
+  readonly statusCode: number;
+
+  constructor(statusCode: number, sentence: string) {
+    super(sentence);
+    this.statusCode = statusCode;
+  }
+}
+
+/** The path of an upload is typed into terminals, where a blank or a line break would be more than a character. */
+export function safeUploadName(name: string): string {
+  const base = basename(name);
+  const extension = extname(base);
+  const stem = clean(base.slice(0, base.length - extension.length)) || "image";
+  const ending = clean(extension).toLowerCase();
+  return ending ? `${stem}.${ending}` : stem;
+}
+
+function clean(text: string): string {
+  return text
+    .replace(/[^A-Za-z0-9._-]+/g, "-")
+    .replace(/^[-.]+|[-.]+$/g, "")
+    .slice(0, MAX_STEM_CHARACTERS);
+}
+
+export async function storeUpload(
+  folder: string,
+  filename: string,
+  bytes: Uint8Array,
+): Promise<StoredUpload> {
+  const name = acceptedName(filename, bytes);
+  await mkdir(folder, { recursive: true });
+  return store(folder, name, bytes);
+}
+
+/** Stores a file for the agent that works in a folder; it stays out of the card's commits. */
+export async function storeWorktreeUpload(
+  worktreeRoot: string,
+  filename: string,
+  bytes: Uint8Array,
+): Promise<StoredUpload> {
+  const name = acceptedName(filename, bytes);
+  await appendGitExclude(worktreeRoot, [`${FOLDER}/`]);
+  const folder = await workspaceFolder(worktreeRoot, FOLDER).catch((error) => {
+    throw error instanceof LeadsOutsideError ? new UploadRefusedError(403, error.message) : error;
+  });
+  const { absolutePath, relativePath } = await store(folder, name, bytes);
+  return { absolutePath, relativePath: `${FOLDER}/${relativePath}` };
+}
+
+function acceptedName(filename: string, bytes: Uint8Array): string {
+  if (bytes.length === 0) throw new UploadRefusedError(400, "Empty upload body");
+  if (bytes.length > MAX_UPLOAD_BYTES) {
+    const size = (bytes.length / 1024 / 1024).toFixed(1);
+    throw new UploadRefusedError(413, `File too large (${size} MB, max 50 MB)`);
+  }
+  const name = safeUploadName(filename);
+  // Judged as it will be stored: cleaning turns "run.sh " into "run.sh".
+  const extension = extname(name);
+  if (BLOCKED_EXTENSIONS.has(extension)) {
+    const given = extname(basename(filename));
+    const shown = given.toLowerCase() === extension ? given : extension;
+    const sentence = `Blocked file type: ${shown}. Executable files cannot be uploaded for safety.`;
+    throw new UploadRefusedError(415, sentence);
+  }
+  return name;
+}
+
+async function store(folder: string, name: string, bytes: Uint8Array): Promise<StoredUpload> {
+  for (let time = Date.now(); ; time += 1) {
+    const file = `${time}-${name}`;
+    const absolutePath = join(folder, file);
+    try {
+      // Pictures pasted together often share their name and their millisecond.
+      await writeFile(absolutePath, bytes, { flag: "wx" });
+      return { absolutePath, relativePath: file };
+    } catch (error) {
+      if (errorCode(error) !== "EEXIST") throw error;
+    }
+  }
+}

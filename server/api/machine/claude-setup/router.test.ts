@@ -1,0 +1,74 @@
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { agentEvent, openPlace, type Place, steerAgent } from "../../../../test/bench/index.js";
+import { TerminalManager } from "../../../agents/terminal/terminal-manager.js";
+import { contextOf } from "../context.fixture.js";
+import { claudeInstallCommand, claudeLoginCommand } from "./commands.js";
+import { claudeSetupRouter } from "./router.js";
+import { claudeSetupStatus } from "./status.js";
+
+let place: Place;
+let terminalManager: TerminalManager;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  terminalManager = new TerminalManager();
+  onTestFinished(() => terminalManager.killAll());
+});
+const caller = () => claudeSetupRouter.createCaller(contextOf({ terminalManager }));
+const uninstall = () => rmSync(join(place.binDir, "claude"));
+const SIGNED_IN = '{"claudeAiOauth":{"accessToken":"t"}}';
+
+describe("status", () => {
+  it("finds an agent that was removed or signed out meanwhile", async () => {
+    expect(await caller().status()).toEqual({ installed: true, loggedIn: true });
+    steerAgent(place.agentDir, { signedIn: false });
+    expect(await caller().status()).toEqual({ installed: true, loggedIn: false });
+    uninstall();
+    expect(await caller().status()).toEqual({ installed: false, loggedIn: false });
+  });
+
+  it.each([false, null])("trusts a stored token when the agent answers %s", async (answer) => {
+    const status = () => claudeSetupStatus({ askSignedIn: async () => answer });
+    expect(await status()).toEqual({ installed: true, loggedIn: false });
+    writeFileSync(join(place.claudeConfigDir, ".credentials.json"), SIGNED_IN);
+    expect(await status()).toEqual({ installed: true, loggedIn: true });
+  });
+});
+
+describe("start", () => {
+  it("runs the agent's sign-in in the home folder, in place of an installer that still runs", async () => {
+    writeFileSync(join(place.binDir, "curl"), "#!/bin/sh\necho 'echo installing; sleep 60'\n", {
+      mode: 0o755,
+    });
+    const { terminalId } = await caller().start({ step: "install" });
+    await expect.poll(() => terminalManager.getBuffer(terminalId)).toContain("installing");
+    const installer = terminalManager.getPid(terminalId);
+
+    await caller().start({ step: "login" });
+    expect(await agentEvent(place.agentDir, "start")).toMatchObject({ args: [], cwd: place.home });
+    expect(terminalManager.list()).toEqual([terminalId]);
+    expect(terminalManager.getPid(terminalId)).not.toBe(installer);
+    expect(await caller().alive()).toEqual({ alive: true });
+
+    expect(await caller().stop()).toEqual({ ok: true });
+    expect(await caller().alive()).toEqual({ alive: false });
+    expect(await caller().stop()).toEqual({ ok: true });
+  });
+
+  it("can't sign in without an agent", async () => {
+    uninstall();
+    await expect(caller().start({ step: "login" })).rejects.toMatchObject({
+      code: "PRECONDITION_FAILED",
+      message: "Install Claude Code first.",
+    });
+  });
+});
+
+it("has commands for Windows", () => {
+  expect(claudeInstallCommand("win32")).toMatchObject({
+    command: "powershell",
+    args: ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", expect.stringMatching(/^irm \S+ \| iex$/)],
+  });
+  expect(claudeLoginCommand("C:\\claude.exe", "win32")).toEqual({ command: "C:\\claude.exe", args: [] });
+});

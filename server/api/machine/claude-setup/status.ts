@@ -1,0 +1,40 @@
+import { resolveClaudeBinary } from "../../../agents/agent/agent-binary.js";
+import { runClaude } from "../../../agents/agent/agent-run.js";
+import { readClaudeAccessToken } from "../../../agents/usage/claude-credential.js";
+
+export interface ClaudeSetupStatus {
+  installed: boolean;
+  loggedIn: boolean;
+}
+
+interface Lookups {
+  findClaude(): Promise<string | null>;
+  /** Null when the agent does not say. */
+  askSignedIn(): Promise<boolean | null>;
+  readToken(): Promise<string | null>;
+}
+
+const STATUS_LIMIT_MS = 10_000;
+
+export async function claudeSetupStatus(replacements: Partial<Lookups> = {}): Promise<ClaudeSetupStatus> {
+  const { findClaude, askSignedIn, readToken }: Lookups = {
+    findClaude: resolveClaudeBinary,
+    askSignedIn: askClaude,
+    readToken: readClaudeAccessToken,
+    ...replacements,
+  };
+  if ((await findClaude()) === null) return { installed: false, loggedIn: false };
+  const loggedIn = (await askSignedIn()) === true || (await readToken()) !== null;
+  return { installed: true, loggedIn };
+}
+
+async function askClaude(): Promise<boolean | null> {
+  // It also answers when it ends with a failure, as it does for somebody who is not signed in.
+  const { stdout } = await runClaude(["auth", "status", "--json"], { timeoutMs: STATUS_LIMIT_MS });
+  try {
+    const { loggedIn } = Object(JSON.parse(stdout));
+    return typeof loggedIn === "boolean" ? loggedIn : null;
+  } catch {
+    return null;
+  }
+}

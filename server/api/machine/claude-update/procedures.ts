@@ -1,0 +1,66 @@
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { ServerContext } from "../../context.js";
+import { type ClaudeUpdatePrefs, readPrefs, writePrefs } from "./prefs.js";
+import {
+  type ClaudeUpdateStatus,
+  installationInForce,
+  outdateRefresh,
+  readCachedStatus,
+  refreshStatus,
+} from "./status.js";
+import { describeUpgradeFailure, runUpgrade, upgradeBlockedReason, upgradeCommand } from "./upgrade.js";
+
+/** Answered until the first check is through. The page knows it by its time, at which nothing was checked. */
+const NOT_CHECKED: ClaudeUpdateStatus = {
+  installedVersion: null,
+  latestVersion: null,
+  updateAvailable: false,
+  installMethod: "unknown",
+  installPath: null,
+  checkedAt: new Date(0).toISOString(),
+};
+
+export type ClaudeUpdateView = ClaudeUpdateStatus & ClaudeUpdatePrefs & { isDismissed: boolean };
+
+export async function updateStatus(): Promise<ClaudeUpdateView> {
+  const [prefs, cached] = await Promise.all([readPrefs(), readCachedStatus()]);
+  if (!cached) refreshStatus().catch(() => undefined);
+  const status = cached ?? NOT_CHECKED;
+  const { latestVersion } = status;
+  // Who did not want to hear of one version may want to hear of the next.
+  const isOver = latestVersion !== null && prefs.dismissedVersion !== latestVersion;
+  const dismissedVersion = isOver ? null : prefs.dismissedVersion;
+  const isDismissed = dismissedVersion !== null && dismissedVersion === latestVersion;
+  return { ...status, ...prefs, dismissedVersion, isDismissed };
+}
+
+export async function setPrefs(changes: Partial<ClaudeUpdatePrefs>): Promise<ClaudeUpdatePrefs> {
+  const prefs = await writePrefs(changes);
+  outdateRefresh();
+  return prefs;
+}
+
+/** An empty version takes the wish back. */
+export function dismissVersion({ version }: { version: string }): Promise<ClaudeUpdatePrefs> {
+  return writePrefs({ dismissedVersion: version || null });
+}
+
+export async function upgradeClaude({ terminalManager }: Pick<ServerContext, "terminalManager">) {
+  const blocked = upgradeBlockedReason(process.platform, terminalManager.listLivePids().length);
+  if (blocked) throw new RpcError("PRECONDITION_FAILED", blocked);
+  // Not from the last status: the user may have chosen another method since.
+  const { method } = await installationInForce();
+  const command = upgradeCommand(method, process.platform);
+  if (!command) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Couldn't pick an upgrade command — install method is unknown. Set it in Settings → About → Version and try again.",
+    );
+  }
+  const run = await runUpgrade(command);
+  if (run.exitCode !== 0) {
+    throw new RpcError("INTERNAL_SERVER_ERROR", `Upgrade failed: ${describeUpgradeFailure(run)}`);
+  }
+  outdateRefresh();
+  return { ok: true, status: await refreshStatus() };
+}

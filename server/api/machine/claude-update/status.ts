@@ -1,0 +1,87 @@
+import { z } from "zod";
+import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
+import { runClaude } from "../../../agents/agent/agent-run.js";
+import { KeyedQueue } from "../../../lib/keyed-queue.js";
+import { readJsonFile, writeJsonFile } from "../../../store/json-file.js";
+import { getClaudeUpdateCachePath } from "../../../store/paths.js";
+import { findInstallation, INSTALL_METHODS, type Installation } from "./install-method.js";
+import { latestVersion } from "./latest-version.js";
+import { readPrefs } from "./prefs.js";
+import { compareVersions, findVersion } from "./versions.js";
+
+const statusSchema = z.object({
+  installedVersion: z.string().nullable(),
+  latestVersion: z.string().nullable(),
+  updateAvailable: z.boolean(),
+  installMethod: z.enum(INSTALL_METHODS),
+  installPath: z.string().nullable(),
+  checkedAt: z.string(),
+  errorMessage: z.string().optional(),
+});
+export type ClaudeUpdateStatus = z.infer<typeof statusSchema>;
+
+const MAX_AGE_MS = 4 * 60 * 60_000;
+const VERSION_LIMIT_MS = 10_000;
+const UNKNOWN_METHOD = "Install method unknown. Set it in Settings → About → Version.";
+
+export async function readCachedStatus(): Promise<ClaudeUpdateStatus | null> {
+  const cached = statusSchema.safeParse(await readJsonFile(getClaudeUpdateCachePath()));
+  return cached.data ?? null;
+}
+
+export function writeCachedStatus(status: ClaudeUpdateStatus): Promise<void> {
+  return writeJsonFile(getClaudeUpdateCachePath(), status);
+}
+
+export async function getStatus(maxAgeMs = MAX_AGE_MS): Promise<ClaudeUpdateStatus> {
+  const cached = await readCachedStatus();
+  const isFresh = cached && Date.now() - Date.parse(cached.checkedAt) < maxAgeMs;
+  return isFresh ? cached : refreshStatus();
+}
+
+const refreshes = new KeyedQueue();
+let underWay: Promise<ClaudeUpdateStatus> | null = null;
+
+/** Looks at the machine and asks for the latest version. Who comes while somebody else asks gets the same answer. */
+export function refreshStatus(): Promise<ClaudeUpdateStatus> {
+  if (underWay) return underWay;
+  const refresh = refreshes.run("status", lookUp).finally(() => {
+    if (underWay === refresh) underWay = null;
+  });
+  underWay = refresh;
+  return refresh;
+}
+
+/** After a change: what is under way may have looked before it, so the next call looks again. */
+export function outdateRefresh(): void {
+  underWay = null;
+}
+
+async function lookUp(): Promise<ClaudeUpdateStatus> {
+  resetClaudeBinCache();
+  const { method, path } = await installationInForce();
+  const installed = await installedVersion();
+  const latest = await latestVersion(method, installed);
+  const status: ClaudeUpdateStatus = {
+    installedVersion: installed,
+    latestVersion: latest,
+    updateAvailable: installed !== null && latest !== null && compareVersions(installed, latest) < 0,
+    installMethod: method,
+    installPath: path,
+    checkedAt: new Date().toISOString(),
+    ...(method === "unknown" && { errorMessage: UNKNOWN_METHOD }),
+  };
+  await writeCachedStatus(status);
+  return status;
+}
+
+/** Where the agent lies, with the way of installing that the user says it came by. */
+export async function installationInForce(): Promise<Installation> {
+  const [{ installMethodOverride }, found] = await Promise.all([readPrefs(), findInstallation()]);
+  return installMethodOverride === "auto" ? found : { ...found, method: installMethodOverride };
+}
+
+async function installedVersion(): Promise<string | null> {
+  const { exitCode, stdout } = await runClaude(["--version"], { timeoutMs: VERSION_LIMIT_MS });
+  return exitCode === 0 ? findVersion(stdout) : null;
+}

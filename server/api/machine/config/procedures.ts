@@ -1,0 +1,54 @@
+import type { AppConfig } from "../../../../common/records/config.js";
+import { resetChromeDevtoolsMcp } from "../../../agents/agent/browser-reset.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import { hideSecretsIn } from "../../../store/tokens/hidden-secrets.js";
+import { mintedTokenPresence, mintedTokensReady } from "../../../store/tokens/minted-tokens.js";
+import { stripConfigTokens } from "../../../store/tokens/secret-keys.js";
+import { writeConfigKey } from "../../../store/write-config-key.js";
+import type { ServerContext } from "../../context.js";
+import { configChanged } from "./config-changed.js";
+import { openLinkCommand, startLinkProgram } from "./open-link.js";
+
+/** The configuration as the page may see it: without the system's tokens, and with the user's keys covered. */
+export type ConfigView = AppConfig & {
+  /** Which tokens this machine holds. */
+  mintedTokens: { brain: boolean };
+  tokenStore: "ready" | "unreadable";
+};
+
+export function getConfig({ config }: Pick<ServerContext, "config">): ConfigView {
+  const shown = structuredClone(config);
+  stripConfigTokens(shown);
+  delete shown.marrowbyApiToken;
+  hideSecretsIn(shown);
+  return {
+    ...shown,
+    mintedTokens: { brain: mintedTokenPresence().brain },
+    tokenStore: mintedTokensReady() ? "ready" : "unreadable",
+  };
+}
+
+/** Without a value the setting is removed. */
+export async function setConfig(
+  ctx: ServerContext,
+  { key, value }: { key: string; value?: unknown },
+): Promise<ConfigView> {
+  const stored = await writeConfigKey(key, value);
+  if (stored === undefined) delete ctx.config[key];
+  else ctx.config[key] = stored;
+  configChanged(ctx, key);
+  return getConfig(ctx);
+}
+
+export async function openLink({ config }: Pick<ServerContext, "config">, { url }: { url: string }) {
+  const browser: string = config.linkBrowser ?? "system";
+  const { platform } = process;
+  const command = openLinkCommand(url, browser, platform) ?? openLinkCommand(url, "system", platform);
+  if (!command) throw new RpcError("BAD_REQUEST", "Only http and https links can be opened.");
+  await startLinkProgram(command);
+  return { ok: true, opened: browser };
+}
+
+export function resetBrowserDevtools(input: { dryRun?: boolean } = {}) {
+  return resetChromeDevtoolsMcp({ dryRun: input.dryRun });
+}

@@ -1,0 +1,127 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { answerTool, isAlive, openPlace, type Place, toolCalls } from "../../../../test/bench/index.js";
+import { FocusWorkspace } from "../../../focus/focus-workspace.js";
+import { getConfigPath } from "../../../store/paths.js";
+import { HIDDEN_SECRET } from "../../../store/tokens/hidden-secrets.js";
+import type { ServerContext } from "../../context.js";
+import { contextOf } from "../context.fixture.js";
+import { configRouter } from "./router.js";
+
+let place: Place;
+let ctx: ServerContext;
+const workspace = new FocusWorkspace();
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  ctx = contextOf({ getFocusWorkspace: async () => workspace });
+  writeFileSync(getConfigPath(), JSON.stringify(ctx.config));
+});
+const caller = () => configRouter.createCaller(ctx);
+const stored = () => JSON.parse(readFileSync(getConfigPath(), "utf8"));
+
+describe("config.get", () => {
+  it("shows no token, and covers the user's own keys", async () => {
+    Object.assign(ctx.config, {
+      cloud: { enabled: true, workersUrl: "w", apiToken: "secret" },
+      marrowbyApiToken: "secret",
+      marrowbyIssuedToken: "secret",
+      cloudflareApiToken: "secret",
+      teamworkApiKey: "secret",
+      studioToken: "",
+      models: { providers: { openai: { apiKey: "secret" } } },
+    });
+    const view = await caller().get();
+    expect(JSON.stringify(view)).not.toContain("secret");
+    expect(view).toMatchObject({
+      cloud: { enabled: true, workersUrl: "w" },
+      teamworkApiKey: HIDDEN_SECRET,
+      studioToken: "",
+      models: { providers: { openai: { apiKey: HIDDEN_SECRET } } },
+      mintedTokens: { brain: false },
+      tokenStore: "unreadable",
+    });
+    expect(view).not.toHaveProperty("marrowbyApiToken");
+    expect(ctx.config.teamworkApiKey).toBe("secret");
+  });
+});
+
+describe("config.set", () => {
+  it("changes file, live configuration and answer, and removes what gets no value", async () => {
+    expect(await caller().set({ key: "linkBrowser", value: "firefox" })).toMatchObject({
+      linkBrowser: "firefox",
+    });
+    expect([ctx.config.linkBrowser, stored().linkBrowser]).toEqual(["firefox", "firefox"]);
+    expect(await caller().set({ key: "linkBrowser" })).not.toHaveProperty("linkBrowser");
+    expect([ctx.config, stored()]).not.toContainEqual(expect.objectContaining({ linkBrowser: "firefox" }));
+  });
+
+  it("takes covered keys for the stored ones", async () => {
+    const models = (openai: string) => ({ providers: { openai: { apiKey: openai } } });
+    await caller().set({ key: "models", value: models("secret") });
+    const { models: shown } = await caller().get();
+    await caller().set({ key: "models", value: { ...shown, workflows: {} } });
+    const expected = { ...models("secret"), workflows: {} };
+    expect([ctx.config.models, stored().models]).toEqual([expected, expected]);
+  });
+
+  it("tells Focus at once of changed editor settings", async () => {
+    const told = [vi.spyOn(workspace, "refreshLocks"), vi.spyOn(workspace, "refreshAwake")];
+    await caller().set({ key: "theme", value: "light" });
+    for (const spy of told) expect(spy).not.toHaveBeenCalled();
+    await caller().set({ key: "editor", value: { keymap: "vim" } });
+    for (const spy of told) await expect.poll(() => spy).toHaveBeenCalledOnce();
+  });
+
+  it("changes nothing when the file is damaged", async () => {
+    writeFileSync(getConfigPath(), '{"port"');
+    await expect(caller().set({ key: "theme", value: "light" })).rejects.toMatchObject({
+      code: "INTERNAL_SERVER_ERROR",
+      message: `${getConfigPath()} exists but could not be read; refusing to overwrite it.`,
+    });
+    expect([ctx.config.theme, readFileSync(getConfigPath(), "utf8")]).toEqual(["dark", '{"port"']);
+  });
+});
+
+describe("config.openLink", () => {
+  const url = "https://a.test/x";
+  const open = (browser: string) => {
+    Object.assign(ctx.config, { linkBrowser: browser });
+    return caller().openLink({ url });
+  };
+
+  it("does not wait for a browser that stays open", async () => {
+    answerTool(place, { tool: "firefox", hang: true });
+    expect(await open("firefox")).toEqual({ ok: true, opened: "firefox" });
+    await expect.poll(() => toolCalls(place, "firefox")).toMatchObject([{ args: [url] }]);
+    const pid = toolCalls(place, "firefox")[0]?.pid ?? 0;
+    onTestFinished(() => void process.kill(pid, "SIGKILL"));
+    expect(isAlive(pid)).toBe(true);
+  });
+
+  it("takes the system's browser where the chosen one does not exist", async () => {
+    expect(await open("safari")).toEqual({ ok: true, opened: "safari" });
+    await expect.poll(() => toolCalls(place, "xdg-open")).toMatchObject([{ args: [url] }]);
+  });
+
+  it("only logs that a browser is missing", async () => {
+    const logged = vi.spyOn(console, "error").mockReturnValue();
+    onTestFinished(() => logged.mockRestore());
+    expect(await open("edge")).toEqual({ ok: true, opened: "edge" });
+    expect(logged.mock.calls.flat()).toEqual([
+      expect.stringMatching(/^\[openLink\] microsoft-edge failed: /),
+    ]);
+  });
+
+  it("opens nothing but web pages", async () => {
+    await expect(caller().openLink({ url: "file:///etc/passwd" })).rejects.toMatchObject({
+      code: "BAD_REQUEST",
+      message: "Only http and https links can be opened.",
+    });
+  });
+});
+
+it("config.resetChromeDevtoolsMcp may be called without words", async () => {
+  const report = { killed: 0, locksRemoved: 0, profileExists: false, warnings: [] };
+  expect(await caller().resetChromeDevtoolsMcp()).toEqual({ ...report, dryRun: false });
+  expect(await caller().resetChromeDevtoolsMcp({ dryRun: true })).toEqual({ ...report, dryRun: true });
+});

@@ -1,0 +1,126 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import {
+  answerTool,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  steerAgent,
+} from "../../../../test/bench/index.js";
+import { contextOf } from "../context.fixture.js";
+import { runBootDependencyCheck } from "./check.js";
+import { isBareNpx, probeDependencies } from "./probe.js";
+import { runInstallCommand } from "./procedures.js";
+import { dependenciesRouter } from "./router.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  answerTool(place, { tool: "gh", args: ["auth", "status"] });
+});
+
+describe("probeDependencies", () => {
+  it("learns what this machine has", async () => {
+    const cloud = await openTeamCloud();
+    cloud.documents.set("/api/memory/corpus", {});
+    steerAgent(place.agentDir, {
+      mcpServers: { "plugin:chrome-devtools-mcp:chrome-devtools": { command: "npx" } },
+    });
+    mkdirSync(join(place.home, "riroraz"));
+    writeFileSync(join(place.claudeConfigDir, "CLAUDE.md"), "# The kelvaro HARNESS");
+    const input = { cloudUrl: `${cloud.url}/`, cloudApiToken: cloud.token, rirorazServerPath: " ~/riroraz " };
+    expect(await probeDependencies(input)).toMatchObject({
+      ...{ git: true, node: true, npx: true, claudeCli: true, gh: true, ghAuthed: true },
+      ...{ chromeDevtoolsMcp: true, rirorazMcp: true, brainReachable: true, harnessInstalled: true },
+      ...{ brew: false, gitBash: false, stateDirWritable: true, harnessOptedOut: false },
+      versions: {
+        git: expect.stringContaining("git version"),
+        claude: expect.stringContaining("Claude Code"),
+      },
+    });
+    expect(await probeDependencies({ ...input, cloudApiToken: "other" })).toMatchObject({
+      brainReachable: false,
+    });
+  });
+
+  it("takes what does not answer for missing", async () => {
+    answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1 });
+    rmSync(join(place.binDir, "claude"));
+    writeFileSync(join(place.root, "file"), "");
+    const stateDir = join(place.root, "file", "below");
+    expect(await probeDependencies({ stateDir })).toMatchObject({
+      ...{ claudeCli: false, chromeDevtoolsMcp: false, rirorazMcp: false, ghAuthed: false },
+      ...{ brainReachable: false, harnessInstalled: false, stateDirWritable: false },
+    });
+  });
+
+  it("looks for the programs of Windows in its own way", async () => {
+    const files = ["C:\\t\\git.exe", "C:\\t\\winget.exe", "C:\\t\\jq.exe"];
+    const search = { path: "C:\\t", exists: (file: string) => files.includes(file) };
+    expect(await probeDependencies({ platform: "win32", search })).toMatchObject({
+      ...{ git: true, jq: true, packageManager: "winget", gh: false, claudeCli: false, gitBash: false },
+    });
+    expect(["  Command: npx\r\n", "Command: NPX.cmd", "  Command: cmd", ""].map(isBareNpx)).toEqual([
+      true,
+      true,
+      false,
+      false,
+    ]);
+  });
+});
+
+describe("the procedures", () => {
+  const caller = dependenciesRouter.createCaller(contextOf({}));
+
+  it("tell what is missing, since when, and what can be done from here", async () => {
+    expect(await caller.status()).toEqual({ pending: true, problems: [], newlyMissing: [] });
+    await expect(caller.install({ checkId: "gh" })).rejects.toMatchObject({
+      code: "PRECONDITION_FAILED",
+      message: "The dependency check has not finished yet.",
+    });
+
+    const lines: string[] = [];
+    const log = (line: string) => void lines.push(line);
+    await runBootDependencyCheck({}, { log, now: () => new Date("2030-01-01") });
+    expect(lines).toEqual([
+      expect.stringMatching(
+        /^recorded \d+ dependency checks; changes will be reported from the next start\.$/,
+      ),
+    ]);
+
+    answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1 });
+    const logged = vi.spyOn(console, "error").mockReturnValue();
+    onTestFinished(() => logged.mockRestore());
+    expect(await caller.recheck()).toEqual({ ok: true });
+    expect(logged).toHaveBeenCalledWith("[deps]   Fix: Run `gh auth login`.");
+    const status = await caller.status();
+    expect(status.newlyMissing).toEqual([
+      { id: "gh", label: "GitHub CLI sign-in", lastSeenOk: "2030-01-01T00:00:00.000Z" },
+    ]);
+    expect(status.problems.map(({ id }) => id)).toContain("gh");
+    expect(status.installable).toEqual([]);
+    await expect(caller.install({ checkId: "git" })).rejects.toMatchObject({
+      code: "PRECONDITION_FAILED",
+      message: "git is not failing, so there is nothing to install.",
+    });
+    const record = JSON.parse(readFileSync(join(place.dataDir, "dependencies.json"), "utf8"));
+    expect(record).toMatchObject({ version: 1, checks: { gh: { level: "degraded" } } });
+  });
+
+  it("keep the last result when a check fails", async () => {
+    const log = vi.fn();
+    const now = () => new Date(Number.NaN);
+    expect(await runBootDependencyCheck({}, { log, now })).toBeNull();
+    expect(log).toHaveBeenCalledWith("dependency check could not run: Invalid time value");
+    expect(await caller.status()).toMatchObject({ pending: false });
+  });
+});
+
+it.each([
+  ["echo out; echo err >&2", { ok: true, output: "out\nerr" }],
+  ["echo no; exit 1", { ok: false, output: "no" }],
+])("runInstallCommand gives what '%s' says", async (script, expected) => {
+  const command = { command: "/bin/sh", args: ["-c", script], display: "", runnable: true };
+  expect(await runInstallCommand(command)).toEqual(expected);
+});

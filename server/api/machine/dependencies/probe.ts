@@ -1,0 +1,216 @@
+import { existsSync } from "node:fs";
+import { readFile, rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
+import { runClaude } from "../../../agents/agent/agent-run.js";
+import { claudeConfigDir } from "../../../agents/agent/transcripts.js";
+import { resolvePython } from "../../../lib/process/resolve-python.js";
+import { runProcess } from "../../../lib/process/run-process.js";
+import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
+import { ensureDir } from "../../../store/json-file.js";
+import { getDataDir } from "../../../store/paths.js";
+import { findGitBash } from "../harness/git-bash.js";
+import { readHarnessError, readInstalledStamp } from "../harness/home.js";
+import { REQUIRED_MCPS } from "../harness/mcps.js";
+import type { PackageManager } from "./install-commands.js";
+import { askVersions, findTool, type Search, type ToolVersions } from "./tools.js";
+
+export interface DependencyCheckInput {
+  showcaseEnabled?: boolean;
+  /** Address of the team cloud. */
+  cloudUrl?: string;
+  cloudApiToken?: string;
+  rirorazServerPath?: string;
+  /** False for somebody who does not want the team's harness. */
+  teamHarnessSetup?: boolean;
+  platform?: NodeJS.Platform;
+  /** The data directory when absent. */
+  stateDir?: string;
+  search?: Search;
+}
+
+/** Facts about this machine. Whatever could not be learned counts as not there. */
+export interface DependencyProbe {
+  platform: NodeJS.Platform;
+  packageManager: PackageManager | null;
+  tmux: boolean;
+  gh: boolean;
+  claudeCli: boolean;
+  git: boolean;
+  node: boolean;
+  npx: boolean;
+  python3: boolean;
+  /** Only looked for on macOS. */
+  brew: boolean;
+  /** Only looked for on Windows, like `jq` and `staleNpxMcps`. */
+  gitBash: boolean;
+  jq: boolean;
+  /** Servers whose registration Windows can't start. */
+  staleNpxMcps: string[];
+  harnessInstalled: boolean;
+  harnessOptedOut: boolean;
+  harnessError?: string;
+  ghAuthed: boolean;
+  showcaseEnabled: boolean;
+  chromeDevtoolsMcp: boolean;
+  rirorazMcp: boolean;
+  brainReachable: boolean;
+  stateDirWritable: boolean;
+  versions: ToolVersions;
+}
+
+const GH_LIMIT_MS = 5_000;
+const CLOUD_LIMIT_MS = 8_000;
+const MCP_LIMIT_MS = 15_000;
+
+const TOOLS = ["tmux", "gh", "claude", "git", "node", "npx"];
+/** Words by which the team's instructions are known when they were installed by hand. */
+const TEAM_INSTRUCTIONS = /Kelvaro harness|Engineering Partner Configuration|Kelvaro engineering partner/i;
+
+export async function probeDependencies(input: DependencyCheckInput): Promise<DependencyProbe> {
+  const { platform = process.platform, search, stateDir = getDataDir() } = input;
+  const isWindows = platform === "win32";
+  const has = async (name: string) => (await findTool(name, platform, search)) !== null;
+
+  // An agent that was installed since the last look counts.
+  resetClaudeBinCache();
+  const [found, python, brew, jq] = await Promise.all([
+    Promise.all(TOOLS.map(async (name) => [name, await findTool(name, platform, search)] as const)),
+    resolvePython({ platform }),
+    platform === "darwin" && has("brew"),
+    isWindows && has("jq"),
+  ]);
+  const tools = new Map(found);
+  const isThere = (name: string) => Boolean(tools.get(name));
+  const claudeCli = isThere("claude");
+
+  const [packageManager, chromeDevtoolsMcp, staleNpxMcps, rirorazMcp, brainReachable, versions, harness] =
+    await Promise.all([
+      findPackageManager(platform, brew, has),
+      claudeCli && hasChromeDevtools(),
+      isWindows && claudeCli ? findStaleMcps() : [],
+      hasRiroraz(input.rirorazServerPath, claudeCli),
+      isCloudReachable(input),
+      askVersions(tools),
+      isHarnessInstalled(),
+    ]);
+  const harnessError = await readHarnessError();
+  return {
+    platform,
+    packageManager,
+    tmux: isThere("tmux"),
+    gh: isThere("gh"),
+    claudeCli,
+    git: isThere("git"),
+    node: isThere("node"),
+    npx: isThere("npx"),
+    python3: python !== null,
+    brew,
+    gitBash: findGitBash({ platform, ...search }) !== null,
+    jq,
+    staleNpxMcps,
+    harnessInstalled: harness,
+    harnessOptedOut: input.teamHarnessSetup === false,
+    ...(harnessError && { harnessError }),
+    ghAuthed: isThere("gh") && (await isGhSignedIn(tools.get("gh") ?? "gh")),
+    showcaseEnabled: input.showcaseEnabled === true,
+    chromeDevtoolsMcp,
+    rirorazMcp,
+    brainReachable,
+    stateDirWritable: await isWritable(stateDir),
+    versions,
+  };
+}
+
+const LINUX_MANAGERS: readonly [program: string, manager: PackageManager][] = [
+  ["apt-get", "apt"],
+  ["dnf", "dnf"],
+  ["pacman", "pacman"],
+  ["zypper", "zypper"],
+  ["apk", "apk"],
+];
+
+async function findPackageManager(
+  platform: NodeJS.Platform,
+  hasBrew: boolean,
+  has: (name: string) => Promise<boolean>,
+): Promise<PackageManager | null> {
+  if (platform === "darwin") return hasBrew ? "brew" : null;
+  if (platform === "win32") return (await has("winget")) ? "winget" : null;
+  const isThere = await Promise.all(LINUX_MANAGERS.map(([program]) => has(program)));
+  return LINUX_MANAGERS.find((_, index) => isThere[index])?.[1] ?? null;
+}
+
+function getMcp(name: string) {
+  return runClaude(["mcp", "get", name], { timeoutMs: MCP_LIMIT_MS });
+}
+
+async function isRegistered(name: string): Promise<boolean> {
+  return (await getMcp(name)).exitCode === 0;
+}
+
+async function hasChromeDevtools(): Promise<boolean> {
+  return (
+    (await isRegistered("chrome-devtools")) ||
+    (await isRegistered("plugin:chrome-devtools-mcp:chrome-devtools"))
+  );
+}
+
+async function findStaleMcps(): Promise<string[]> {
+  const stale = await Promise.all(
+    REQUIRED_MCPS.map(async ({ name }) => isBareNpx((await getMcp(name)).stdout) && name),
+  );
+  return stale.filter((name) => name !== false);
+}
+
+/** On Windows npx is a command script, which the agent can't start by itself. */
+export function isBareNpx(description: string): boolean {
+  const command = /^\s*Command: *(.*?)\s*$/m.exec(description)?.[1] ?? "";
+  return /^npx(?:\.cmd)?$/i.test(command);
+}
+
+async function hasRiroraz(configured: string | undefined, claudeCli: boolean): Promise<boolean> {
+  const path = configured?.trim().replace(/^~(?=\/|$)/, homedir());
+  if (path && existsSync(path)) return true;
+  return claudeCli && isRegistered("riroraz");
+}
+
+async function isCloudReachable({ cloudUrl, cloudApiToken }: DependencyCheckInput): Promise<boolean> {
+  const token = cloudApiToken?.trim();
+  const url = withoutTrailingSlashes(cloudUrl ?? "");
+  if (!url || !token) return false;
+  try {
+    const response = await fetch(`${url}/api/memory/corpus`, {
+      headers: { authorization: `Bearer ${token}` },
+      signal: AbortSignal.timeout(CLOUD_LIMIT_MS),
+    });
+    // Only the answer's beginning is of interest; the corpus may be large.
+    await response.body?.cancel();
+    return response.ok;
+  } catch {
+    return false;
+  }
+}
+
+async function isHarnessInstalled(): Promise<boolean> {
+  if (await readInstalledStamp()) return true;
+  const instructions = await readFile(join(claudeConfigDir(), "CLAUDE.md"), "utf8").catch(() => "");
+  return TEAM_INSTRUCTIONS.test(instructions);
+}
+
+async function isGhSignedIn(program: string): Promise<boolean> {
+  return (await runProcess(program, ["auth", "status"], { timeoutMs: GH_LIMIT_MS })).code === 0;
+}
+
+async function isWritable(folder: string): Promise<boolean> {
+  const file = join(folder, ".write-probe");
+  try {
+    await ensureDir(folder);
+    await writeFile(file, "");
+    await rm(file);
+    return true;
+  } catch {
+    return false;
+  }
+}

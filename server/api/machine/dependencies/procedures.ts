@@ -1,0 +1,100 @@
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { ServerContext } from "../../context.js";
+import { runInstaller } from "../run-installer.js";
+import { dependencyCheckInput, getLastDependencyCheck, runBootDependencyCheck } from "./check.js";
+import {
+  type InstallCommand,
+  InstallRefusedError,
+  type PackageManager,
+  pickInstallCommand,
+} from "./install-commands.js";
+import type { DependencyLevel, DependencyRow } from "./rows.js";
+import { refreshWindowsPath } from "./windows-path.js";
+
+export interface DependencyStatus {
+  /** The first check is still under way. */
+  pending: boolean;
+  problems: {
+    id: string;
+    label: string;
+    level: DependencyLevel;
+    consequence: string | null;
+    remedy: string | null;
+  }[];
+  newlyMissing: { id: string; label: string; lastSeenOk: string | null }[];
+  /** The problems that `install` can mend. */
+  installable?: string[];
+}
+
+const INSTALL_LIMIT_MS = 600_000;
+
+export function dependencyStatus(): DependencyStatus {
+  const last = getLastDependencyCheck();
+  if (!last) return { pending: true, problems: [], newlyMissing: [] };
+  const failing = failingRows(last.results);
+  return {
+    pending: false,
+    problems: failing.map(({ id, label, level, consequence = null, remedy = null }) => ({
+      id,
+      label,
+      level,
+      consequence,
+      remedy,
+    })),
+    newlyMissing: last.diff.newlyMissing.map(({ id, label, lastSeenOk }) => ({ id, label, lastSeenOk })),
+    installable: failing.map(({ id }) => id).filter((id) => isInstallable(id, last.packageManager, failing)),
+  };
+}
+
+function failingRows(rows: readonly DependencyRow[]): DependencyRow[] {
+  return rows.filter(({ level }) => level !== "ok");
+}
+
+function isInstallable(
+  id: string,
+  manager: PackageManager | null,
+  failing: readonly DependencyRow[],
+): boolean {
+  try {
+    pickInstallCommand(id, manager, failing);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** A failed installation is an answer as well: the person reads what the package manager said. */
+export async function installDependency(
+  { config }: Pick<ServerContext, "config">,
+  { checkId }: { checkId: string },
+) {
+  const last = getLastDependencyCheck();
+  if (!last) throw new RpcError("PRECONDITION_FAILED", "The dependency check has not finished yet.");
+  const command = commandOrRefusal(checkId, last.packageManager, failingRows(last.results));
+  const { ok, output } = await runInstallCommand(command);
+  if (process.platform === "win32" && command.command === "winget" && ok) await refreshWindowsPath();
+  await runBootDependencyCheck(dependencyCheckInput(config));
+  return { ok, command: command.display, output };
+}
+
+function commandOrRefusal(...choice: Parameters<typeof pickInstallCommand>): InstallCommand {
+  try {
+    return pickInstallCommand(...choice);
+  } catch (error) {
+    if (error instanceof InstallRefusedError) throw new RpcError("PRECONDITION_FAILED", error.message);
+    throw error;
+  }
+}
+
+export async function runInstallCommand(
+  { command, args }: InstallCommand,
+  timeoutMs = INSTALL_LIMIT_MS,
+): Promise<{ ok: boolean; output: string }> {
+  const { end, code, output, reason } = await runInstaller(command, args, { timeoutMs });
+  return { ok: end === "exited" && code === 0, output: `${output}${reason}`.trim() };
+}
+
+export async function recheckDependencies({ config }: Pick<ServerContext, "config">) {
+  await runBootDependencyCheck(dependencyCheckInput(config));
+  return { ok: true };
+}

@@ -1,0 +1,44 @@
+import { installCommandFor, type PackageManager } from "./install-commands.js";
+import type { DependencyProbe } from "./probe.js";
+
+export const HOMEBREW = "https://brew.sh";
+
+/** The fact that says whether the tool behind a check is there at all. */
+const TOOL_FACTS = new Map<string, keyof DependencyProbe>([
+  ["git", "git"],
+  ["node", "node"],
+  ["npx", "npx"],
+  ["python3", "python3"],
+  ["tmux", "tmux"],
+  ["gh", "gh"],
+  ["claude", "claudeCli"],
+  ["brew", "brew"],
+  ["git-bash", "gitBash"],
+  ["jq", "jq"],
+]);
+
+/** For a tool that a package manager can bring: its command, or how to get a manager. Null for all else. */
+export function remedyFor(id: string, probe: DependencyProbe): string | null {
+  const fact = TOOL_FACTS.get(id);
+  if (!fact || probe[fact]) return null;
+  const command = installCommandFor(id, probe.packageManager);
+  if (command) return command.display;
+  const couldHelp = probe.packageManager === null && installCommandFor(id, usualManager(probe.platform));
+  return couldHelp ? packageManagerHint(probe.platform) : null;
+}
+
+function usualManager(platform: NodeJS.Platform): PackageManager | null {
+  if (platform === "darwin") return "brew";
+  if (platform === "win32") return "winget";
+  return platform === "linux" ? "apt" : null;
+}
+
+export function packageManagerHint(platform: NodeJS.Platform): string | null {
+  if (platform === "darwin") return `Install Homebrew from ${HOMEBREW}, then the commands above will work.`;
+  if (platform === "win32") return "Install App Installer from the Microsoft Store, which provides winget.";
+  if (platform !== "linux") return null;
+  return (
+    "No supported package manager found (apt, dnf, pacman, zypper or apk). Install these with whatever this " +
+    "distribution uses."
+  );
+}

@@ -1,0 +1,55 @@
+import { findClaudeOnPath, noProjectCwd } from "../../../agents/agent/agent-binary.js";
+import { runClaude } from "../../../agents/agent/agent-run.js";
+import { gitNew } from "../../../agents/git/run-git.js";
+import { type FindOptions, findAgentOnPath } from "../../../lib/process/find-program.js";
+import { runProcess } from "../../../lib/process/run-process.js";
+
+/** Where programs are looked for on Windows, in place of this machine's own folders. */
+export type Search = Pick<FindOptions, "path" | "exists">;
+
+const LOOKUP_LIMIT_MS = 3_000;
+const VERSION_LIMIT_MS = 5_000;
+
+/** How a program is started, or null when it is not there. */
+export async function findTool(
+  name: string,
+  platform: NodeJS.Platform,
+  search: Search = {},
+): Promise<string | null> {
+  if (platform === "win32") return findAgentOnPath(name, { ...search, platform });
+  // Sessions also start an agent that lies where installers put it, off the search path.
+  if (name === "claude" && findClaudeOnPath()) return name;
+  const { code } = await runProcess("which", [name], { timeoutMs: LOOKUP_LIMIT_MS });
+  return code === 0 ? name : null;
+}
+
+const VERSIONED = ["git", "node", "claude", "tmux"] as const;
+export type ToolVersions = Partial<Record<(typeof VERSIONED)[number], string>>;
+
+/** What the tools say of their version, by their names; `tools` gives how each is started. */
+export async function askVersions(tools: ReadonlyMap<string, string | null>): Promise<ToolVersions> {
+  const versions: ToolVersions = {};
+  await Promise.all(
+    VERSIONED.map(async (name) => {
+      const program = tools.get(name);
+      const line = program && (await versionLine(name, program).catch(() => undefined));
+      if (line) versions[name] = line;
+    }),
+  );
+  return versions;
+}
+
+async function versionLine(name: string, program: string): Promise<string | undefined> {
+  const timeoutMs = VERSION_LIMIT_MS;
+  const run = () => {
+    if (name === "git") return gitNew(["--version"], { timeoutMs });
+    if (name === "claude") return runClaude(["--version"], { timeoutMs });
+    const args = [name === "tmux" ? "-V" : "--version"];
+    return runProcess(program, args, { timeoutMs, cwd: noProjectCwd() });
+  };
+  const { stdout } = await run();
+  return stdout
+    .split("\n")
+    .map((line) => line.trim())
+    .find(Boolean);
+}

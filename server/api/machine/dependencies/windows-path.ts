@@ -1,0 +1,40 @@
+import { win32 } from "node:path";
+import { runProcess } from "../../../lib/process/run-process.js";
+
+const READ_LIMIT_MS = 10_000;
+const DIVIDER = "---";
+const SCRIPT = [
+  "[Console]::OutputEncoding = [System.Text.Encoding]::UTF8",
+  "[Environment]::GetEnvironmentVariable('Path', 'Machine')",
+  `'${DIVIDER}'`,
+  "[Environment]::GetEnvironmentVariable('Path', 'User')",
+].join("; ");
+
+/** After an installation: a running process keeps the search path that it was started with. */
+export async function refreshWindowsPath(env: NodeJS.ProcessEnv = process.env): Promise<void> {
+  const windows = env.SystemRoot || env.SYSTEMROOT || "C:\\Windows";
+  const shell = win32.join(windows, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
+  const args = ["-NoProfile", "-NonInteractive", "-Command", SCRIPT];
+  const { code, stdout } = await runProcess(shell, args, { env, timeoutMs: READ_LIMIT_MS });
+  if (code === 0) env.PATH = mergeWindowsPath(env, stdout);
+}
+
+/** The present search path and behind it what the registry has besides, without repetitions. */
+export function mergeWindowsPath(env: NodeJS.ProcessEnv, registry: string): string {
+  const variables = new Map(Object.entries(env).map(([name, value]) => [name.toUpperCase(), value]));
+  const expand = (entry: string) =>
+    entry.replace(/%([^%]+)%/g, (reference, name: string) => variables.get(name.toUpperCase()) ?? reference);
+  const added = registry
+    .split(/^---\r?$/m)
+    .flatMap((half) => half.trim().split(";"))
+    .map(expand);
+  const entries = new Map<string, string>();
+  for (const entry of [...(env.PATH ?? "").split(";"), ...added]) {
+    const key = entry
+      .trim()
+      .replace(/[\\/]+$/, "")
+      .toLowerCase();
+    if (key && !entries.has(key)) entries.set(key, entry);
+  }
+  return [...entries.values()].join(";");
+}

@@ -1,0 +1,54 @@
+import { createHash, type Hash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { readJsonFile } from "../../../store/json-file.js";
+
+/** The commit of the harness that ships with this build; empty when it is unknown. */
+export async function bundledHarnessCommit(bundle: string): Promise<string> {
+  const { commit } = Object(await readJsonFile(join(bundle, ".harness-commit")));
+  return typeof commit === "string" ? commit : "";
+}
+
+/** Tells two contents of a harness folder apart; empty when it can't be read. */
+export async function bundledHarnessHash(bundle: string): Promise<string> {
+  const hash = createHash("sha256");
+  try {
+    for (const path of await listFiles(bundle)) {
+      hash.update(`${path}\0`);
+      await feed(hash, join(bundle, path));
+      hash.update("\0");
+    }
+    return hash.digest("hex");
+  } catch {
+    return "";
+  }
+}
+
+export async function hashFile(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  await feed(hash, path);
+  return hash.digest("hex");
+}
+
+async function feed(hash: Hash, path: string): Promise<void> {
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+}
+
+/** All regular files below a folder by their path from there, with forward slashes, in order. */
+export async function listFiles(
+  root: string,
+  isSkipped: (path: string) => boolean = () => false,
+): Promise<string[]> {
+  const files: string[] = [];
+  async function walk(folder: string): Promise<void> {
+    for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
+      const path = folder ? `${folder}/${entry.name}` : entry.name;
+      if (entry.name === ".git" || isSkipped(path)) continue;
+      if (entry.isDirectory()) await walk(path);
+      else if (entry.isFile()) files.push(path);
+    }
+  }
+  await walk("");
+  return files.sort();
+}

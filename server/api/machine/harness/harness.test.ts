@@ -1,0 +1,116 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { openPlace, type Place, steerAgent } from "../../../../test/bench/index.js";
+import { findGitBash } from "./git-bash.js";
+import {
+  describeMcpEnsure,
+  ensureHarnessMcps,
+  installedMcpNames,
+  parseMcpListLine,
+  registerArgs,
+} from "./mcps.js";
+
+describe("findGitBash", () => {
+  const G = "C:\\Program Files\\Git\\bin\\bash.exe";
+  it.each([
+    ["nothing elsewhere", { platform: "linux", files: [G] }, null],
+    ["the usual place", { files: [G] }, G],
+    [
+      "the user's choice first",
+      { env: { CLAUDE_CODE_GIT_BASH_PATH: "D:/g/bash.exe" }, files: [G, "D:\\g\\bash.exe"] },
+      "D:\\g\\bash.exe",
+    ],
+    ["no other program", { env: { CLAUDE_CODE_GIT_BASH_PATH: "D:\\zsh.exe" }, files: ["D:\\zsh.exe"] }, null],
+    [
+      "the one beside git",
+      { env: { PATH: "D:\\Git\\cmd" }, files: ["D:\\Git\\cmd\\git.exe", "D:\\Git\\bin\\bash.exe"] },
+      "D:\\Git\\bin\\bash.exe",
+    ],
+    [
+      "the one above a toolchain",
+      {
+        env: { PATH: "D:\\Git\\MinGW64\\bin" },
+        files: ["D:\\Git\\MinGW64\\bin\\git.exe", "D:\\Git\\bin\\bash.exe"],
+      },
+      "D:\\Git\\bin\\bash.exe",
+    ],
+    [
+      "never that of Windows",
+      {
+        env: { CLAUDE_CODE_GIT_BASH_PATH: "c:\\windows\\System32\\bash.exe" },
+        files: ["c:\\windows\\System32\\bash.exe"],
+      },
+      null,
+    ],
+  ] as const)("finds %s", (_, { files, ...options }, expected) => {
+    const there = new Set<string>(files);
+    expect(
+      findGitBash({ platform: "win32", env: { PATH: "" }, ...options, exists: (path) => there.has(path) }),
+    ).toBe(expected);
+  });
+});
+
+describe("the team's MCP servers", () => {
+  let place: Place;
+  beforeEach(() => {
+    place = openPlace({ apply: true });
+  });
+
+  it("are registered where they are missing", async () => {
+    steerAgent(place.agentDir, {
+      mcpServers: { "plugin:chrome-devtools-mcp:chrome-devtools": { command: "npx" } },
+    });
+    const first = await ensureHarnessMcps();
+    expect(describeMcpEnsure(first)).toBe("installed context7; chrome-devtools already present");
+    expect(await installedMcpNames()).toContain("context7");
+    expect(describeMcpEnsure(await ensureHarnessMcps())).toBe("chrome-devtools, context7 already present");
+  });
+
+  it("are left alone when the agent does not say what it has", async () => {
+    steerAgent(place.agentDir, { mcpFails: true });
+    const { installed, skipped } = await ensureHarnessMcps();
+    expect([installed, skipped[0]]).toEqual([
+      [],
+      { name: "chrome-devtools", reason: "the claude CLI could not be read" },
+    ]);
+  });
+
+  it("do not hold each other up", async () => {
+    const entry = { args: [], neededFor: "tests." };
+    const entries = [
+      { ...entry, name: "a" },
+      { ...entry, name: "b", requiresEnv: "KEY" },
+      { ...entry, name: "c" },
+    ];
+    const result = await ensureHarnessMcps(
+      entries,
+      {},
+      {
+        listInstalled: async () => [],
+        async addMcp({ name }) {
+          if (name === "a") throw new Error(" refused ");
+        },
+      },
+    );
+    expect(describeMcpEnsure(result, entries)).toBe(
+      "installed c; b skipped (KEY is not set); a FAILED (refused) — this is what runs tests.",
+    );
+    expect(describeMcpEnsure({ installed: [], alreadyPresent: [], failed: [], skipped: [] })).toBe(
+      "nothing to do",
+    );
+  });
+
+  it.each([
+    ["context7: npx -y x - ✓ Connected", ["context7"]],
+    ["plugin:x:docs: npx y", ["plugin:x:docs", "docs"]],
+    ["Checking MCP server health...", []],
+    [": x", []],
+  ])("are read from the line %j", (line, expected) => {
+    expect(parseMcpListLine(line)).toEqual(expected);
+  });
+
+  it("are started through the command interpreter on Windows", () => {
+    expect(registerArgs({ name: "a", args: ["-y", "b"] }, "win32").join(" ")).toBe(
+      "add --scope user a -- cmd /c npx -y b",
+    );
+  });
+});

@@ -1,0 +1,119 @@
+import { runClaude } from "../../../agents/agent/agent-run.js";
+import { npxCommand } from "../../../agents/agent/mcp-entries.js";
+import { errorMessage } from "../../../lib/log.js";
+
+export interface RequiredMcp {
+  name: string;
+  /** For npx. */
+  args: readonly string[];
+  /** A variable without which the server can't work. */
+  requiresEnv?: string;
+  /** What stands still without it. */
+  neededFor: string;
+}
+
+/** The MCP servers that the team's sessions count on. */
+export const REQUIRED_MCPS: readonly RequiredMcp[] = [
+  {
+    name: "chrome-devtools",
+    args: ["-y", "chrome-devtools-mcp@latest"],
+    neededFor:
+      "the DNA visual checks (rendered contrast, mobile menu) and the Google Ads chips, which drive a real browser. " +
+      "Without it those checks silently do not run and report a pass.",
+  },
+  {
+    name: "context7",
+    args: ["-y", "@upstash/context7-mcp"],
+    neededFor: "library documentation lookups, which CLAUDE.md requires before writing against any API.",
+  },
+];
+
+export interface McpEnsureResult {
+  installed: string[];
+  alreadyPresent: string[];
+  failed: { name: string; error: string }[];
+  skipped: { name: string; reason: string }[];
+}
+
+interface McpDoor {
+  /** Null when the agent could not be asked. */
+  listInstalled(): Promise<string[] | null>;
+  addMcp(entry: RequiredMcp): Promise<void>;
+}
+
+const LIST_LIMIT_MS = 30_000;
+const ADD_LIMIT_MS = 120_000;
+const ERROR_CHARACTERS = 200;
+
+/** What follows `claude mcp`. */
+export function registerArgs(
+  { name, args }: Pick<RequiredMcp, "name" | "args">,
+  platform: NodeJS.Platform = process.platform,
+): string[] {
+  const server = npxCommand(args, platform);
+  return ["add", "--scope", "user", name, "--", server.command, ...server.args];
+}
+
+/** A plugin's server is known by its full name and by its own: "plugin:x:docs" is also "docs". */
+export function parseMcpListLine(line: string): string[] {
+  const end = line.indexOf(": ");
+  const name = end === -1 ? "" : line.slice(0, end).trim();
+  if (!name) return [];
+  const own = name.startsWith("plugin:") ? (name.split(":").at(-1) ?? "").trim() : "";
+  return own ? [name, own] : [name];
+}
+
+export async function installedMcpNames(): Promise<string[] | null> {
+  const { exitCode, stdout } = await runClaude(["mcp", "list"], { timeoutMs: LIST_LIMIT_MS });
+  return exitCode === 0 ? stdout.split("\n").flatMap(parseMcpListLine) : null;
+}
+
+async function addMcp(entry: RequiredMcp): Promise<void> {
+  const run = await runClaude(["mcp", ...registerArgs(entry)], { timeoutMs: ADD_LIMIT_MS });
+  if (run.exitCode !== 0)
+    throw new Error(run.stderr.trim() || run.stdout.trim() || `claude mcp add: ${run.end}`);
+}
+
+/** Registers what is missing, and removes nothing. */
+export async function ensureHarnessMcps(
+  entries: readonly RequiredMcp[] = REQUIRED_MCPS,
+  env: NodeJS.ProcessEnv = process.env,
+  door: McpDoor = { listInstalled: installedMcpNames, addMcp },
+): Promise<McpEnsureResult> {
+  const result: McpEnsureResult = { installed: [], alreadyPresent: [], failed: [], skipped: [] };
+  const present = await door.listInstalled();
+  for (const entry of entries) {
+    const { name, requiresEnv } = entry;
+    if (!present) result.skipped.push({ name, reason: "the claude CLI could not be read" });
+    else if (present.includes(name)) result.alreadyPresent.push(name);
+    else if (requiresEnv && !env[requiresEnv])
+      result.skipped.push({ name, reason: `${requiresEnv} is not set` });
+    else {
+      try {
+        await door.addMcp(entry);
+        result.installed.push(name);
+      } catch (error) {
+        result.failed.push({ name, error: errorMessage(error).trim().slice(0, ERROR_CHARACTERS) });
+      }
+    }
+  }
+  return result;
+}
+
+/** One line for the log and the command line. */
+export function describeMcpEnsure(
+  { installed, alreadyPresent, failed, skipped }: McpEnsureResult,
+  entries: readonly RequiredMcp[] = REQUIRED_MCPS,
+): string {
+  const use = (name: string) => {
+    const entry = entries.find((known) => known.name === name);
+    return entry ? ` — this is what runs ${entry.neededFor}` : "";
+  };
+  const parts = [
+    ...(installed.length > 0 ? [`installed ${installed.join(", ")}`] : []),
+    ...(alreadyPresent.length > 0 ? [`${alreadyPresent.join(", ")} already present`] : []),
+    ...skipped.map(({ name, reason }) => `${name} skipped (${reason})`),
+    ...failed.map(({ name, error }) => `${name} FAILED (${error})${use(name)}`),
+  ];
+  return parts.join("; ") || "nothing to do";
+}

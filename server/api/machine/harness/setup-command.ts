@@ -1,0 +1,33 @@
+import { homedir } from "node:os";
+import { findAgentOnPath } from "../../../lib/process/find-program.js";
+import { wingetCommand } from "../dependencies/install-commands.js";
+import { findGitBash } from "./git-bash.js";
+
+export interface SetupTools {
+  platform?: NodeJS.Platform;
+  gitBash?: string | null;
+  jq?: boolean;
+  home?: string;
+  env?: NodeJS.ProcessEnv;
+}
+
+export type SetupCommand = { command: string; args: string[]; env: NodeJS.ProcessEnv } | { error: string };
+
+/** How the harness installs itself. Its script and its hooks are written for bash, and its hooks use jq. */
+export function harnessSetupCommand(script: string, tools: SetupTools = {}): SetupCommand {
+  const { platform = process.platform, env = process.env } = tools;
+  const args = [script, "--profile", "team"];
+  // Nobody is there to answer questions.
+  const unattended = { ...env, CI: "1" };
+  if (platform !== "win32") return { command: "bash", args, env: unattended };
+  const { gitBash = findGitBash({ env }), jq = findAgentOnPath("jq", { platform }) !== null } = tools;
+  if (!gitBash) {
+    return { error: "Git for Windows is required for the team harness. Install it, then restart Plenara." };
+  }
+  if (!jq) {
+    const remedy = wingetCommand("jqlang.jq").display;
+    return { error: `jq is required for the team harness. Run \`${remedy}\`, then restart Plenara.` };
+  }
+  const home = tools.home ?? homedir();
+  return { command: gitBash, args, env: { ...unattended, HOME: home, MSYS: "winsymlinks:native" } };
+}

@@ -1,0 +1,87 @@
+import { type ChildProcessByStdio, spawn } from "node:child_process";
+import type { Readable } from "node:stream";
+import { StringDecoder } from "node:string_decoder";
+import { errorMessage } from "../../lib/log.js";
+import { killGroup, spawnForm } from "../../lib/process/child-start.js";
+
+export interface InstallerRun {
+  end: "exited" | "timeout" | "too-much-output" | "not-started";
+  /** -1 when it did not end by itself. */
+  code: number;
+  stdout: string;
+  stderr: string;
+  /** Both together, as they came. */
+  output: string;
+  /** Why it did not start; else empty. */
+  reason: string;
+}
+
+export interface InstallerOptions {
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  timeoutMs: number;
+  /** Of both outputs together. */
+  maxBytes?: number;
+}
+
+/** What an installer leaves running may hold its output open; it is not waited for. */
+const DRAIN_MS = 500;
+
+/**
+ * Runs an installer or a package manager for minutes and keeps all that it says, since its reasons stand at the
+ * end. Never fails. At its time limit it is killed with whatever it started.
+ */
+export function runInstaller(
+  command: string,
+  args: readonly string[],
+  { cwd, env = process.env, timeoutMs, maxBytes = Number.POSITIVE_INFINITY }: InstallerOptions,
+): Promise<InstallerRun> {
+  const run: InstallerRun = { end: "exited", code: -1, stdout: "", stderr: "", output: "", reason: "" };
+  let child: ChildProcessByStdio<null, Readable, Readable>;
+  try {
+    const form = spawnForm(command, args, process.platform);
+    child = spawn(form.command, form.args, {
+      cwd,
+      env,
+      stdio: ["ignore", "pipe", "pipe"],
+      windowsHide: true,
+      windowsVerbatimArguments: form.windowsVerbatimArguments,
+      detached: process.platform !== "win32",
+    });
+  } catch (error) {
+    return Promise.resolve({ ...run, end: "not-started", reason: errorMessage(error) });
+  }
+
+  return new Promise((resolve) => {
+    let drain: NodeJS.Timeout | undefined;
+    const settle = (outcome: Partial<InstallerRun>) => {
+      clearTimeout(limit);
+      clearTimeout(drain);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      resolve({ ...run, ...outcome });
+    };
+    const stop = (end: InstallerRun["end"]) => {
+      if (!killGroup(child.pid, process.platform)) child.kill("SIGKILL");
+      settle({ end });
+    };
+    const limit = setTimeout(() => stop("timeout"), timeoutMs);
+
+    let bytes = 0;
+    for (const stream of ["stdout", "stderr"] as const) {
+      const decoder = new StringDecoder("utf8");
+      child[stream].on("data", (chunk: Buffer) => {
+        const text = decoder.write(chunk);
+        run[stream] += text;
+        run.output += text;
+        bytes += chunk.length;
+        if (bytes > maxBytes) stop("too-much-output");
+      });
+    }
+    child.on("error", (error) => settle({ end: "not-started", reason: error.message }));
+    child.on("exit", (code) => {
+      drain = setTimeout(() => settle({ code: code ?? -1 }), DRAIN_MS);
+    });
+    child.on("close", (code) => settle({ code: code ?? -1 }));
+  });
+}

@@ -1,0 +1,27 @@
+import { join } from "node:path";
+import { cardDesignOutputPath } from "../agents/designs/design-output.js";
+import { isInside } from "../store/trust/git-scan/git-folders.js";
+import { findFileIn } from "./send-file.js";
+
+export const PREVIEW_BASE = "/dna-preview/";
+
+type Refusal = { status: number; text: string };
+
+/** The file of a card's design that a path below `/dna-preview/` means, or why there is none. */
+export async function findDesignFile(path: string): Promise<{ file: string } | Refusal> {
+  const [cardId = "", ...rest] = path.slice(PREVIEW_BASE.length).split("/");
+  let name: string;
+  try {
+    name = decodeURIComponent(rest.join("/"));
+  } catch {
+    return { status: 400, text: "Bad path" };
+  }
+  if (name === "" || name.endsWith("/")) name += "index.html";
+  if (!/^[0-9a-f]+$/.test(cardId)) return { status: 400, text: "Bad card id" };
+  const folder = await cardDesignOutputPath(cardId);
+  if (!folder) return { status: 404, text: "Not found" };
+  const named = join(folder, name);
+  const found = isInside(named, folder) ? await findFileIn(folder, named) : "outside";
+  if (found === "outside") return { status: 403, text: "Forbidden" };
+  return found === "missing" ? { status: 404, text: "Not found" } : found;
+}

@@ -1,0 +1,183 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { ServerContext } from "../api/context.js";
+import { errorCode } from "../lib/file-error.js";
+import { errorMessage, logWarning } from "../lib/log.js";
+import { once } from "../lib/once.js";
+import { type HttpSite, sendFailure, sendText } from "./exchange.js";
+import { keepSocketsAlive } from "./keep-alive.js";
+import { isSameOriginRequest } from "./origin-guard.js";
+import type { PreviewServer } from "./preview-server.js";
+import { reviveOnTerminalInput } from "./revive-session.js";
+import { loadRoute } from "./routes.js";
+import { type ListeningJob, startJobs } from "./start-jobs.js";
+import { handleTerminalSocket } from "./terminal-socket.js";
+
+export interface HttpServerOptions {
+  ctx: ServerContext;
+  /** 0 takes any free one; `ctx.port` tells which. */
+  port: number;
+  /** The folder of the built page; without it there is none. */
+  webUiDir?: string | null;
+  version?: string | null;
+  /** What begins once the server listens, and ends when it closes. */
+  jobs?: readonly ListeningJob[];
+}
+
+export interface HttpServer {
+  /** Resolves when the server listens; rejects with the reason why it can't. */
+  ready: Promise<void>;
+  /**
+   * The first step of a shut-down: stops the jobs, and lets programs that start meanwhile see that this server
+   * goes. Calls are still answered.
+   */
+  beginClosing(): void;
+  close(): Promise<void>;
+}
+
+const ADDRESS = "127.0.0.1";
+const MAX_FRAME_BYTES = 1024 * 1024;
+const CLOSE_LIMIT_MS = 2_000;
+/**
+ * Longer than browsers keep an idle connection (5 minutes). Whoever closes first must not be us, or a request that
+ * is on its way then is lost.
+ */
+const IDLE_CONNECTION_MS = 10 * 60_000;
+/** The first call should not wait for the routers to load, and the server's first sign of life even less. */
+const WARM_UP = { tag: "server", failure: "procedures failed to load", afterMs: 250 };
+
+/** Everything from outside the process comes through here: the page, the command line, scripts. */
+export function startHttpServer({
+  ctx,
+  port,
+  webUiDir = null,
+  version = null,
+  jobs = [],
+}: HttpServerOptions): HttpServer {
+  ctx.port = port;
+  let isListening = false;
+  let isClosing = false;
+  let stopJobs = () => {};
+  let preview: Promise<PreviewServer> | undefined;
+
+  const sockets = { maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false, noServer: true };
+  const procedureSockets = new WebSocketServer(sockets);
+  const terminalSockets = new WebSocketServer(sockets);
+  const stopPings = keepSocketsAlive([procedureSockets, terminalSockets]);
+
+  const getProcedures = once(async () => {
+    const { createProcedureHandlers } = await import("./procedures.js");
+    return createProcedureHandlers(ctx, procedureSockets);
+  });
+  const onInput = reviveOnTerminalInput(ctx);
+  const answerTerminal = (socket: WebSocket) =>
+    handleTerminalSocket(socket, ctx.terminalManager, { onInput });
+  const site: HttpSite = {
+    ctx,
+    version,
+    webUiDir,
+    isClosing: () => isClosing,
+    getProcedures,
+    async getPreviewPort() {
+      preview ??= import("./preview-server.js").then(({ openPreviewServer }) => openPreviewServer());
+      return (await preview).port;
+    },
+  };
+
+  // Uploads and answers may take as long as they need.
+  const server = createServer({ requestTimeout: 0, keepAliveTimeout: IDLE_CONNECTION_MS });
+  server.on("request", (request: IncomingMessage, response: ServerResponse) => {
+    void answerRequest(site, request, response);
+  });
+  server.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    void upgrade(request, socket, head);
+  });
+
+  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    socket.on("error", () => socket.destroy());
+    if (isClosing || !isSameOriginRequest(request)) {
+      socket.destroy();
+      return;
+    }
+    const isTerminal = request.url?.startsWith("/ws/terminal");
+    const sockets = isTerminal ? terminalSockets : procedureSockets;
+    try {
+      // Loaded before the connection stands: what a client sends by then must find its listener.
+      const answer = isTerminal ? answerTerminal : (await getProcedures()).answerSocket;
+      sockets.handleUpgrade(request, socket, head, (client) => {
+        sockets.emit("connection", client, request);
+        answer(client, request);
+      });
+    } catch (error) {
+      logWarning("ws", `connection refused: ${errorMessage(error)}`);
+      socket.destroy();
+    }
+  }
+
+  const ready = new Promise<void>((resolve, reject) => {
+    server.on("error", (error) => {
+      if (isListening) logWarning("server", `socket error after start: ${error.message}`);
+      else reject(explained(error, port));
+    });
+    server.listen(port, ADDRESS, () => {
+      isListening = true;
+      ctx.port = portOf(server.address()) ?? port;
+      if (!isClosing) stopJobs = startJobs([{ ...WARM_UP, run: getProcedures }, ...jobs]);
+      resolve();
+    });
+  });
+
+  function beginClosing(): void {
+    isClosing = true;
+    stopJobs();
+  }
+
+  const close = once(async () => {
+    beginClosing();
+    stopPings();
+    for (const sockets of [procedureSockets, terminalSockets]) {
+      sockets.close();
+      for (const client of sockets.clients) client.terminate();
+    }
+    void preview?.then((opened) => opened.close()).catch(() => undefined);
+    await new Promise<void>((resolve) => {
+      const limit = setTimeout(resolve, CLOSE_LIMIT_MS);
+      server.close(() => {
+        clearTimeout(limit);
+        resolve();
+      });
+      server.closeAllConnections();
+    });
+  });
+
+  return { ready, beginClosing, close };
+}
+
+async function answerRequest(site: HttpSite, request: IncomingMessage, response: ServerResponse) {
+  if (!isSameOriginRequest(request)) {
+    sendText(response, 403, "Forbidden");
+    return;
+  }
+  const target = request.url ?? "/";
+  const [path = "/"] = target.split("?", 1);
+  const query = new URLSearchParams(target.slice(path.length));
+  try {
+    const answer = await loadRoute(request.method, target);
+    await answer({ request, response, path, query, site });
+  } catch (error) {
+    sendFailure(response, error);
+  }
+}
+
+function explained(error: Error, port: number): Error {
+  if (errorCode(error) === "EADDRINUSE") {
+    error.message = `port ${port} is already in use (another plenara instance still shutting down?): ${error.message}`;
+  }
+  return error;
+}
+
+function portOf(address: AddressInfo | string | null): number | undefined {
+  return typeof address === "object" ? address?.port : undefined;
+}

@@ -1,0 +1,43 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { AnyRouter } from "@trpc/server";
+import { nodeHTTPRequestHandler } from "@trpc/server/adapters/node-http";
+import { getWSConnectionHandler } from "@trpc/server/adapters/ws";
+import type { WebSocket, WebSocketServer } from "ws";
+import { appRouter } from "../api/app-router.js";
+import type { ServerContext } from "../api/context.js";
+
+/** The remote procedures as the two transports hand them their requests. */
+export interface ProcedureHandlers {
+  /** The path is that of the procedure, or several joined by commas. */
+  answerRequest(request: IncomingMessage, response: ServerResponse, path: string): void;
+  answerSocket(socket: WebSocket, request: IncomingMessage): void;
+}
+
+/** An event stream that stays silent for longer than this is taken for cut by the page, which opens it again. */
+const EVENT_STREAM = {
+  ping: { enabled: true, intervalMs: 15_000 },
+  client: { reconnectAfterInactivityMs: 40_000 },
+};
+
+/** Loading this module loads every router, so the server does it only when somebody calls. */
+export function createProcedureHandlers(
+  ctx: ServerContext,
+  wss: WebSocketServer,
+  procedures: AnyRouter = appRouter,
+): ProcedureHandlers {
+  const router = withEventStream(procedures);
+  const createContext = () => ctx;
+  const answerSocket = getWSConnectionHandler({ router, wss, createContext });
+  return {
+    answerRequest(req, res, path) {
+      // Queries come by POST too: their inputs can be longer than an address may be.
+      void nodeHTTPRequestHandler({ router, req, res, path, createContext, allowMethodOverride: true });
+    },
+    answerSocket,
+  };
+}
+
+function withEventStream(router: AnyRouter): AnyRouter {
+  const { _def } = router;
+  return { ...router, _def: { ..._def, _config: { ..._def._config, sse: EVENT_STREAM } } };
+}

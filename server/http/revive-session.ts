@@ -1,0 +1,47 @@
+import { CLAUDE_SETUP_TERMINAL_ID, isShellTerminalId } from "../agents/terminal/terminal-manager.js";
+import type { ServerContext } from "../api/context.js";
+
+const CHECK_INTERVAL_MS = 1_000;
+
+type ReviveContext = Pick<
+  ServerContext,
+  "registry" | "getBoardManager" | "getSessionManager" | "terminalManager"
+>;
+
+/** Whoever types to an agent that waits for review, or is paused, puts it back to work: board and session say so. */
+export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => void {
+  const slugs = new Map<string, string>();
+  const justChecked = new Set<string>();
+
+  async function findSlug(taskId: string): Promise<string | null> {
+    for (const { slug } of await ctx.registry.listWithSlugs()) {
+      if (await (await ctx.getSessionManager(slug)).get(taskId)) return slug;
+    }
+    return null;
+  }
+
+  async function revive(taskId: string): Promise<void> {
+    const slug = slugs.get(taskId) ?? (await findSlug(taskId));
+    if (slug === null) return;
+    slugs.set(taskId, slug);
+    const sessions = await ctx.getSessionManager(slug);
+    const state = (await sessions.get(taskId))?.state;
+    if (state !== "review" && state !== "paused") return;
+    const board = await ctx.getBoardManager(slug);
+    const column = (await board.getCard(taskId))?.columnId;
+    if (column !== "review" && column !== "in-progress") return;
+    if (column === "review") await board.moveCard(taskId, "in-progress");
+    await sessions.setState(taskId, "running");
+  }
+
+  return (taskId) => {
+    if (isShellTerminalId(taskId) || taskId.startsWith("__focus__") || taskId === CLAUDE_SETUP_TERMINAL_ID)
+      return;
+    // Keys to a terminal that has ended reach nobody.
+    if (justChecked.has(taskId) || !ctx.terminalManager.isAlive(taskId)) return;
+    justChecked.add(taskId);
+    setTimeout(() => justChecked.delete(taskId), CHECK_INTERVAL_MS).unref();
+    // The typed text has arrived in any case.
+    revive(taskId).catch(() => undefined);
+  };
+}

@@ -1,0 +1,32 @@
+import { text } from "node:stream/consumers";
+import { type Answer, sendJson } from "../exchange.js";
+
+/** Lets scripts put a card on a board. */
+export const createTask: Answer = async ({ request, response, site }) => {
+  const { project, title, prompt, column } = fieldsOf(JSON.parse(await text(request)));
+  if (!project || !title) {
+    sendJson(response, 400, { error: "project and title are required" });
+    return;
+  }
+  const board = await site.ctx.getBoardManager(project);
+  const columnId = column ?? "backlog";
+  const columns = await board.getColumns();
+  // A card in a column that the board doesn't have shows nowhere.
+  if (columns.length > 0 && !columns.some(({ id }) => id === columnId)) {
+    throw new Error(`The board of "${project}" has no column "${columnId}"`);
+  }
+  const card = await board.createCard({
+    title,
+    prompt: prompt ?? title,
+    columnId,
+    isolation: "worktree",
+    baseRef: "main",
+  });
+  sendJson(response, 200, { ok: true, cardId: card.id, title: card.title });
+};
+
+/** The texts of the body; whatever else stands there counts as absent. */
+function fieldsOf(body: unknown): Partial<Record<string, string>> {
+  const entries = Object.entries(typeof body === "object" && body !== null ? body : {});
+  return Object.fromEntries(entries.filter(([, value]) => typeof value === "string" && value !== ""));
+}

@@ -1,0 +1,38 @@
+import { handleGoogleOAuthCallback } from "../../integrations/mail/google-sign-in.js";
+import { type Answer, NO_SNIFF } from "../exchange.js";
+
+/** Where Google sends the browser after the user has agreed, or has not. */
+export const answerGoogleCallback: Answer = async ({ query, response, site }) => {
+  try {
+    const result = await handleGoogleOAuthCallback(query, site.ctx.port);
+    const page = result.ok
+      ? pageOf("Gmail connected", "You can close this tab and return to Plenara.")
+      : pageOf("Could not connect Gmail", result.error);
+    response.writeHead(200, { ...NO_SNIFF, "content-type": "text/html; charset=utf-8" }).end(page);
+  } catch {
+    response.destroy();
+  }
+};
+
+function pageOf(heading: string, line: string): string {
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title>Plenara</title>
+<style>body { font-family: system-ui, sans-serif; margin: 3rem; }</style>
+<h1>${escapeHtml(heading)}</h1>
+<p>${escapeHtml(line)}</p>
+</html>
+`;
+}
+
+export function escapeHtml(text: string): string {
+  const entities: Record<string, string> = {
+    "&": "&amp;",
+    "<": "&lt;",
+    ">": "&gt;",
+    '"': "&quot;",
+    "'": "&#39;",
+  };
+  return text.replace(/[&<>"']/g, (character) => entities[character] ?? character);
+}

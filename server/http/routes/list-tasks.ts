@@ -1,0 +1,21 @@
+import { type Answer, sendJson } from "../exchange.js";
+
+const PROMPT_CHARS = 100;
+
+/** A project's cards in short, for scripts. */
+export const listTasks: Answer = async ({ query, response, site }) => {
+  const project = query.get("project");
+  if (!project) {
+    sendJson(response, 400, { error: "project param required" });
+    return;
+  }
+  const board = await site.ctx.getBoardManager(project);
+  const cards = await board.getCards(undefined, { excludeColumns: ["trash"] });
+  const tasks = cards.map(({ id, title, columnId, prompt }) => ({
+    id,
+    title,
+    column: columnId,
+    prompt: prompt.slice(0, PROMPT_CHARS),
+  }));
+  sendJson(response, 200, tasks);
+};

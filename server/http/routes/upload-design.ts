@@ -1,0 +1,33 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { safeUploadName } from "../../agents/session/uploads.js";
+import { designUploadDir, EXAMPLE_EXTENSIONS } from "../../sites/designs/design-uploads.js";
+import { type Answer, sendJson, sentenceOf } from "../exchange.js";
+import { MAX_UPLOAD_BYTES, readUpload, refuseUpload } from "../read-upload.js";
+
+/** Keeps a file that a design is to follow. The page refers to it by its id from then on. */
+export const uploadDesign: Answer = async ({ request, response, query }) => {
+  const given = query.get("filename") ?? "";
+  const endings = EXAMPLE_EXTENSIONS.map((extension) => `.${extension}`);
+  if (!endings.some((ending) => given.toLowerCase().endsWith(ending))) {
+    const sentence = `filename query param ending in one of ${endings.join(", ")} is required`;
+    refuseUpload(request, response, 400, sentence);
+    return;
+  }
+  try {
+    const bytes = await readUpload(request);
+    if (!bytes) {
+      refuseUpload(request, response, 413, `File too large (> ${MAX_UPLOAD_BYTES} bytes)`);
+      return;
+    }
+    const uploadId = randomUUID();
+    const filename = safeUploadName(given);
+    const folder = join(designUploadDir(), uploadId);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(join(folder, filename), bytes, { mode: 0o600 });
+    sendJson(response, 200, { uploadId, filename });
+  } catch (error) {
+    sendJson(response, 500, { error: sentenceOf(error, "upload failed") });
+  }
+};

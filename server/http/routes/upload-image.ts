@@ -1,0 +1,76 @@
+import { join } from "node:path";
+import {
+  type StoredUpload,
+  storeUpload,
+  storeWorktreeUpload,
+  UploadRefusedError,
+} from "../../agents/session/uploads.js";
+import type { ServerContext } from "../../api/context.js";
+import { getBlueprintImageTmpDir, getFocusAssetsDir } from "../../store/paths.js";
+import { type Answer, sendJson, sentenceOf } from "../exchange.js";
+import { MAX_UPLOAD_BYTES, readUpload, refuseUpload } from "../read-upload.js";
+
+type Save = (filename: string, bytes: Buffer) => Promise<StoredUpload>;
+
+/** The targets in the order in which they count. */
+const TARGETS: Record<string, (ctx: ServerContext, id: string, kind: string | null) => Promise<Save>> = {
+  async focus(ctx, id, kind) {
+    const session = isRecordId(id) && (await (await ctx.getFocusStore()).get(id));
+    if (!session) throw new UploadRefusedError(404, `No focus session found for "${id}"`);
+    const folder = getFocusAssetsDir(id);
+    return saveIn(kind === "file" ? join(folder, "files") : folder);
+  },
+  async blueprint(ctx, id) {
+    const blueprint = isRecordId(id) && (await (await ctx.getBlueprintStore()).get(id));
+    if (!blueprint) throw new UploadRefusedError(404, `No blueprint found for "${id}"`);
+    return saveIn(getBlueprintImageTmpDir(id));
+  },
+  async taskId(ctx, id) {
+    for (const { slug, repoPath } of await ctx.registry.listWithSlugs()) {
+      const session = await (await ctx.getSessionManager(slug)).get(id);
+      if (session) return saveForAgent(session.workspacePath || repoPath);
+    }
+    throw new UploadRefusedError(404, `No active session found for taskId "${id}"`);
+  },
+  async slug(ctx, key) {
+    const project = await ctx.registry.get(key);
+    if (!project) throw new UploadRefusedError(404, `No project found for slug "${key}"`);
+    return saveForAgent(project.repoPath);
+  },
+};
+
+/** Keeps a picture or file where the agent, the session in Focus or the blueprint it is meant for finds it. */
+export const uploadImage: Answer = async ({ request, response, query, site }) => {
+  const filename = query.get("filename");
+  const target = Object.keys(TARGETS).find((name) => query.get(name));
+  if (!filename || !target) {
+    const sentence = "filename plus one of (taskId, slug, focus, blueprint) query params are required";
+    refuseUpload(request, response, 400, sentence);
+    return;
+  }
+  try {
+    const bytes = await readUpload(request);
+    if (!bytes) {
+      refuseUpload(request, response, 413, `Image too large (> ${MAX_UPLOAD_BYTES} bytes)`);
+      return;
+    }
+    const save = await TARGETS[target]?.(site.ctx, query.get(target) ?? "", query.get("kind"));
+    sendJson(response, 200, await save?.(filename, bytes));
+  } catch (error) {
+    const status = error instanceof UploadRefusedError ? error.statusCode : 500;
+    sendJson(response, status, { error: sentenceOf(error) });
+  }
+};
+
+function isRecordId(id: string): boolean {
+  return /^[0-9a-f-]+$/.test(id);
+}
+
+function saveIn(folder: string): Save {
+  return (filename, bytes) => storeUpload(folder, filename, bytes);
+}
+
+function saveForAgent(worktreeRoot: string): Save {
+  if (!worktreeRoot) throw new UploadRefusedError(400, "Could not resolve save location");
+  return (filename, bytes) => storeWorktreeUpload(worktreeRoot, filename, bytes);
+}

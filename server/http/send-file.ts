@@ -1,0 +1,52 @@
+import { open, realpath, stat } from "node:fs/promises";
+import type { OutgoingHttpHeaders, ServerResponse } from "node:http";
+import { extname } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { isInside } from "../store/trust/git-scan/git-folders.js";
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html",
+  ".js": "application/javascript",
+  ".mjs": "application/javascript",
+  ".css": "text/css",
+  ".json": "application/json",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".ico": "image/x-icon",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+  ".ttf": "font/ttf",
+};
+
+/** Of the files that pages are made of. */
+export function contentTypeOf(path: string): string {
+  return TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
+}
+
+/**
+ * A regular file's real path, when it lies in the folder wherever links lead; "outside" when they lead out of it,
+ * "missing" when nothing can be read there.
+ */
+export async function findFileIn(
+  folder: string,
+  path: string,
+): Promise<{ file: string } | "outside" | "missing"> {
+  try {
+    const [top, file] = await Promise.all([realpath(folder), realpath(path)]);
+    if (!isInside(file, top)) return "outside";
+    return (await stat(file)).isFile() ? { file } : "missing";
+  } catch {
+    return "missing";
+  }
+}
+
+/** Streams a file. A fault on the way cuts the connection, since the answer has begun by then. */
+export async function sendFile(
+  response: ServerResponse,
+  path: string,
+  headers: OutgoingHttpHeaders,
+): Promise<void> {
+  const file = await open(path);
+  response.writeHead(200, headers);
+  await pipeline(file.createReadStream(), response);
+}

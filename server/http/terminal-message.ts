@@ -1,0 +1,51 @@
+/** What a viewer sends over the terminal socket, one JSON object for each message. */
+export type TerminalRequest =
+  | { type: "input"; taskId: string; data: string }
+  | { type: "resize"; taskId: string; cols: number; rows: number }
+  | { type: "redraw" | "data" | "subscribe-live"; taskId: string };
+
+/** What the server sends. */
+export type TerminalFrame =
+  | {
+      type: "data";
+      taskId: string;
+      data: string;
+      /** How many characters the terminal has produced up to the end of `data`. */
+      offset: number;
+    }
+  /** What was shown so far no longer holds: ask for the buffer from the beginning. */
+  | { type: "reset"; taskId: string };
+
+const MAX_SIZE = 1_000;
+
+/** Null for everything that is no such request. */
+export function parseTerminalRequest(text: string): TerminalRequest | null {
+  const message = parseObject(text);
+  if (typeof message?.taskId !== "string") return null;
+  const { type, taskId, data, cols, rows } = message;
+  switch (type) {
+    case "input":
+      return typeof data === "string" && data !== "" ? { type, taskId, data } : null;
+    case "resize":
+      return isSize(cols) && isSize(rows) ? { type, taskId, cols, rows } : null;
+    case "redraw":
+    case "data":
+    case "subscribe-live":
+      return { type, taskId };
+    default:
+      return null;
+  }
+}
+
+function parseObject(text: string): Record<string, unknown> | null {
+  try {
+    const value = JSON.parse(text);
+    return typeof value === "object" ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+function isSize(value: unknown): value is number {
+  return typeof value === "number" && Number.isInteger(value) && value >= 1 && value <= MAX_SIZE;
+}

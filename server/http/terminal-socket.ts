@@ -1,0 +1,95 @@
+import type { WebSocket } from "ws";
+import type { TerminalManager } from "../agents/terminal/terminal-manager.js";
+import { TerminalFeed } from "./terminal-feed.js";
+import { parseTerminalRequest, type TerminalFrame, type TerminalRequest } from "./terminal-message.js";
+import { isTerminalReply } from "./terminal-reply.js";
+import { takeSize } from "./terminal-sizes.js";
+
+/** A viewer that is further behind gets nothing more until it has read what is on its way. */
+const MAX_UNSENT_BYTES = 4 * 1024 * 1024;
+
+export interface TerminalSocketHooks {
+  /** Somebody typed into the terminal. */
+  onInput?(taskId: string): void;
+}
+
+/** Lets a client follow, type into and size any number of terminals over one connection. */
+export function handleTerminalSocket(
+  socket: WebSocket,
+  terminalManager: TerminalManager,
+  { onInput }: TerminalSocketHooks = {},
+): void {
+  const endings = new Map<string, () => void>();
+  /** Terminals whose output this viewer has missed. */
+  const missed = new Set<string>();
+  const me = {};
+
+  function send(frame: TerminalFrame): void {
+    if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(frame), resumeWhenDrained);
+  }
+
+  /** A terminal never waits for its viewers: one that fell behind starts again from the present screen. */
+  function resumeWhenDrained(): void {
+    if (missed.size === 0 || socket.bufferedAmount > 0) return;
+    const behind = [...missed];
+    missed.clear();
+    for (const taskId of behind) send({ type: "reset", taskId });
+  }
+
+  function follow(taskId: string, from: "onData" | "onDataLive"): void {
+    const feed = new TerminalFeed((data, offset) => {
+      if (socket.bufferedAmount > MAX_UNSENT_BYTES) missed.add(taskId);
+      else send({ type: "data", taskId, data, offset });
+    });
+    // Known before it starts, since the replay comes at once.
+    endings.set(taskId, () => {});
+    const stop = terminalManager[from](
+      taskId,
+      (data, offset) => {
+        if (!missed.has(taskId)) feed.push(data, offset);
+      },
+      () => {
+        feed.flush();
+        if (!missed.has(taskId)) send({ type: "reset", taskId });
+      },
+    );
+    endings.set(taskId, () => {
+      stop();
+      feed.discard();
+    });
+  }
+
+  function answer(request: TerminalRequest): void {
+    const { taskId } = request;
+    switch (request.type) {
+      case "input":
+        terminalManager.write(taskId, request.data);
+        if (!isTerminalReply(request.data)) onInput?.(taskId);
+        return;
+      case "resize": {
+        const { cols, rows } = request;
+        terminalManager.resize(taskId, cols, rows);
+        const isOthersChanged = takeSize(terminalManager, taskId, { cols, rows, by: me });
+        if (isOthersChanged && endings.has(taskId)) send({ type: "reset", taskId });
+        return;
+      }
+      case "redraw":
+        terminalManager.redraw(taskId);
+        return;
+      case "data":
+        if (!endings.has(taskId) && terminalManager.has(taskId)) follow(taskId, "onData");
+        return;
+      case "subscribe-live":
+        if (!endings.has(taskId)) follow(taskId, "onDataLive");
+    }
+  }
+
+  socket.on("message", (data) => {
+    const request = parseTerminalRequest(data.toString());
+    if (request) answer(request);
+  });
+  socket.on("close", () => {
+    for (const end of endings.values()) end();
+    endings.clear();
+  });
+}

@@ -1,0 +1,35 @@
+interface Kept<T> {
+  value: T;
+  loadedAtMs: number;
+}
+
+/** Keeps values for a while. An old one is better than none, so it stays when a new one can't be had. */
+export class TtlCache<T> {
+  private readonly kept = new Map<string, Kept<T>>();
+  private readonly ttlMs: number;
+  /** Counts what was dropped, so that a value on its way by then is not kept. */
+  private readonly drops = new Map<string, number>();
+
+  constructor(ttlMs: number) {
+    this.ttlMs = ttlMs;
+  }
+
+  async get(key: string, load: () => Promise<T>): Promise<T> {
+    const kept = this.kept.get(key);
+    if (kept && Date.now() - kept.loadedAtMs < this.ttlMs) return kept.value;
+    const drops = this.drops.get(key);
+    try {
+      const value = await load();
+      if (this.drops.get(key) === drops) this.kept.set(key, { value, loadedAtMs: Date.now() });
+      return value;
+    } catch (error) {
+      if (kept) return kept.value;
+      throw error;
+    }
+  }
+
+  invalidate(key: string): void {
+    this.kept.delete(key);
+    this.drops.set(key, (this.drops.get(key) ?? 0) + 1);
+  }
+}

@@ -1,0 +1,41 @@
+import type { AppConfig } from "../../common/records/config.js";
+import { defaultConfig } from "../../common/records/default-config.js";
+import { TerminalManager } from "../../server/agents/terminal/terminal-manager.js";
+import type { ServerContext } from "../../server/api/context.js";
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import { createServices } from "../../server/boot/services.js";
+import { type HttpServer, type HttpServerOptions, startHttpServer } from "../../server/http/http-server.js";
+import { CoworkerProjectStore } from "../../server/store/cowork/coworker-project-store.js";
+import { CoworkerStore } from "../../server/store/cowork/coworker-store.js";
+import { getDataDir } from "../../server/store/paths.js";
+import { filePlace } from "../bench/index.js";
+
+export interface OpenServer extends HttpServer {
+  ctx: ServerContext;
+  port: number;
+  url: string;
+}
+
+/** The HTTP server alone, inside the test's process and over its place: no boot, no jobs of its own. */
+export async function openHttpServer(
+  options: Partial<HttpServerOptions> & { config?: AppConfig } = {},
+): Promise<OpenServer> {
+  const ctx = options.ctx ?? contextFor(options.config ?? defaultConfig());
+  const server = startHttpServer({ port: 0, ...options, ctx });
+  filePlace().onClose(server.close);
+  await server.ready;
+  return { ...server, ctx, port: ctx.port, url: `http://127.0.0.1:${ctx.port}` };
+}
+
+export function contextFor(config: AppConfig): ServerContext {
+  const terminalManager = new TerminalManager();
+  filePlace().onClose(() => terminalManager.killAll());
+  return {
+    ...createServerContext(config),
+    ...createServices(config),
+    terminalManager,
+    port: 0,
+    getCoworkerStore: async () => new CoworkerStore(getDataDir()),
+    getCoworkerProjectStore: async () => new CoworkerProjectStore(getDataDir()),
+  };
+}

@@ -1,0 +1,116 @@
+import { resolve } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import { build, stop } from "esbuild";
+import { expect } from "vitest";
+import type { Card } from "../../common/records/board.js";
+import type { SessionRecord } from "../../common/records/session.js";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import type { CardInput } from "../../server/store/board/board-store.js";
+import { loadConfig } from "../../server/store/config.js";
+import {
+  agentLog,
+  git,
+  makeRepo,
+  openPlace,
+  type Place,
+  type PlaceOptions,
+  type RunningProgram,
+  startProgram,
+} from "../bench/index.js";
+
+/** Beside the installed packages, where it finds the built program that the agents' hooks run. */
+const PROGRAM = resolve(import.meta.dirname, `../../node_modules/.cache/session-server-${process.pid}.mjs`);
+
+export async function buildSessionServer(): Promise<void> {
+  await build({
+    entryPoints: [resolve(import.meta.dirname, "session-server.fixture.ts")],
+    outfile: PROGRAM,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    external: ["@lydell/node-pty"],
+    banner: {
+      js: 'import { createRequire } from "node:module"; const require = createRequire(import.meta.url);',
+    },
+    logLevel: "error",
+  });
+  await stop();
+}
+
+export type Procedures = ReturnType<typeof createTRPCClient<AppRouter>>;
+
+export interface SessionServer extends Procedures {
+  program: RunningProgram;
+}
+
+export interface Site {
+  place: Place;
+  /** The project's folder. */
+  repo: string;
+  addCard(input?: Partial<CardInput>): Promise<string>;
+  card(id: string): Promise<Readonly<Card> | null>;
+  record(id: string): Promise<Readonly<SessionRecord> | null>;
+  serve(env?: Record<string, string | undefined>): Promise<SessionServer>;
+}
+
+/** A project "site" with a repository that has a remote, in a place of its own. */
+export async function openSite(options: PlaceOptions & { repos?: readonly string[] } = {}): Promise<Site> {
+  const place = openPlace({ ...options, apply: true });
+  const repo = await makeSiteRepo(place, options.repos);
+  const stores = createServerContext(await loadConfig());
+  await stores.registry.add(repo, "Site");
+  await stores.registry.updateMeta("site", { pushOnComplete: true });
+  const board = await stores.getBoardManager("site");
+  const sessions = await stores.getSessionManager("site");
+  return {
+    place,
+    repo,
+    async addCard(input = {}) {
+      const { id } = await board.createCard({
+        title: "Fix the login",
+        prompt: "reply: Fixed.",
+        columnId: "backlog",
+        isolation: "worktree",
+        baseRef: "main",
+        autoReview: true,
+        ...input,
+      });
+      return id;
+    },
+    card: (id) => board.getCard(id),
+    record: (id) => sessions.get(id),
+    async serve(env) {
+      const program = startProgram(place, [], { program: PROGRAM, env });
+      await program.waitForOutput(/listening on \d+/);
+      const port = /listening on (\d+)/.exec(program.stdout())?.[1];
+      const client = createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}` })] });
+      return Object.assign(client, { program });
+    },
+  };
+}
+
+async function makeSiteRepo(place: Place, repos?: readonly string[]): Promise<string> {
+  if (!repos) return makeRepo({ place, origin: true });
+  const folder = `${place.home}/site`;
+  for (const name of repos) await makeRepo({ place, origin: true, at: `${folder}/${name}` });
+  return folder;
+}
+
+/** The prompts that agents took, in order. */
+export function promptsOf(place: Place): unknown[] {
+  return agentLog(place.agentDir)
+    .filter(({ event }) => event === "prompt")
+    .map(({ text }) => text);
+}
+
+export function startsOf(place: Place) {
+  return agentLog(place.agentDir).filter(({ event }) => event === "start");
+}
+
+/** Waits for a card's column, which its agent's hooks change. */
+export async function reaches(site: Site, cardId: string, columnId: string): Promise<void> {
+  await expect.poll(async () => (await site.card(cardId))?.columnId, { timeout: 20_000 }).toBe(columnId);
+}
+
+export { git };
