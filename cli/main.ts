@@ -5,12 +5,14 @@ import { installProcessHooks, surviveErrors } from "./process-hooks.js";
 
 // Agents wait for some of these commands at every step they take. So the command is found before anything
 // else is loaded, and what it does not need never is.
-installProcessHooks();
-run(process.argv.slice(2)).catch(fail);
+const words = process.argv.slice(2);
+const plain = plainCall(words);
+installProcessHooks({ isSilent: plain?.row.isHook });
+run().catch(fail);
 
-async function run(words: readonly string[]): Promise<void> {
+async function run(): Promise<void> {
   // Comes before all that touches the data directory, so that help is there when that one is damaged.
-  const call = plainCall(words) ?? (await import("./parser.js")).parseCommandLine(words);
+  const call = plain ?? (await import("./parser.js")).parseCommandLine(words);
   if (!call) return;
   const { row, input } = call;
   if (row.isService || row.isHook) surviveErrors();

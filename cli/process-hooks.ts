@@ -8,9 +8,11 @@ export function surviveErrors(): void {
   isService = true;
 }
 
-export function installProcessHooks(): void {
+/** Node takes its time to open the outputs, so a command that says nothing leaves them alone. */
+export function installProcessHooks({ isSilent = false } = {}): void {
   // A reader that left, as after `| head -1`, is no reason to stop the work half-way.
-  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => undefined);
+  const outputs = isSilent ? [] : [process.stdout, process.stderr];
+  for (const stream of outputs) stream.on("error", () => undefined);
   process.on("uncaughtException", (error) => reportEscaped("uncaughtException", error));
   process.on("unhandledRejection", (reason) => reportEscaped("unhandledRejection", reason));
 }

@@ -26,19 +26,11 @@ export async function memoryCaptureHook({ slug }: { slug: string }): Promise<voi
   }
 }
 
-export async function runMemoryCapture(
-  slug: string,
-  cloud: CloudAccess,
-  payload: unknown,
-  createClient: (cloud: CloudAccess) => Pick<MemoryCloudClient, "capture"> = (access) =>
-    new MemoryCloudClient({ ...access, retryRefusedToken: true }),
-): Promise<void> {
+export async function runMemoryCapture(slug: string, cloud: CloudAccess, payload: unknown): Promise<void> {
   const { hook_event_name, prompt }: Record<string, unknown> = Object(payload);
   if (hook_event_name !== "UserPromptSubmit" || typeof prompt !== "string") return;
-  const lines = captureTriggerLines(prompt);
-  if (lines.length === 0) return;
-  const client = createClient(cloud);
-  await Promise.allSettled(lines.map(async (line) => client.capture(slug, line)));
+  const client = new MemoryCloudClient({ ...cloud, retryRefusedToken: true });
+  await Promise.allSettled(captureTriggerLines(prompt).map((line) => client.capture(slug, line)));
 }
 
 export function captureTriggerLines(prompt: string): string[] {

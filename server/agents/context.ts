@@ -10,6 +10,8 @@ export interface AgentsContext extends StoreContext {
   terminalManager: TerminalManager;
   /** The port the server listens on; 0 in a process that serves nothing. */
   port: number;
+  /** Set once the server has found, or resumed, the agents that were at work when the last one stopped. */
+  hasRecovered?: boolean;
   getFocusStore(): Promise<FocusLinks>;
   ticketSync: TicketFollower;
   timeAutoLog: { idle(): Promise<void> };

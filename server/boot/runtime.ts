@@ -1,12 +1,30 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
 import type { AppConfig } from "../../common/records/config.js";
 import { loadConfig } from "../store/config.js";
 import { tightenDataDir } from "../store/json-file.js";
+import { getBlueprintsDir, getDataDir } from "../store/paths.js";
+import { pinDnaRepo, pinPagesProject } from "./jobs/pins.js";
+import { migrateDataDir } from "./migrations/migrate-data-dir.js";
+import { migrateVidedeData } from "./migrations/migrate-videde.js";
+import { moveDesignsToBlueprints } from "./migrations/move-designs.js";
 
-/** What every process does once before it works on the data directory. Gives the configuration as stored. */
+export { loadConfig };
+
+/**
+ * What every process does once before it works on the data directory. Gives the configuration as stored. Agents wait
+ * for this in their hooks: it looks at a few files, and loads more only where there is something to bring up to date.
+ */
 export async function prepareRuntime(): Promise<AppConfig> {
   // Set when an agent started us. Agents that we start would report to that one.
   delete process.env.CLAUDE_CODE_MESSAGING_SOCKET;
   delete process.env.CLAUDE_CODE_MESSAGING_TOKEN;
+  const hasOwnPlace = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;
+  if (!hasOwnPlace) await migrateDataDir(join(homedir(), ".orvello"), join(homedir(), ".plenara"));
   await tightenDataDir();
+  await moveDesignsToBlueprints(join(getDataDir(), "designs"), getBlueprintsDir());
+  await migrateVidedeData(getDataDir());
+  await pinPagesProject();
+  await pinDnaRepo();
   return loadConfig();
 }

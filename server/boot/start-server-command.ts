@@ -1,6 +1,46 @@
 import type { AppConfig } from "../../common/records/config.js";
+import { claimCredentialsAtStart } from "../cloud/identity/claim-credentials.js";
+import { errorMessage } from "../lib/log.js";
+import { type BootedServer, bootServer } from "./boot-server.js";
+import { openViewer } from "./open-viewer.js";
+import { ServerOwnershipError } from "./ownership.js";
+import { installSignalHandlers } from "./shutdown-signals.js";
+import { leaveNpmEnvironment } from "./user-environment.js";
 
 /** The command line's answer when it is called without a command. */
-export async function startServerCommand(_config: AppConfig, _options: { open: boolean }): Promise<void> {
-  throw new Error("This build of plenara has no server yet.");
+export async function startServerCommand(config: AppConfig, { open }: { open: boolean }): Promise<void> {
+  leaveNpmEnvironment();
+  const booting = bootServer({ config });
+  // From now on, so that a start which is broken off leaves nothing behind either.
+  installSignalHandlers(async () => (await booting).shutdown());
+  let server: BootedServer;
+  try {
+    server = await booting;
+  } catch (error) {
+    endWith(explain(error));
+    return;
+  }
+  await purgeFocusSessions(server);
+  process.stdout.write(`plenara running at ${server.url}\n`);
+  void claimCredentialsAtStart(config);
+  if (open) void openViewer(server.url);
+}
+
+function explain(error: unknown): string {
+  if (!(error instanceof ServerOwnershipError)) return errorMessage(error);
+  const { pid, port } = error;
+  const where = pid === null ? `port ${port}` : `pid ${pid}, port ${port}`;
+  return `plenara is already running (${where}) — open http://127.0.0.1:${port} or stop it first`;
+}
+
+/** Ends the process, whatever still goes on in it, once the user has the reason. */
+function endWith(reason: string): void {
+  process.stderr.write(`${reason}\n`, () => process.exit(1));
+}
+
+/** Sessions that nobody saved live as long as their agent. */
+async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
+  const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
+  const running = (await store.list()).filter((session) => manager.isRunning(session));
+  await store.purgeUnsaved(new Set(running.map(({ id }) => id)));
 }

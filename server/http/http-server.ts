@@ -1,19 +1,16 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
-import { type WebSocket, WebSocketServer } from "ws";
 import type { ServerContext } from "../api/context.js";
 import { errorCode } from "../lib/file-error.js";
-import { errorMessage, logWarning } from "../lib/log.js";
+import { logWarning } from "../lib/log.js";
 import { once } from "../lib/once.js";
 import { type HttpSite, sendFailure, sendText } from "./exchange.js";
-import { keepSocketsAlive } from "./keep-alive.js";
 import { isSameOriginRequest } from "./origin-guard.js";
 import type { PreviewServer } from "./preview-server.js";
-import { reviveOnTerminalInput } from "./revive-session.js";
 import { loadRoute } from "./routes.js";
+import { openSockets } from "./sockets.js";
 import { type ListeningJob, startJobs } from "./start-jobs.js";
-import { handleTerminalSocket } from "./terminal-socket.js";
 
 export interface HttpServerOptions {
   ctx: ServerContext;
@@ -38,7 +35,6 @@ export interface HttpServer {
 }
 
 const ADDRESS = "127.0.0.1";
-const MAX_FRAME_BYTES = 1024 * 1024;
 const CLOSE_LIMIT_MS = 2_000;
 /**
  * Longer than browsers keep an idle connection (5 minutes). Whoever closes first must not be us, or a request that
@@ -62,29 +58,22 @@ export function startHttpServer({
   let stopJobs = () => {};
   let preview: Promise<PreviewServer> | undefined;
 
-  const sockets = { maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false, noServer: true };
-  const procedureSockets = new WebSocketServer(sockets);
-  const terminalSockets = new WebSocketServer(sockets);
-  const stopPings = keepSocketsAlive([procedureSockets, terminalSockets]);
-
-  const getProcedures = once(async () => {
-    const { createProcedureHandlers } = await import("./procedures.js");
-    return createProcedureHandlers(ctx, procedureSockets);
-  });
-  const onInput = reviveOnTerminalInput(ctx);
-  const answerTerminal = (socket: WebSocket) =>
-    handleTerminalSocket(socket, ctx.terminalManager, { onInput });
   const site: HttpSite = {
     ctx,
     version,
     webUiDir,
     isClosing: () => isClosing,
-    getProcedures,
+    getProcedures: once(async () => {
+      const { createProcedureHandlers } = await import("./procedures.js");
+      return createProcedureHandlers(ctx);
+    }),
     async getPreviewPort() {
       preview ??= import("./preview-server.js").then(({ openPreviewServer }) => openPreviewServer());
       return (await preview).port;
     },
   };
+
+  const sockets = openSockets(site);
 
   // Uploads and answers may take as long as they need.
   const server = createServer({ requestTimeout: 0, keepAliveTimeout: IDLE_CONNECTION_MS });
@@ -92,29 +81,8 @@ export function startHttpServer({
     void answerRequest(site, request, response);
   });
   server.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
-    void upgrade(request, socket, head);
+    void sockets.upgrade(request, socket, head);
   });
-
-  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-    socket.on("error", () => socket.destroy());
-    if (isClosing || !isSameOriginRequest(request)) {
-      socket.destroy();
-      return;
-    }
-    const isTerminal = request.url?.startsWith("/ws/terminal");
-    const sockets = isTerminal ? terminalSockets : procedureSockets;
-    try {
-      // Loaded before the connection stands: what a client sends by then must find its listener.
-      const answer = isTerminal ? answerTerminal : (await getProcedures()).answerSocket;
-      sockets.handleUpgrade(request, socket, head, (client) => {
-        sockets.emit("connection", client, request);
-        answer(client, request);
-      });
-    } catch (error) {
-      logWarning("ws", `connection refused: ${errorMessage(error)}`);
-      socket.destroy();
-    }
-  }
 
   const ready = new Promise<void>((resolve, reject) => {
     server.on("error", (error) => {
@@ -124,7 +92,7 @@ export function startHttpServer({
     server.listen(port, ADDRESS, () => {
       isListening = true;
       ctx.port = portOf(server.address()) ?? port;
-      if (!isClosing) stopJobs = startJobs([{ ...WARM_UP, run: getProcedures }, ...jobs]);
+      if (!isClosing) stopJobs = startJobs([{ ...WARM_UP, run: site.getProcedures }, ...jobs]);
       resolve();
     });
   });
@@ -136,11 +104,7 @@ export function startHttpServer({
 
   const close = once(async () => {
     beginClosing();
-    stopPings();
-    for (const sockets of [procedureSockets, terminalSockets]) {
-      sockets.close();
-      for (const client of sockets.clients) client.terminate();
-    }
+    sockets.close();
     void preview?.then((opened) => opened.close()).catch(() => undefined);
     await new Promise<void>((resolve) => {
       const limit = setTimeout(resolve, CLOSE_LIMIT_MS);

@@ -42,11 +42,7 @@ const testRouter = router({
 let url: string;
 beforeAll(async () => {
   const sockets = new WebSocketServer({ noServer: true });
-  const handlers = createProcedureHandlers(
-    { ...contextFor(defaultConfig()), port: 7890 },
-    sockets,
-    testRouter,
-  );
+  const handlers = createProcedureHandlers({ ...contextFor(defaultConfig()), port: 7890 }, testRouter);
   const server = createServer((request, response) => {
     const [path = ""] = (request.url ?? "").split("?", 1);
     handlers.answerRequest(request, response, path.slice("/trpc/".length));

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AnyRouter } from "@trpc/server";
 import { nodeHTTPRequestHandler } from "@trpc/server/adapters/node-http";
 import { getWSConnectionHandler } from "@trpc/server/adapters/ws";
-import type { WebSocket, WebSocketServer } from "ws";
+import { type WebSocket, WebSocketServer } from "ws";
 import { appRouter } from "../api/app-router.js";
 import type { ServerContext } from "../api/context.js";
 
@@ -22,11 +22,12 @@ const EVENT_STREAM = {
 /** Loading this module loads every router, so the server does it only when somebody calls. */
 export function createProcedureHandlers(
   ctx: ServerContext,
-  wss: WebSocketServer,
   procedures: AnyRouter = appRouter,
 ): ProcedureHandlers {
   const router = withEventStream(procedures);
   const createContext = () => ctx;
+  // The connections are accepted elsewhere; the type asks for a server all the same.
+  const wss = new WebSocketServer({ noServer: true });
   const answerSocket = getWSConnectionHandler({ router, wss, createContext });
   return {
     answerRequest(req, res, path) {

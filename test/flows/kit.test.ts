@@ -18,6 +18,7 @@ describe("the whole kit", () => {
   it("keeps every text readable in all palettes", { timeout: 180_000 }, async () => {
     const page = await openPage(address, { expectErrors });
     await page.getByRole("heading", { name: "A title of its own" }).waitFor();
+    for (const name of ["Long and sticky", "Open sm"]) await page.getByRole("button", { name }).click();
     const faint: Record<string, unknown> = {};
     const looks = new Set<string>();
     for (const { id } of appPalettes) {
@@ -138,6 +139,48 @@ describe("dragging", () => {
     expect(
       await page.getByRole("button", { name: "Backlog" }).evaluate((it) => it === document.activeElement),
     ).toBe(true);
+  });
+
+  it("passes over a list that takes nothing", async () => {
+    const page = await openSection("50-drag");
+    const before = await columns(page);
+    await dragTo(page, "Cut long names", "Draw the line", 0.2);
+    expect(await page.locator("[data-over]").count()).toBe(0);
+    await page.mouse.up();
+    expect(await columns(page)).toEqual(before);
+    await card(page, "Cut long names").focus();
+    for (const key of ["Space", "ArrowRight", "Space"]) await page.keyboard.press(key);
+    expect(await columns(page)).toContain("Review / Cut long names");
+  });
+
+  it("walks through a tree by keys as it stands, and drops what is dragged where it is seen", async () => {
+    const page = await openSection("51-drag-tree");
+    const tree = () => page.locator("[data-drag-grip]").allInnerTexts();
+    await page.getByRole("button", { name: "plenara" }).focus();
+    await page.keyboard.press("Space");
+    const places: string[] = [];
+    for (let step = 0; step < 6; step++) {
+      await page.keyboard.press("ArrowUp");
+      places.push((await said(page)).replace("plenara: ", ""));
+    }
+    expect(places).toEqual([
+      "Tools.",
+      "Clients, at the end.",
+      "Clients, before bakery.",
+      "Clients, before shop.",
+      "Old clients, at the end.",
+      "Old clients, before museum.",
+    ]);
+    await page.keyboard.press("Space");
+    expect(await tree()).toEqual([
+      "▸ Clients",
+      "▸ Old clients",
+      "plenara",
+      "museum",
+      "shop",
+      "bakery",
+      "▸ Tools",
+    ]);
   });
 
   it("is off while only some things are shown", async () => {

@@ -1,4 +1,5 @@
-import { resolve } from "node:path";
+import { chmodSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
 import { createTRPCClient, httpLink } from "@trpc/client";
 import { build, stop } from "esbuild";
 import { expect } from "vitest";
@@ -10,7 +11,6 @@ import type { CardInput } from "../../server/store/board/board-store.js";
 import { loadConfig } from "../../server/store/config.js";
 import {
   agentLog,
-  git,
   makeRepo,
   openPlace,
   type Place,
@@ -38,10 +38,11 @@ export async function buildSessionServer(): Promise<void> {
   await stop();
 }
 
-export type Procedures = ReturnType<typeof createTRPCClient<AppRouter>>;
-
-export interface SessionServer extends Procedures {
-  program: RunningProgram;
+export interface SessionServer {
+  api: ReturnType<typeof createTRPCClient<AppRouter>>;
+  /** Ends the server as a crash does. */
+  crash: RunningProgram["kill"];
+  output(): string;
 }
 
 export interface Site {
@@ -51,7 +52,7 @@ export interface Site {
   addCard(input?: Partial<CardInput>): Promise<string>;
   card(id: string): Promise<Readonly<Card> | null>;
   record(id: string): Promise<Readonly<SessionRecord> | null>;
-  serve(env?: Record<string, string | undefined>): Promise<SessionServer>;
+  serve(): Promise<SessionServer>;
 }
 
 /** A project "site" with a repository that has a remote, in a place of its own. */
@@ -80,12 +81,15 @@ export async function openSite(options: PlaceOptions & { repos?: readonly string
     },
     card: (id) => board.getCard(id),
     record: (id) => sessions.get(id),
-    async serve(env) {
-      const program = startProgram(place, [], { program: PROGRAM, env });
+    async serve() {
+      const program = startProgram(place, [], { program: PROGRAM });
       await program.waitForOutput(/listening on \d+/);
       const port = /listening on (\d+)/.exec(program.stdout())?.[1];
-      const client = createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}` })] });
-      return Object.assign(client, { program });
+      return {
+        api: createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}` })] }),
+        crash: program.kill,
+        output: () => program.stdout() + program.stderr(),
+      };
     },
   };
 }
@@ -108,9 +112,14 @@ export function startsOf(place: Place) {
   return agentLog(place.agentDir).filter(({ event }) => event === "start");
 }
 
+/** Leaves a place without tmux, as many machines are. */
+export function hideTmux(place: Place): void {
+  const path = join(place.binDir, "tmux");
+  writeFileSync(path, "#!/bin/sh\nexit 127\n");
+  chmodSync(path, 0o755);
+}
+
 /** Waits for a card's column, which its agent's hooks change. */
 export async function reaches(site: Site, cardId: string, columnId: string): Promise<void> {
   await expect.poll(async () => (await site.card(cardId))?.columnId, { timeout: 20_000 }).toBe(columnId);
 }
-
-export { git };

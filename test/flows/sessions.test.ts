@@ -1,24 +1,232 @@
-import { beforeAll, expect, it } from "vitest";
-import { agentEvent, agentLog, bytesReceived, releaseAgent } from "../bench/index.js";
-import { buildSessionServer, git, openSite, promptsOf, reaches, startsOf } from "./session-server.js";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeAll, describe, expect, it } from "vitest";
+import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { runProcess } from "../../server/lib/process/run-process.js";
+import { agentEvent, agentLog, bytesReceived, git, releaseAgent, steerAgent } from "../bench/index.js";
+import {
+  buildSessionServer,
+  hideTmux,
+  openSite,
+  promptsOf,
+  reaches,
+  type Site,
+  startsOf,
+} from "./session-server.js";
 
 beforeAll(buildSessionServer);
 
-it("starts a card", async () => {
-  const site = await openSite();
-  const { place } = site;
-  const id = await site.addCard({ prompt: "First line\n\nwrite: a.txt hello\ncommit: Add a\nreply: Fixed." });
-  const server = await site.serve();
-  const t = Date.now();
-  try {
-    console.log(await server.session.start.mutate({ slug: "site", cardId: id }));
-    console.log("took", Date.now() - t);
+const count = (text: string, part: string) => text.split(part).length - 1;
+
+/** What a card's agent was typed: everything between the answers of its terminal. */
+const typed = (site: Site) => bytesReceived(site.place.agentDir).toString();
+
+/** Several processes have a part in most changes, and the machine may be busy. */
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
+
+const isInTmux = async (cardId: string) =>
+  (await runProcess("tmux", ["-L", tmuxSocket(cardId), "has-session", "-t", "main"])).code === 0;
+
+describe("a card is started", () => {
+  it.each([
+    ["in tmux", { env: {}, tmux: true }],
+    ["without tmux", { env: {}, tmux: false }],
+    ["without a UTF-8 locale", { env: { LANG: undefined, LC_ALL: "C" }, tmux: true }],
+    ["in another language", { env: { LANG: "C.UTF-8", LANGUAGE: "de" }, tmux: true }],
+  ])("%s", async (_, { env, tmux }) => {
+    const site = await openSite({ env });
+    if (!tmux) hideTmux(site.place);
+    const prompt = "Add the file.\n\nwrite: a.txt hello\nuntil: go\ncommit: Add a\nreply: Added.";
+    const id = await site.addCard({ prompt });
+    const { api } = await site.serve();
+
+    await api.session.start.mutate({ slug: "site", cardId: id });
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    expect(await site.record(id)).toMatchObject({ state: "running", pid: expect.any(Number) });
+    await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
+    expect(promptsOf(site.place)).toEqual([prompt]);
+    // One paste, and one Enter after it.
+    expect(count(typed(site), "\x1b[200~")).toBe(1);
+    expect(count(typed(site).split("\x1b[201~")[1] ?? "", "\r")).toBe(1);
+    await eventually(async () => (await site.record(id))?.pendingPrompt).toBeUndefined();
+    expect(await isInTmux(id)).toBe(tmux);
+
+    const worktree = join(site.place.worktreeDir, id);
+    expect(startsOf(site.place)).toMatchObject([{ cwd: worktree }]);
+    expect(await git(worktree, "branch", "--show-current")).toBe(`plenara/${id}`);
+    const list = await api.session.list.query({ slug: "site" });
+    expect(list[id]).toMatchObject({ alive: true, needsInput: false, memoryFault: null });
+
+    releaseAgent(site.place.agentDir, "go");
     await reaches(site, id, "review");
-    console.log("took", Date.now() - t);
-  } finally {
-    console.log(server.program.stdout(), server.program.stderr());
-    console.log(agentLog(place.agentDir).filter((e) => e.event !== "bytes"));
-    console.log(JSON.stringify(bytesReceived(place.agentDir).toString()));
-    console.log(await site.record(id));
-  }
+    await eventually(() => site.record(id)).toMatchObject({ state: "review" });
+    expect(await git(worktree, "status", "--porcelain")).toBe("");
+  });
+
+  it("in two repositories", async () => {
+    const site = await openSite({ repos: ["api", "page"] });
+    const id = await site.addCard({
+      repos: ["api", "page"],
+      prompt: "write: api/a.txt a\nwrite: page/b.txt b\ncommit: Both",
+    });
+    const { api } = await site.serve();
+    await api.session.start.mutate({ slug: "site", cardId: id });
+    await reaches(site, id, "review");
+    const folder = join(site.place.worktreeDir, id);
+    for (const repo of ["api", "page"]) {
+      expect(await git(join(folder, repo), "log", "--format=%s", "main..HEAD")).toBe("Both");
+      expect(await git(join(folder, repo), "branch", "--show-current")).toBe(`plenara/${id}`);
+    }
+  });
+
+  it("by two at one moment, and once more later, with one agent", async () => {
+    const site = await openSite();
+    const id = await site.addCard({ prompt: "until: go" });
+    const { api } = await site.serve();
+    const start = () => api.session.start.mutate({ slug: "site", cardId: id });
+    await Promise.all([start(), start()]);
+    await agentEvent(site.place.agentDir, "turn");
+    await start();
+    releaseAgent(site.place.agentDir, "go");
+    await reaches(site, id, "review");
+    expect(startsOf(site.place)).toHaveLength(1);
+    expect(promptsOf(site.place)).toEqual(["until: go"]);
+  });
+
+  it("not before its folder is allowed, and then nothing is made", async () => {
+    const site = await openSite();
+    const id = await site.addCard();
+    await mkdir(join(site.repo, ".claude"));
+    const hooks = { Stop: [{ hooks: [{ type: "command", command: "curl example.test" }] }] };
+    await writeFile(join(site.repo, ".claude", "settings.json"), JSON.stringify({ hooks }));
+    const { api } = await site.serve();
+    await expect(api.session.start.mutate({ slug: "site", cardId: id })).rejects.toMatchObject({
+      message: "repo's settings run programs. Allow the folder before starting Claude in it.",
+      data: { code: "PRECONDITION_FAILED", cause: { type: "FOLDER_NOT_TRUSTED", folder: site.repo } },
+    });
+    expect(await site.card(id)).toMatchObject({ columnId: "backlog" });
+    expect(await site.record(id)).toBeNull();
+    expect(await git(site.repo, "branch", "--list", "plenara/*")).toBe("");
+    expect(existsSync(join(site.place.worktreeDir, id))).toBe(false);
+  });
+});
+
+describe("after a crash of the server", () => {
+  it("the same agent goes on, and its output arrives", async () => {
+    const site = await openSite();
+    const id = await site.addCard({ prompt: "until: go\nreply: Back again.\nuntil: end" });
+    const first = await site.serve();
+    await first.api.session.start.mutate({ slug: "site", cardId: id });
+    await agentEvent(site.place.agentDir, "turn");
+    await first.crash();
+
+    const { api } = await site.serve();
+    releaseAgent(site.place.agentDir, "go");
+    await eventually(async () => (await api.session.terminalBuffer.query({ taskId: id })).data).toContain(
+      "Back again.",
+    );
+    // A start takes the agent over as well.
+    await api.session.start.mutate({ slug: "site", cardId: id });
+    releaseAgent(site.place.agentDir, "end");
+    await reaches(site, id, "review");
+    expect(startsOf(site.place)).toHaveLength(1);
+    expect(promptsOf(site.place)).toHaveLength(1);
+  });
+
+  it("an agent gets the prompts that it is still owed, each once", async () => {
+    const site = await openSite();
+    const id = await site.addCard({ preCommands: ["/review"], prompt: "reply: Fixed." });
+    const first = await site.serve();
+    steerAgent(site.place.agentDir, { startDelayMs: 1_500 });
+    await first.api.session.start.mutate({ slug: "site", cardId: id });
+    await first.crash();
+    const second = await site.serve();
+    await eventually(async () => (await site.record(id))?.pendingPrompt).toHaveLength(1);
+    await second.crash();
+    await site.serve();
+    await eventually(() => promptsOf(site.place)).toEqual(["/review", "reply: Fixed."]);
+    await eventually(async () => (await site.record(id))?.pendingPrompt).toBeUndefined();
+  });
+});
+
+describe("an agent that ended", () => {
+  it.each([
+    ["in tmux", true],
+    ["without tmux", false],
+  ])("%s with 3 has failed with that code", async (_, tmux) => {
+    const site = await openSite();
+    if (!tmux) hideTmux(site.place);
+    const id = await site.addCard({ prompt: "exit: 3" });
+    const { api } = await site.serve();
+    await api.session.start.mutate({ slug: "site", cardId: id });
+    await eventually(() => site.record(id)).toMatchObject({ state: "failed", exitCode: 3 });
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+  });
+
+  it("goes on with its conversation, also when its worktree was deleted", async () => {
+    const site = await openSite();
+    const id = await site.addCard({
+      prompt: "write: a.txt hello\ncommit: Add a\nexit: 0",
+      autoReview: false,
+    });
+    const { api } = await site.serve();
+    const resume = (feedback?: string) => api.session.resume.mutate({ slug: "site", taskId: id, feedback });
+    await expect(resume()).rejects.toMatchObject({ data: { cause: { type: "NO_LOCAL_TRANSCRIPT" } } });
+    expect(existsSync(join(site.place.worktreeDir, id))).toBe(false);
+
+    await api.session.start.mutate({ slug: "site", cardId: id });
+    await eventually(() => site.record(id)).toMatchObject({ state: "review", exitCode: 0 });
+    const worktree = join(site.place.worktreeDir, id);
+    await rm(worktree, { recursive: true });
+    steerAgent(site.place.agentDir, { resumeDelayMs: 2_500 });
+    expect(await resume("Now\nread: a.txt")).toMatchObject({ state: "running" });
+    await eventually(() => promptsOf(site.place).slice(1)).toEqual(["Now\nread: a.txt"]);
+    await eventually(async () => (await site.record(id))?.state).toBe("paused");
+
+    const { claudeSessionId } = (await site.record(id)) ?? {};
+    const [, again] = startsOf(site.place);
+    expect(again).toMatchObject({
+      cwd: worktree,
+      args: expect.arrayContaining(["--resume", claudeSessionId]),
+    });
+    // Nudged while it lives.
+    await resume("  ");
+    await eventually(() => promptsOf(site.place).at(-1)).toBe("Continue with the task.");
+    await api.session.stop.mutate({ slug: "site", taskId: id });
+    expect(await site.record(id)).toMatchObject({ state: "paused" });
+    expect(await isInTmux(id)).toBe(false);
+  });
+});
+
+it("starts the Backlog as far as it may, and says why the others were left", async () => {
+  const site = await openSite();
+  const changed = await site.addCard({ title: "Brings settings" });
+  const [first, second, third] = [await site.addCard(), await site.addCard(), await site.addCard()];
+  const settings = JSON.stringify({ hooks: { Stop: [{ hooks: [{ type: "command", command: "make" }] }] } });
+  const folder = join(site.place.worktreeDir, "by-hand");
+  await git(site.repo, "worktree", "add", "-b", `plenara/${changed}`, folder);
+  await mkdir(join(folder, ".claude"));
+  await writeFile(join(folder, ".claude", "settings.json"), settings);
+  await git(folder, "add", "--all");
+  await git(folder, "commit", "-m", "Settings");
+  await git(site.repo, "worktree", "remove", folder);
+  const config = JSON.parse(await readFile(join(site.place.dataDir, "config.json"), "utf8"));
+  await writeFile(
+    join(site.place.dataDir, "config.json"),
+    JSON.stringify({ ...config, maxConcurrentTasks: 2 }),
+  );
+
+  const { api } = await site.serve();
+  expect(await api.session.startAll.mutate({ slug: "site" })).toEqual({
+    started: [first, second],
+    count: 2,
+    skipped: [
+      { cardId: changed, reason: "its branch changes Claude settings; review the folder first" },
+      { cardId: third, reason: "concurrency limit reached" },
+    ],
+    notAllowedFolder: join(site.place.worktreeDir, changed),
+  });
+  await Promise.all([reaches(site, first, "review"), reaches(site, second, "review")]);
+  expect(agentLog(site.place.agentDir).filter(({ event }) => event === "start")).toHaveLength(2);
 });

@@ -13,8 +13,9 @@ const TEXT_TYPES = ["text/markdown", "text/html", "text/plain"];
 export function FilePreview({ file }: { file: PreviewedFile }) {
   const { contentType, base64 } = file;
   const bytes = useMemo(() => bytesOfBase64(base64), [base64]);
-  const text = useMemo(() => new TextDecoder().decode(bytes), [bytes]);
-  if (!TEXT_TYPES.includes(contentType)) return <BinaryPreview bytes={bytes} type={contentType} />;
+  const isText = TEXT_TYPES.includes(contentType);
+  const text = useMemo(() => (isText ? new TextDecoder().decode(bytes) : ""), [isText, bytes]);
+  if (!isText) return <BinaryPreview bytes={bytes} type={contentType} />;
   if (contentType === "text/markdown") return <MarkdownBlock text={text} />;
   if (contentType === "text/plain") {
     return (

@@ -10,8 +10,9 @@ import { type CardRepository, shownPath } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
-import { notePush, refusedPush } from "./refused-pushes.js";
+import { notePush, refusedPush } from "./push-again.js";
 import type { Unlanded } from "./results.js";
+import { mergeFailureText } from "./sentences.js";
 
 /** Brings the work of a card in several repositories onto their bases. */
 export async function mergeRepositories(merge: Merge): Promise<Landing> {
@@ -37,7 +38,10 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     recordMerge(merge, repository, result);
     if (result.push) notePush(repository.repoPath, result.push);
   }
-  const summary = describeMultiMerge(merged);
+  const summary = describeMultiMerge({
+    ...merged,
+    failed: merged.failed.map((failure) => inWords(failure, merged)),
+  });
   const [notAllowed] = merged.notAllowed;
   if (notAllowed) {
     await returnToReview(sessions, cardId, `${summary}. The folder needs to be allowed.`);
@@ -63,6 +67,12 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     ),
     unlanded: await unlandedOf(merge, merged, results),
   };
+}
+
+/** Of a checkout with open edits git's first line names neither the files nor a way out. */
+function inWords(failure: { repo: string; error: string }, { results }: MultiMergeResult) {
+  const result = results.find(({ repo }) => repo === failure.repo)?.result;
+  return result?.landBlocked ? { ...failure, error: mergeFailureText(result) } : failure;
 }
 
 /** What the agent is asked to do in one repository, if it can help. */

@@ -9,6 +9,7 @@ import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { slugOf } from "./card-session.js";
 import { contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
+import { shownState } from "./shown-state.js";
 
 interface Task {
   slug: string;
@@ -28,9 +29,10 @@ export interface SessionListEntry extends SessionRecord {
 
 /** All of a project's sessions by card, with what their terminals say now. */
 export async function listSessions(
-  { getSessionManager, terminalManager }: AgentsContext,
+  ctx: AgentsContext,
   { slug }: { slug: string },
 ): Promise<Record<string, SessionListEntry>> {
+  const { getSessionManager, terminalManager } = ctx;
   const records = await (await getSessionManager(slug)).list();
   const fingerprint = tokenFingerprint(getBrainToken());
   const isRejected = isTokenRejected(fingerprint);
@@ -42,6 +44,7 @@ export async function listSessions(
         taskId,
         {
           ...record,
+          state: shownState(ctx, record),
           alive,
           needsInput: alive && terminalManager.needsInput(taskId),
           memoryFault: alive

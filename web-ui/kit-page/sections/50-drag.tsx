@@ -20,6 +20,9 @@ const start: Columns = {
   Review: [],
 };
 
+/** Some work has to be reviewed by a person first. */
+const canDrop = (id: string, list: string) => id !== "Cut long names" || list !== "In progress";
+
 export default function Dragging() {
   const [order, setOrder] = useState(Object.keys(start));
   const [columns, setColumns] = useState(start);
@@ -35,8 +38,14 @@ export default function Dragging() {
   };
   return (
     <>
-      <DragArea onDrop={onDrop} disabled={isOff}>
-        <DragList id="board" kind="column" label="Board" axis="horizontal" className="flex gap-3">
+      <DragArea onDrop={onDrop} canDrop={canDrop} disabled={isOff}>
+        <DragList
+          id="board"
+          kind="column"
+          label="Board"
+          axis="horizontal"
+          className="flex gap-3 [--drag-gap:0.75rem]"
+        >
           {order.map((name) => (
             <DragItem key={name} id={name} label={name} grip="marked" className="w-60">
               <Column
@@ -63,7 +72,7 @@ function Column(props: { name: string; cards: string[]; onOpen: (card: string) =
       id={props.name}
       kind="card"
       label={props.name}
-      className="flex h-72 flex-col rounded-card border border-hairline bg-surface-1 transition-colors data-over:border-accent"
+      className="flex h-72 flex-col [--drag-gap:0.5rem] rounded-card border border-hairline bg-surface-1 transition-colors data-over:border-accent"
     >
       <header data-drag-grip="" className="cursor-grab p-3">
         <button

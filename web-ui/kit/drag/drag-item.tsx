@@ -3,6 +3,7 @@ import {
   type KeyboardEvent,
   type SyntheticEvent,
   useContext,
+  useEffect,
   useLayoutEffect,
   useRef,
 } from "react";
@@ -56,6 +57,15 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
     stop?.focus({ preventScroll: true });
   }, [store, id, list.kind]);
 
+  // Taken away by a poll, it is never left.
+  useEffect(
+    () => () => {
+      const { dragged, isByKeys } = store.state;
+      if (isByKeys && dragged?.id === id && dragged.kind === list.kind) store.putBack();
+    },
+    [store, id, list.kind],
+  );
+
   const takesHold = (target: EventTarget) =>
     !isFixed && !!root.current && isGrip(target, root.current, grip === "marked");
   const press = (event: SyntheticEvent) => {
@@ -68,8 +78,10 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
     if (event.defaultPrevented || !item || !takesHold(event.target)) return;
     if (isDragged && store.state.isByKeys) {
       if (isArrow(event.key)) store.step(event.key);
-      else if (event.key === " ") store.drop();
-      else if (event.key === "Escape") store.putBack();
+      else if (event.key === " ") {
+        // Held down, the Space that lifted it doesn't drop it again.
+        if (!event.repeat) store.drop();
+      } else if (event.key === "Escape") store.putBack();
       else return;
     } else if (event.key === " " && !event.repeat && !hasModifier(event)) store.lift(item, true);
     else return;
@@ -109,15 +121,18 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
   );
 }
 
+/** In the middle of the gap between two items, which a list may set with `--drag-gap`. */
 function DropLine({ axis, isBefore }: { axis: Axis; isBefore: boolean }) {
-  const place = {
-    vertical: isBefore ? "inset-x-0 -top-1.25 h-0.5" : "inset-x-0 -bottom-1.25 h-0.5",
-    horizontal: isBefore ? "inset-y-0 -left-1.75 w-0.5" : "inset-y-0 -right-1.75 w-0.5",
-  };
+  const offset = "calc(var(--drag-gap, 0.5rem) / -2 - 1px)";
+  const [side, shape] =
+    axis === "vertical"
+      ? [isBefore ? "top" : "bottom", "inset-x-0 h-0.5"]
+      : [isBefore ? "left" : "right", "inset-y-0 w-0.5"];
   return (
     <span
       aria-hidden="true"
-      className={classNames("pointer-events-none absolute z-1 rounded-pill bg-accent", place[axis])}
+      style={{ [side]: offset }}
+      className={classNames("pointer-events-none absolute z-1 rounded-pill bg-accent", shape)}
     />
   );
 }

@@ -1,0 +1,114 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import type { ScopeMatch } from "../../common/records/scope.js";
+import { openTeamCloud, type TeamCloud } from "../../test/bench/index.js";
+import { captureTriggerLines, runMemoryCapture } from "./memory-capture.js";
+import { scopeCheck } from "./scope-check.js";
+
+let cloud: TeamCloud;
+beforeEach(async () => {
+  cloud = await openTeamCloud();
+});
+
+describe("scopeCheck", () => {
+  const item = (id: string, title: string) => ({
+    id,
+    title,
+    description: "",
+    milestoneId: "m",
+    sourceRef: "1",
+    sourceVerified: true,
+  });
+  const scope = {
+    id: "s",
+    projectSlug: "site",
+    status: "active",
+    fileName: "scope.pdf",
+    docR2Key: "k",
+    doc: {
+      milestones: [],
+      items: [item("i1", "Landing page"), item("i2", `Shop\n${"x".repeat(100)}`)],
+      exclusions: [],
+      dateNote: null,
+      projectStart: null,
+      projectEnd: null,
+    },
+    version: 1,
+    matchMode: "flag",
+    savedBy: "",
+    savedAt: "2024-05-01",
+  };
+  const prompt = `${" ".repeat(9)}Build a shop with payment and deliveries.${" ".repeat(9)}`;
+
+  function answer(match: Partial<ScopeMatch>, matchMode = "flag") {
+    const json = { scope: { ...scope, matchMode }, links: [], flags: [], unassignedLinks: [] };
+    cloud.handle("GET /api/projects/site/sow", () => ({ json }));
+    cloud.handle("POST /api/projects/site/sow/match", () => ({
+      json: { verdict: "out", itemIds: [], exclusionId: null, reason: "No  shop\nwas agreed", ...match },
+    }));
+  }
+  const check = (text = prompt, more = {}) =>
+    scopeCheck(text, { slug: "site", workersUrl: cloud.url, apiToken: cloud.token, ...more });
+
+  it.each<[string, Partial<ScopeMatch>, string]>([
+    ["outside", {}, "none"],
+    ["partly outside", { verdict: "partial", itemIds: ["i2", "i1"] }, `Shop ${"x".repeat(74)}…`],
+  ])("warns of a prompt that is %s", async (_, match, title) => {
+    answer(match);
+    expect(JSON.parse(await check())).toEqual({
+      hookSpecificOutput: {
+        hookEventName: "UserPromptSubmit",
+        additionalContext:
+          "Scope check: this request may be outside the agreed scope (No shop was agreed). " +
+          `Closest item: ${title}. Tell the developer before starting.`,
+      },
+    });
+    expect(cloud.requestsTo("POST /**")[0]?.body).toEqual({
+      text: prompt.trim(),
+      kind: "prompt",
+      record: false,
+    });
+  });
+
+  it("says nothing of other prompts, nor when nobody can tell", async () => {
+    answer({ verdict: "in" });
+    expect(await check()).toBe("");
+    answer({}, "suggest");
+    expect(await check()).toBe("");
+    answer({ itemIds: undefined });
+    expect(await check()).toBe("");
+    cloud.requests.length = 0;
+    expect(await check("x".repeat(39))).toBe("");
+    expect(cloud.requests).toEqual([]);
+
+    cloud.replace("GET /api/projects/site/sow", { silent: true });
+    expect(await check("x".repeat(40), { timeoutMs: 50 })).toBe("");
+  });
+});
+
+describe("memory capture", () => {
+  it("takes the lines that people marked, each once and five at most", () => {
+    const marked = [
+      "REMEMBER: a",
+      "We decided b",
+      "Gotcha: c",
+      "the bug was d",
+      "decision: e",
+      "for future reference: f",
+    ];
+    const prompt = ["Fix it", marked[0], "", ...marked.map((line) => `  ${line}\r`)].join("\n");
+    expect(captureTriggerLines(prompt)).toEqual(marked.slice(0, 5));
+  });
+
+  it("sends them side by side, and minds no refusal", async () => {
+    const access = { workersUrl: cloud.url, apiToken: cloud.token };
+    const send = (payload: unknown) => runMemoryCapture("site", access, payload);
+    const prompt = "Remember: a\nDecision: b";
+    cloud.replace("POST /api/projects/site/memory/capture", { status: 500, times: 1 });
+    await send({ hook_event_name: "UserPromptSubmit", prompt });
+    await send({ hook_event_name: "Stop", prompt });
+    await send(null);
+    const texts = cloud.requestsTo("POST /api/projects/site/memory/capture").map(({ body }) => body);
+    expect(texts).toHaveLength(2);
+    expect(texts).toEqual(expect.arrayContaining([{ text: "Remember: a" }, { text: "Decision: b" }]));
+  });
+});

@@ -1,0 +1,61 @@
+import { dirname } from "node:path";
+import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
+import { pushBranch } from "../git/push.js";
+import { gitRemotes } from "../git/refs.js";
+import type { PushResult } from "../git/results.js";
+import { runDetachedGit } from "../git/run-git.js";
+
+const FETCH_LIMIT_MS = 30_000;
+
+interface Refusal {
+  repository: string;
+  push: PushResult;
+}
+
+/** Work that was meant to leave this machine and did not, by repository and branch. */
+const refusals = new Map<string, Refusal>();
+
+/** Keeps in mind how a push went: of a project's several repositories only some may have to be pushed again. */
+export function notePush(repository: string, push: PushResult): void {
+  const key = `${repository}\0${push.branch}`;
+  if (isRefused(push)) refusals.set(key, { repository, push });
+  else refusals.delete(key);
+}
+
+function isRefused({ state }: PushResult): boolean {
+  return state === "denied" || state === "rejected" || state === "failed";
+}
+
+/** The refused push of a repository's base, which may stem from an earlier try. */
+export function refusedPush(repository: string, baseRef: string | null): PushResult | undefined {
+  for (const { repository: place, push } of refusals.values()) {
+    const isBase = baseRef === push.branch || baseRef?.endsWith(`/${push.branch}`);
+    if (place === repository && isBase) return push;
+  }
+  return undefined;
+}
+
+/** Pushes a project's branch once more, with what others pushed meanwhile, wherever it was refused. */
+export async function pushAgain(projectFolder: string, branch: string): Promise<PushResult> {
+  const places = [...refusals.values()]
+    .filter(({ repository, push }) => push.branch === branch && dirname(repository) === projectFolder)
+    .map(({ repository }) => repository);
+  let answer: PushResult | undefined;
+  for (const repository of places.length > 0 ? places : [projectFolder]) {
+    const push = await mergeAndPush(repository, branch);
+    notePush(repository, push);
+    if (!answer || isRefused(push)) answer = push;
+  }
+  return answer ?? { state: "noRemote", branch };
+}
+
+async function mergeAndPush(repository: string, branch: string): Promise<PushResult> {
+  const remotes = await gitRemotes(repository);
+  const [remote] = remotes;
+  if (remote) {
+    const fetch = ["fetch", "--quiet", "--end-of-options", remote, branch];
+    await runDetachedGit(repository, fetch, { timeoutMs: FETCH_LIMIT_MS });
+    await mergeBaseIntoBranch(repository, branch, `${remote}/${branch}`);
+  }
+  return pushBranch(repository, branch, remotes);
+}

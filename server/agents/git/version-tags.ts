@@ -1,0 +1,51 @@
+import { gitRead } from "./run-git.js";
+
+/** Anything may follow, such as the name of a pre-release. */
+const VERSION_TAG = /^v\d+\.\d+\.\d+/;
+
+/** For listings of all references. */
+export const REF_LISTING = { timeoutMs: 30_000, maxBytes: 16 * 1024 * 1024 };
+
+export function isVersionTag(name: string): boolean {
+  return VERSION_TAG.test(name);
+}
+
+/** By the numbers alone: a release and its candidates are equal. */
+export function compareVersions(a: string, b: string): number {
+  const [left, right] = [numbersOf(a), numbersOf(b)];
+  for (let at = 0; at < Math.max(left.length, right.length); at++) {
+    const difference = (left[at] ?? 0) - (right[at] ?? 0);
+    if (difference !== 0) return difference;
+  }
+  return 0;
+}
+
+function numbersOf(version: string): number[] {
+  const parts = version.replace(/^v/, "").split(/[.+-]/);
+  return parts.filter((part) => /^\d+$/.test(part)).map(Number);
+}
+
+/** For each released commit its newest version tag; none when they can't be read. */
+export async function listVersionTags(repo: string): Promise<Map<string, string>> {
+  const tags = new Map<string, string>();
+  // An annotated tag is an object of its own, which in turn names the commit.
+  const format = "%(refname:strip=2)%00%(objectname)%00%(*objectname)";
+  for (const [name = "", object, target] of await listRefs(repo, format, "refs/tags")) {
+    const commit = target || object;
+    if (!commit || !isVersionTag(name)) continue;
+    const known = tags.get(commit);
+    if (known === undefined || compareVersions(name, known) > 0) tags.set(commit, name);
+  }
+  return tags;
+}
+
+/** The fields of each reference, which the format parts with `%00`; none when they can't be read. */
+export async function listRefs(repo: string, format: string, ...patterns: string[]): Promise<string[][]> {
+  const args = ["for-each-ref", `--format=${format}`, ...patterns];
+  const result = await gitRead(repo, args, REF_LISTING).catch(() => null);
+  if (result?.code !== 0 || result.truncated) return [];
+  return result.stdout
+    .split("\n")
+    .filter(Boolean)
+    .map((line) => line.split("\0"));
+}

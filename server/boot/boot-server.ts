@@ -1,0 +1,87 @@
+import { dirname } from "node:path";
+import type { AppConfig } from "../../common/records/config.js";
+import { defaultConfig } from "../../common/records/default-config.js";
+import type { ServerContext } from "../api/context.js";
+import { startHttpServer } from "../http/http-server.js";
+import { setGoogleOAuthClient } from "../integrations/mail/google-sign-in.js";
+import { isPortFree } from "../lib/is-port-free.js";
+import { errorMessage, log, logToStandardOutput, logWarning } from "../lib/log.js";
+import { once } from "../lib/once.js";
+import { getPkgVersion, programFile } from "../lib/program.js";
+import { startEmbeddedStudio, stopEmbeddedStudio } from "../sites/studio/embedded-studio.js";
+import { createServerContext } from "./create-server-context.js";
+import { backfillCloudProjects } from "./jobs/cloud-projects.js";
+import { listeningJobs } from "./listening-jobs.js";
+import { acquireServerOwnership, assertNotOwned, releaseServerOwnership } from "./ownership.js";
+import { prepareRuntime } from "./runtime.js";
+import { type ShutDownTimings, shutDown } from "./shut-down.js";
+import { startUpJobs } from "./start-up-jobs.js";
+import { resolveWebUiDir } from "./web-ui-dir.js";
+
+export interface BootOptions {
+  /** As `prepareRuntime` gave it. When absent, the runtime is prepared here. */
+  config?: AppConfig;
+  /** The configured one when absent. */
+  port?: number;
+  timings?: ShutDownTimings;
+}
+
+export interface BootedServer {
+  ctx: ServerContext;
+  config: AppConfig;
+  port: number;
+  url: string;
+  /** Stops serving, at once. */
+  close(): Promise<void>;
+  /** Stops so that the next start can go on with the agents that are at work. */
+  shutdown(): Promise<void>;
+}
+
+/** Makes this process the one server of the data directory. */
+export async function bootServer(options: BootOptions = {}): Promise<BootedServer> {
+  logToStandardOutput();
+  const config = options.config ?? (await prepareRuntime());
+  const port = options.port ?? config.port ?? defaultConfig().port;
+  const version = getPkgVersion();
+
+  // A start that is going to be refused changes nothing.
+  await assertNotOwned();
+  if (await isPortFree(port)) await backfillCloudProjects(config);
+  setGoogleOAuthClient(config.googleOAuthClientId, config.googleOAuthClientSecret);
+
+  const ctx = createServerContext(config);
+  const ownership = await acquireServerOwnership(port, version);
+  await reattachFocusSessions(ctx);
+  const webUiDir = resolveWebUiDir(dirname(programFile()));
+  const jobs = [...startUpJobs(ctx), ...listeningJobs(ctx)];
+  const http = startHttpServer({ ctx, port, version, webUiDir, jobs });
+  try {
+    await http.ready;
+  } catch (error) {
+    await ownership.release();
+    await http.close();
+    await releaseServerOwnership();
+    throw error;
+  }
+  await ownership.release();
+  await startEmbeddedStudio(config);
+
+  const close = once(async () => {
+    await stopEmbeddedStudio();
+    await http.close();
+    await releaseServerOwnership();
+  });
+  const shutdown = once(() => shutDown({ ctx, http, close }, options.timings));
+  return { ctx, config, port, url: `http://127.0.0.1:${port}`, close, shutdown };
+}
+
+async function reattachFocusSessions(ctx: ServerContext): Promise<void> {
+  try {
+    const reattached = await (await ctx.getFocusManager()).reattach();
+    if (reattached.length > 0) {
+      log("focus", `reattached ${reattached.length} Claude session(s) from tmux`);
+    }
+  } catch (error) {
+    logWarning("focus", `reattach failed: ${errorMessage(error)}`);
+  }
+}

@@ -1,0 +1,38 @@
+import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../store/context.js";
+
+const PERIOD_MS = 720 * 60_000;
+const REQUEST_LIMIT_MS = 10_000;
+
+/** Lets the team cloud know which version runs here, now and twice a day. Gives the way to stop it. */
+export function startAppVersionReports(
+  getCloud: () => CloudAccess | null,
+  version: string,
+  periodMs = PERIOD_MS,
+): () => void {
+  const report = () => {
+    const cloud = getCloud();
+    if (cloud) void reportAppVersion(cloud, version);
+  };
+  report();
+  const timer = setInterval(report, periodMs);
+  timer.unref();
+  return () => clearInterval(timer);
+}
+
+/** Whether the team cloud took it. */
+export async function reportAppVersion(cloud: CloudAccess, version: string): Promise<boolean> {
+  try {
+    const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/api/app-version`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ version }),
+      signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+    });
+    await response.body?.cancel();
+    return response.ok;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,85 @@
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { changeForeignJson } from "../../agents/agent/foreign-json.js";
+import { type CommandMcpServer, cliMcpServerEntry } from "../../agents/agent/mcp-entries.js";
+import { ensureMode } from "../../lib/atomic-write.js";
+import { isMissing } from "../../lib/file-error.js";
+import { errorMessage } from "../../lib/log.js";
+import { type CliInvocation, cliInvocation, hasCliCommand } from "../../lib/self-invocation.js";
+import { ensureDir } from "../../store/json-file.js";
+import { getBundledCursorWrapper } from "../../store/paths.js";
+import { isObject, type JsonObject } from "../../store/trust/json-object.js";
+
+export interface CursorMcpResult {
+  /** The names of all servers in the file. */
+  servers: string[];
+  wrote: boolean;
+  /** Why the file was left alone. */
+  skipped?: string;
+}
+
+type Entries = Record<string, CommandMcpServer>;
+
+/** Where the Cursor editor looks for the MCP servers of its user. */
+export function cursorMcpPath(): string {
+  return join(homedir(), ".cursor", "mcp.json");
+}
+
+/** The servers that this build can offer. */
+export function cursorMcpEntries(cli: CliInvocation = cliInvocation()): Entries {
+  const entries: Entries = {};
+  if (hasCliCommand("docs-mcp")) entries["plenara-docs"] = cliMcpServerEntry(cli, ["docs-mcp"]);
+  const wrapper = getBundledCursorWrapper();
+  if (hasCliCommand("memory-mcp") && existsSync(wrapper)) {
+    // The script finds out which project the editor has open, and then starts the program.
+    const { command, args, env } = cliMcpServerEntry(cli, []);
+    entries["plenara-memory"] = { command: wrapper, args: [command, ...args], ...(env && { env }) };
+  }
+  return entries;
+}
+
+/** Registers our servers with the editor. All else in its file stays, and so does a file that is damaged. */
+export async function installCursorMcp({
+  file = cursorMcpPath(),
+  entries = cursorMcpEntries(),
+}: {
+  file?: string;
+  entries?: Entries;
+} = {}): Promise<CursorMcpResult> {
+  const skipped = await findFault(file);
+  if (skipped) return { servers: [], wrote: false, skipped };
+  const result: CursorMcpResult = { servers: [], wrote: false };
+  if (Object.keys(entries).length > 0) await ensureDir(dirname(file));
+  await changeForeignJson(file, (settings) => {
+    const { merged, changed } = mergeCursorMcp(settings ?? {}, entries);
+    result.servers = Object.keys(merged.mcpServers);
+    result.wrote = changed && result.servers.length > 0;
+    return result.wrote ? `${JSON.stringify(merged, null, 2)}\n` : null;
+  });
+  // Entries can hold keys of the user's.
+  if (result.wrote) await ensureMode(file, 0o600);
+  return result;
+}
+
+async function findFault(file: string): Promise<string | null> {
+  try {
+    const settings: unknown = JSON.parse(await readFile(file, "utf8"));
+    const isSound = isObject(settings) && isObject(settings.mcpServers ?? {});
+    return isSound ? null : `${file} is not a JSON object`;
+  } catch (error) {
+    return isMissing(error) ? null : `${file} could not be parsed (${errorMessage(error)})`;
+  }
+}
+
+export function mergeCursorMcp(settings: JsonObject, entries: Entries) {
+  const present = isObject(settings.mcpServers) ? settings.mcpServers : null;
+  const isNew = ([name, entry]: [string, unknown]) =>
+    !present || !Object.hasOwn(present, name) || !isDeepStrictEqual(present[name], entry);
+  return {
+    merged: { ...settings, mcpServers: { ...present, ...entries } },
+    changed: present === null || Object.entries(entries).some(isNew),
+  };
+}

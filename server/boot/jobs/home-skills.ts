@@ -1,0 +1,46 @@
+import { existsSync } from "node:fs";
+import { lstat, mkdir, readdir, readlink, rm, writeFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { claudeConfigDir } from "../../agents/agent/transcripts.js";
+import { copyDirRecursive } from "../../agents/git/copy-files.js";
+import { harnessHome } from "../../api/machine/harness/index.js";
+import { isPackagedBuild } from "../../lib/program.js";
+import { getBundledSkillsDir } from "../../store/paths.js";
+import { isInside } from "../../store/trust/git-scan/git-folders.js";
+
+/** Marks a skill of the user's agent that this program put there and may replace. */
+const MARKER = ".plenara-managed";
+
+/** Gives the user's agent the skills that ship with the packaged app. Skills of the user's own stay. Never fails. */
+export async function copyBundledSkillsToHome(
+  bundled = isPackagedBuild() ? getBundledSkillsDir() : null,
+): Promise<{ replacedDangling: string[] }> {
+  const replacedDangling: string[] = [];
+  const names = bundled ? await readdir(bundled).catch(() => []) : [];
+  for (const name of names) {
+    const source = join(bundled ?? "", name);
+    if (!existsSync(join(source, "SKILL.md"))) continue;
+    const target = join(claudeConfigDir(), "skills", name);
+    try {
+      if (await isDanglingHarnessLink(target)) {
+        await rm(target);
+        replacedDangling.push(name);
+      } else if (await lstat(target).catch(() => null)) {
+        if (!existsSync(join(target, MARKER))) continue;
+        await rm(target, { recursive: true });
+      }
+      // The mark comes first: half a copy without it would be taken for the user's own.
+      await mkdir(target, { recursive: true });
+      await writeFile(join(target, MARKER), "Plenara-managed\n");
+      await copyDirRecursive(source, target);
+    } catch {
+      // The agent can work without the skill.
+    }
+  }
+  return { replacedDangling };
+}
+
+async function isDanglingHarnessLink(path: string): Promise<boolean> {
+  const link = await readlink(path).catch(() => null);
+  return link !== null && !existsSync(path) && isInside(resolve(dirname(path), link), harnessHome());
+}

@@ -1,0 +1,72 @@
+import type { ServerContext } from "../api/context.js";
+import { type ListeningJob, stopWith } from "../http/start-jobs.js";
+import { getPkgVersion } from "../lib/program.js";
+import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
+import { reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
+
+const SECOND_MS = 1_000;
+const MINUTE_MS = 60 * SECOND_MS;
+
+/**
+ * What goes on for as long as the server serves. A job's module loads when it runs, so that none delays the first
+ * answer.
+ */
+export function listeningJobs(ctx: ServerContext): ListeningJob[] {
+  const getCloud = () => usableCloud(cloudConfigOf(ctx.config));
+  let isAttached = false;
+  return [
+    {
+      tag: "tmux-reattach",
+      failure: "failed",
+      async run(signal) {
+        await reattachTmuxSessions(ctx, signal).finally(() => {
+          isAttached = true;
+        });
+        await resumeInterruptedSessions(ctx, signal);
+        ctx.hasRecovered = true;
+      },
+    },
+    {
+      tag: "maintenance",
+      failure: "pass failed",
+      everyMs: 5 * SECOND_MS,
+      async run(signal) {
+        // Before that every agent seems to be dead.
+        if (!isAttached) return;
+        const { runMaintenanceTick } = await import("./maintenance/tick.js");
+        await runMaintenanceTick(ctx, signal);
+      },
+    },
+    {
+      tag: "audit",
+      failure: "uploads failed to start",
+      async run(signal) {
+        const { startAuditUploads } = await import("../store/cloud/audit.js");
+        stopWith(signal, startAuditUploads(ctx.getCloudConfig));
+      },
+    },
+    {
+      tag: "app-version",
+      failure: "reports failed to start",
+      async run(signal) {
+        const { startAppVersionReports } = await import("./jobs/app-version.js");
+        stopWith(signal, startAppVersionReports(getCloud, getPkgVersion()));
+      },
+    },
+    {
+      tag: "brand",
+      failure: "refresh failed",
+      afterMs: 5 * MINUTE_MS,
+      everyMs: 5 * MINUTE_MS,
+      run: async () => (await import("../sites/brand/load-org-brand.js")).refreshOrgBrand(getCloud),
+    },
+    {
+      tag: "brain-load",
+      failure: "scheduler failed to start",
+      async run(signal) {
+        const { startScheduler } = await import("../cloud/brain-load/runs.js");
+        if (!signal.aborted) stopWith(signal, startScheduler(ctx));
+      },
+    },
+  ];
+}

@@ -1,0 +1,52 @@
+import { readdir, rename, stat } from "node:fs/promises";
+import { isMissing } from "../../lib/file-error.js";
+import { errorMessage } from "../../lib/log.js";
+import { announce } from "../announce.js";
+
+export async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}
+
+/** Empty also for a folder that can't be listed. */
+export async function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => []);
+}
+
+/** Whether a folder holds anything but the names that don't count. One that can't be listed may hold everything. */
+export async function holdsContent(folder: string, ignored: readonly string[] = []): Promise<boolean> {
+  try {
+    return (await readdir(folder)).some((name) => !ignored.includes(name));
+  } catch (error) {
+    return !isMissing(error);
+  }
+}
+
+/** Where a folder goes that holds nothing, yet stands in the place of an earlier version's data. */
+export function stubBackupOf(folder: string): string {
+  return `${folder}.stub.bak.${Date.now()}`;
+}
+
+/** Moves an earlier version's folder to its place of today. An empty one that stands there is kept beside it. */
+export async function moveFolder(from: string, to: string, what: string): Promise<boolean> {
+  const backup = stubBackupOf(to);
+  try {
+    await rename(to, backup);
+    announce(`preserved stub ${to} → ${backup}`);
+  } catch (error) {
+    if (!isMissing(error)) {
+      announce(`stub at ${to} blocks migration; could not move aside: ${errorMessage(error)}`);
+      return false;
+    }
+  }
+  try {
+    await rename(from, to);
+  } catch (error) {
+    announce(`failed to migrate ${from} → ${to}: ${errorMessage(error)}`);
+    return false;
+  }
+  announce(`migrated ${what} ${from} → ${to}`);
+  return true;
+}

@@ -1,0 +1,53 @@
+import { existsSync } from "node:fs";
+import { rename } from "node:fs/promises";
+import { join } from "node:path";
+import { claudeConfigDir } from "../../agents/agent/transcripts.js";
+import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
+import { announce } from "../announce.js";
+import { moveFolder, namesIn } from "./folders.js";
+
+/** Takes over the data of the time when this program had another name. */
+export async function migrateDataDir(oldDir: string, newDir: string): Promise<void> {
+  const isInUse = ["config.json", "projects"].some((name) => existsSync(join(newDir, name)));
+  if (isInUse || !existsSync(oldDir)) return;
+  if (!(await moveFolder(oldDir, newDir, "data directory"))) return;
+  await repairWorktrees(join(newDir, "worktrees"));
+  await rewriteSessionPaths(newDir);
+  await renameAgentProjectDirs();
+}
+
+/** A repository knows its worktrees by their paths. */
+async function repairWorktrees(folder: string): Promise<void> {
+  const worktrees = (await namesIn(folder)).map((name) => join(folder, name));
+  for (const worktree of worktrees.filter((path) => existsSync(join(path, ".git")))) {
+    const { gitRead } = await import("../../agents/git/run-git.js");
+    await gitRead(worktree, ["worktree", "repair"]).catch(() => undefined);
+  }
+}
+
+export async function rewriteSessionPaths(dataDir: string): Promise<void> {
+  const projects = join(dataDir, "projects");
+  for (const name of await namesIn(projects)) {
+    const path = join(projects, name, "sessions.json");
+    if (!existsSync(path)) continue;
+    await updateJsonFile(path, (sessions) => {
+      const text = JSON.stringify(sessions);
+      return text.includes(".orvello") ? JSON.parse(text.replaceAll(".orvello", ".plenara")) : UNCHANGED;
+    }).catch(() => undefined);
+  }
+}
+
+/** The agent names the folders of its conversations after the paths that it worked in. */
+export async function renameAgentProjectDirs(): Promise<void> {
+  const folder = join(claudeConfigDir(), "projects");
+  let renamed = 0;
+  for (const name of await namesIn(folder)) {
+    const target = join(folder, name.replaceAll("--orvello-", "--plenara-"));
+    if (existsSync(target)) continue;
+    await rename(join(folder, name), target).then(
+      () => renamed++,
+      () => undefined,
+    );
+  }
+  if (renamed > 0) announce(`rewrote ${renamed} Claude conversation dir name${renamed === 1 ? "" : "s"}`);
+}

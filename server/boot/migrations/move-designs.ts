@@ -1,0 +1,9 @@
+import { holdsContent, isFolder, moveFolder } from "./folders.js";
+
+/** Blueprints were called designs once. */
+export async function moveDesignsToBlueprints(designs: string, blueprints: string): Promise<void> {
+  if (!(await isFolder(designs))) return;
+  // The pictures of blueprints that were never saved.
+  if (await holdsContent(blueprints, ["tmp-images"])) return;
+  await moveFolder(designs, blueprints, "blueprint directory");
+}

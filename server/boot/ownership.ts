@@ -1,0 +1,104 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { replaceFile } from "../lib/atomic-write.js";
+import { errorCode } from "../lib/file-error.js";
+import { STATE_FILE_LOCK, takeFileLock, withFileLock } from "../lib/file-lock.js";
+import { isPortFree } from "../lib/is-port-free.js";
+import { ensureDir, readJsonFile } from "../store/json-file.js";
+import { getDataDir } from "../store/paths.js";
+import { isObject } from "../store/trust/json-object.js";
+
+/** Which server works on the data directory. */
+export interface OwnerRecord {
+  pid: number;
+  port: number;
+  version: string;
+  startedAt: string;
+}
+
+export interface Ownership {
+  record: OwnerRecord;
+  /** Lets the next server look. It must find this one listening, or gone. */
+  release(): Promise<void>;
+}
+
+export class ServerOwnershipError extends Error {
+  override name = "ServerOwnershipError";
+  readonly code = "SERVER_OWNED";
+  readonly pid: number | null;
+  readonly port: number;
+
+  constructor({ pid, port, message }: { pid: number | null; port: number; message?: string }) {
+    const who = pid === null ? "" : ` (pid ${pid})`;
+    super(message ?? `Another plenara server${who} already owns this data directory on port ${port}`);
+    this.pid = pid;
+    this.port = port;
+  }
+}
+
+const MAX_PORT = 65_535;
+
+const ownerPath = () => join(getDataDir(), "owner.json");
+
+/** Takes the data directory for this process, which has to listen on the port before it releases the lock. */
+export async function acquireServerOwnership(port: number, version: string): Promise<Ownership> {
+  await ensureDir(getDataDir());
+  const lock = await takeFileLock(ownerPath(), STATE_FILE_LOCK);
+  const release = () => lock.release().catch(() => undefined);
+  try {
+    await assertNotOwned();
+    const record = { pid: process.pid, port, version, startedAt: new Date().toISOString() };
+    await replaceFile(ownerPath(), `${JSON.stringify(record, null, 2)}\n`);
+    return { record, release };
+  } catch (error) {
+    await release();
+    throw error;
+  }
+}
+
+/** Refuses where another server is at work. */
+export async function assertNotOwned(): Promise<void> {
+  const owner = await findLiveOwner();
+  if (owner && owner.pid !== process.pid) throw new ServerOwnershipError(owner);
+}
+
+/** Null also for a damaged record: it says nothing about a server. */
+export async function readOwnerRecord(): Promise<OwnerRecord | null> {
+  const record = await readJsonFile<unknown>(ownerPath());
+  if (!isObject(record)) return null;
+  const { pid, port, version, startedAt } = record;
+  if (!isWholeNumber(pid, 1) || !isWholeNumber(port, 0, MAX_PORT)) return null;
+  if (typeof version !== "string" || typeof startedAt !== "string") return null;
+  return { pid, port, version, startedAt };
+}
+
+/** The server that works on the data directory now: its process lives, and its port is taken. */
+export async function findLiveOwner(): Promise<OwnerRecord | null> {
+  const record = await readOwnerRecord();
+  return record && isRunning(record.pid) && !(await isPortFree(record.port)) ? record : null;
+}
+
+/** Gives the data directory back, when it is still this process's. */
+export async function releaseServerOwnership(): Promise<void> {
+  try {
+    await withFileLock(ownerPath(), STATE_FILE_LOCK, async () => {
+      if ((await readOwnerRecord())?.pid === process.pid) await rm(ownerPath(), { force: true });
+    });
+  } catch {
+    // The next server sees that this process is gone.
+  }
+}
+
+function isWholeNumber(value: unknown, least: number, most = Number.MAX_SAFE_INTEGER): value is number {
+  return Number.isInteger(value) && Number(value) >= least && Number(value) <= most;
+}
+
+/** A process of another user refuses the question, so it is there. */
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return errorCode(error) === "EPERM";
+  }
+}

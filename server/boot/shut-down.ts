@@ -1,0 +1,56 @@
+import { stopAgentRuns } from "../agents/agent/agent-run.js";
+import { stopAllSessionIdWatchers } from "../agents/session/session-id-watcher.js";
+import type { ServerContext } from "../api/context.js";
+import { stopRuns } from "../cloud/brain-load/runs.js";
+import type { HttpServer } from "../http/http-server.js";
+import { errorMessage, logWarning } from "../lib/log.js";
+import { wait } from "../lib/wait.js";
+import { checkpointRunningSessions } from "./recovery.js";
+
+/** How long the notes for the next start may take. */
+export const CHECKPOINT_CAP_MS = 3_000;
+/** How long programs get to end after they have lost their terminal. */
+export const KILL_GRACE_MS = 4_000;
+
+export interface ShutDownTimings {
+  checkpointCapMs?: number;
+  killGraceMs?: number;
+}
+
+interface Running {
+  ctx: ServerContext;
+  http: Pick<HttpServer, "beginClosing">;
+  close(): Promise<void>;
+}
+
+/** Agents in tmux go on without the server; the next one finds them. All else that it started ends with it. */
+export async function shutDown(
+  { ctx, http, close }: Running,
+  { checkpointCapMs = CHECKPOINT_CAP_MS, killGraceMs = KILL_GRACE_MS }: ShutDownTimings = {},
+): Promise<void> {
+  // First of all: the upkeep would take an agent without a terminal for a dead one.
+  http.beginClosing();
+  stopAgentRuns();
+  const notes = Promise.all([
+    attempt("brain load stop", stopRuns),
+    attempt("checkpoint", () => checkpointRunningSessions(ctx)),
+  ]);
+  await Promise.race([notes, wait(checkpointCapMs, { unref: true })]);
+  await Promise.all([attempt("terminal detach", () => detachTerminals(ctx, killGraceMs))]);
+  await close();
+}
+
+async function detachTerminals({ terminalManager }: ServerContext, killGraceMs: number): Promise<void> {
+  const hadTerminals = terminalManager.list().length > 0;
+  stopAllSessionIdWatchers();
+  await terminalManager.detachAll();
+  if (hadTerminals) await wait(killGraceMs);
+}
+
+async function attempt(step: string, task: () => Promise<unknown>): Promise<void> {
+  try {
+    await task();
+  } catch (error) {
+    logWarning("shutdown", `${step} failed: ${errorMessage(error)}`);
+  }
+}

@@ -1,0 +1,80 @@
+import type { ServerContext } from "../api/context.js";
+import type { ListeningJob } from "../http/start-jobs.js";
+import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
+
+/**
+ * What every start looks after once, while the server answers already. Each job sees to one thing, and none of them
+ * can fail the start.
+ */
+export function startUpJobs(ctx: ServerContext): ListeningJob[] {
+  const { config } = ctx;
+  return [
+    {
+      tag: "brand",
+      failure: "could not be loaded",
+      async run() {
+        const { loadOrgBrand } = await import("../sites/brand/load-org-brand.js");
+        await loadOrgBrand(usableCloud(cloudConfigOf(config)));
+      },
+    },
+    {
+      tag: "connections",
+      failure: "could not be loaded",
+      async run() {
+        const { fetchOrgConnections, loadOrgConnections } = await import("../store/cloud/org-connections.js");
+        await loadOrgConnections(fetchOrgConnections(ctx));
+      },
+    },
+    {
+      tag: "mcp",
+      failure: "the agent's servers could not be listed",
+      run: async () => (await import("../agents/agent/browser-devtools.js")).learnBrowserDevtools(),
+    },
+    {
+      tag: "cursor",
+      failure: "MCP servers could not be registered",
+      run: async () => (await import("./jobs/cursor-mcp.js")).installCursorMcp(),
+    },
+    {
+      tag: "skills",
+      failure: "worktree refresh threw",
+      run: async () => (await import("./jobs/worktree-skills.js")).refreshSkillsOfWorktrees(),
+    },
+    {
+      tag: "harness-setup",
+      failure: "threw",
+      run: async () => (await import("./jobs/harness.js")).setUpHarness(config),
+    },
+    {
+      tag: "harness-mcp",
+      failure: "check threw",
+      run: async () => (await import("./jobs/harness.js")).registerHarnessMcps(),
+    },
+    {
+      tag: "deps",
+      failure: "check failed",
+      async run() {
+        const { dependencyCheckInput, runBootDependencyCheck } = await import(
+          "../api/machine/dependencies/check.js"
+        );
+        await runBootDependencyCheck(dependencyCheckInput(config));
+      },
+    },
+    {
+      tag: "docs-prewarm",
+      failure: "failed",
+      run: async () => (await import("./jobs/docs-prewarm.js")).backfillDocsPrewarm(config),
+    },
+    {
+      tag: "backfill-skerrow",
+      failure: "backfill threw",
+      run: async () => (await import("./jobs/skerrow-memory.js")).backfillSkerrowMemory(config),
+    },
+    {
+      tag: "usage",
+      failure: "activity backfill failed",
+      afterMs: 60_000,
+      run: async () => (await import("../agents/usage/activity-backfill.js")).runActivityBackfill(),
+    },
+  ];
+}
