@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { resolveCardIsolation } from "./card-isolation.js";
 import { appendCardNote } from "./card-note.js";
 import { cardDesignLink, cardExampleUploadId } from "./design-link.js";
+import { withAddedNotes } from "./note-additions.js";
 import { teamworkFlags } from "./teamwork-flags.js";
 
 it.each([
@@ -10,6 +11,18 @@ it.each([
   ["Earlier\n\n", "Earlier\n\n**Claude, 2026-03-01 09:05:** Done"],
 ])("adds an entry to the notes %j", (notes, expected) => {
   expect(appendCardNote(notes, " Done\n", new Date(2026, 2, 1, 9, 5))).toBe(expected);
+});
+
+it.each([
+  ["an entry behind the text", "Text", "Text\n\n**Claude:** Done", "New\n\n**Claude:** Done"],
+  ["an entry behind trimmed blanks", "Text \n\n", "Text\n\n**Claude:** Done", "New\n\n**Claude:** Done"],
+  ["the first entry", "", "**Claude:** Done", "New\n\n**Claude:** Done"],
+  ["nothing when nothing was added", "Text", "Text\n", "New"],
+  ["nothing of another text", "Text", "Other\n\n**Claude:** Done", "New"],
+  ["nothing that was typed on", "Text", "Text and more", "New"],
+  ["nothing that the edit holds already", "", "Ne", "New"],
+])("keeps %s when notes are saved over others", (_, begunFrom, stored, saved) => {
+  expect(withAddedNotes("New", begunFrom, stored)).toBe(saved);
 });
 
 it.each([
@@ -25,6 +38,10 @@ it.each([
   ["Plain notes", null],
   ['{"designLink": {"designCardId": 1}}', null],
   ['{"designLink": {"designCardId": "ab123", "version": "2"}}', { designCardId: "ab123", version: 0 }],
+  [
+    '{"designLink":\n{"designCardId": "ab123", "version": 2}}\n \n**Claude:** Done',
+    { designCardId: "ab123", version: 2 },
+  ],
 ])("reads the design link of the notes %j", (notes, expected) => {
   expect(cardDesignLink({ notes })).toEqual(expected);
 });

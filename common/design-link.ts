@@ -6,22 +6,29 @@ export interface DesignLink {
   version: number;
 }
 
-/** Kept in the card's notes, which are JSON for such cards. */
+/** Kept in the card's notes, which begin with JSON for such cards. */
 export function cardDesignLink(card: Pick<Card, "notes">): DesignLink | null {
-  const { designCardId, version } = Object(notesOf(card).designLink);
+  const { designCardId, version } = Object(notesData(card.notes).designLink);
   if (typeof designCardId !== "string") return null;
   return { designCardId, version: typeof version === "number" ? version : 0 };
 }
 
 /** The upload that a design is to follow. */
 export function cardExampleUploadId(card: Pick<Card, "notes" | "dnaExampleUploadId">): string | null {
-  const { dnaExampleUploadId: noted } = notesOf(card);
+  const { dnaExampleUploadId: noted } = notesData(card.notes);
   return card.dnaExampleUploadId?.trim() || (typeof noted === "string" && noted.trim()) || null;
 }
 
-function notesOf({ notes }: Pick<Card, "notes">): Record<string, unknown> {
+const BLANK_LINE = /\n[^\S\n]*\n/;
+
+/**
+ * What programs have noted in a card, as JSON before the first blank line: people and agents write on behind it.
+ * Empty for notes that begin otherwise.
+ */
+export function notesData(notes: string | null | undefined): Record<string, unknown> {
+  const [data = ""] = (notes ?? "").trimStart().split(BLANK_LINE, 1);
   try {
-    return Object(JSON.parse(notes ?? "null"));
+    return Object(JSON.parse(data));
   } catch {
     return {};
   }

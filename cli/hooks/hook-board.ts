@@ -5,7 +5,11 @@ import type { WatchedBoard } from "./open-board.js";
 export class HookBoard implements Pick<BoardStore, "slug" | "getCard" | "moveCard"> {
   private opened: Promise<WatchedBoard> | null = null;
 
-  constructor(readonly slug: string) {}
+  /** A finished turn may tell other services, with the tokens that hold today. */
+  constructor(
+    readonly slug: string,
+    private readonly options: { reloadTokens: boolean },
+  ) {}
 
   async getCard(cardId: string) {
     return (await this.open()).board.getCard(cardId);
@@ -21,7 +25,9 @@ export class HookBoard implements Pick<BoardStore, "slug" | "getCard" | "moveCar
   }
 
   private open(): Promise<WatchedBoard> {
-    this.opened ??= import("./open-board.js").then(({ openWatchedBoard }) => openWatchedBoard(this.slug));
+    this.opened ??= import("./open-board.js").then(({ openWatchedBoard }) =>
+      openWatchedBoard(this.slug, this.options),
+    );
     return this.opened;
   }
 }

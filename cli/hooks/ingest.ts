@@ -1,5 +1,5 @@
 import { isPlainName } from "../../common/plain-name.js";
-import { type HookEvent, ingestHookEvent } from "../../server/agents/session/hook-events.js";
+import { type HookEvent, hookEventKind, ingestHookEvent } from "../../server/agents/session/hook-events.js";
 import { HOOK_LOCK_PATIENCE_MS, SessionManager } from "../../server/store/sessions/session-manager.js";
 import { HookBoard } from "./hook-board.js";
 import { bashCommandOf, type HookPayload, hookFolder, readHookPayload, toolInputText } from "./payload.js";
@@ -21,7 +21,7 @@ export async function ingestHook(options: IngestOptions): Promise<void> {
   const { source, taskId } = options;
   if (!isPlainName(taskId)) return;
   const event = hookEventOf(options, taskId, (await readHookPayload(process.stdin)) ?? {});
-  const board = new HookBoard(source);
+  const board = new HookBoard(source, { reloadTokens: hookEventKind(event.event) === "to_review" });
   try {
     const sessions = new SessionManager(source, { lockPatienceMs: HOOK_LOCK_PATIENCE_MS });
     await ingestHookEvent(sessions, board, event, { beforeCommit });

@@ -1,7 +1,9 @@
-import { TicketStatusSync, withTicketSync } from "../../server/integrations/tickets/ticket-status-sync.js";
-import { TimeAutoLog, withTimeAutoLog } from "../../server/integrations/time/time-auto-log.js";
 import type { BoardStore } from "../../server/store/board/board-store.js";
-import { mintedTokensReadFailure, reloadMintedTokens } from "../../server/store/tokens/minted-tokens.js";
+import {
+  mintedTokensReadFailure,
+  mintedTokensReady,
+  reloadMintedTokens,
+} from "../../server/store/tokens/minted-tokens.js";
 import { openContext } from "../open-context.js";
 import { printError } from "../output.js";
 import { startUp } from "../start-up.js";
@@ -12,15 +14,18 @@ export interface WatchedBoard {
 }
 
 /** A project's board, whose moves the ticket and the time of a card follow. */
-export async function openWatchedBoard(slug: string): Promise<WatchedBoard> {
+export async function openWatchedBoard(
+  slug: string,
+  { reloadTokens }: { reloadTokens: boolean },
+): Promise<WatchedBoard> {
   await startUp("hooks ingest");
-  // Where the agent's environment brings the token, nothing has been read yet, and it may be an old one.
-  await reloadMintedTokens().catch((error) => printError(mintedTokensReadFailure(error)));
-  const ticketSync = new TicketStatusSync();
-  const timeAutoLog = new TimeAutoLog();
-  const store = await (await openContext()).getBoardManager(slug);
+  // The token in the agent's environment is as old as the agent.
+  if (reloadTokens && !mintedTokensReady()) {
+    await reloadMintedTokens().catch((error) => printError(mintedTokensReadFailure(error)));
+  }
+  const { getBoardManager, ticketSync, timeAutoLog } = await openContext();
   return {
-    board: withTimeAutoLog(withTicketSync(store, slug, ticketSync), slug, timeAutoLog),
+    board: await getBoardManager(slug),
     async idle() {
       await Promise.allSettled([ticketSync.idle(), timeAutoLog.idle()]);
     },

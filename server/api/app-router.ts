@@ -1,6 +1,28 @@
 import { agentsRouter, hooksRouter, sessionRouter } from "../agents/routers.js";
+import {
+  brainLoadRouter,
+  brainLogRouter,
+  memoryRouter,
+  organizationsRouter,
+  sowRouter,
+  usageRouter,
+} from "../cloud/routers.js";
+import { brandRouter, capabilitiesRouter, coworkerRouter } from "../cowork/routers.js";
+import { focusRouter } from "../focus/routers.js";
+import {
+  driveRouter,
+  gmailRouter,
+  inboxRouter,
+  integrationsRouter,
+  marrowbyRouter,
+  scratchRouter,
+  teamworkRouter,
+  timeRouter,
+} from "../integrations/routers.js";
+import { reviewRouter, reviewSitesRouter, studioRouter, teamTemplatesRouter } from "../sites/routers.js";
 import { connectionsRouter } from "../store/cloud/router.js";
 import { trustRouter } from "../store/trust/router.js";
+import { boardRouter } from "./board/router.js";
 import {
   accountRouter,
   claudeSetupRouter,
@@ -10,60 +32,61 @@ import {
   secretsRouter,
 } from "./machine/routers.js";
 import { createCaller, router } from "./procedures.js";
+import { projectRouter } from "./project/router.js";
 
 /** An area whose procedures arrive with it. */
 const notYet = router({});
 
 /** Every remote procedure is `<key>.<name>`. Each area exports its own group. */
 export const appRouter = router({
-  project: notYet,
-  board: notYet,
+  project: projectRouter,
+  board: boardRouter,
   session: sessionRouter,
   hooks: hooksRouter,
   config: configRouter,
   connections: connectionsRouter,
   dependencies: dependenciesRouter,
-  teamwork: notYet,
+  teamwork: teamworkRouter,
   claudeUpdate: claudeUpdateRouter,
   claudeSetup: claudeSetupRouter,
   account: accountRouter,
   secrets: secretsRouter,
-  gmail: notYet,
+  gmail: gmailRouter,
   google: notYet,
-  drive: notYet,
-  integrations: notYet,
-  inbox: notYet,
-  memory: notYet,
-  sow: notYet,
+  drive: driveRouter,
+  integrations: integrationsRouter,
+  inbox: inboxRouter,
+  memory: memoryRouter,
+  sow: sowRouter,
   insights: notYet,
   docs: notYet,
-  coworker: notYet,
-  review: notYet,
-  reviewSites: notYet,
+  coworker: coworkerRouter,
+  review: reviewRouter,
+  reviewSites: reviewSitesRouter,
   notify: notYet,
-  focus: notYet,
+  focus: focusRouter,
   trust: trustRouter,
   blueprint: notYet,
   dnaGit: notYet,
   deploy: notYet,
   sites: notYet,
-  usage: notYet,
+  usage: usageRouter,
   adminUsers: notYet,
-  teamTemplates: notYet,
-  brand: notYet,
-  time: notYet,
-  marrowby: notYet,
+  teamTemplates: teamTemplatesRouter,
+  brand: brandRouter,
+  time: timeRouter,
+  marrowby: marrowbyRouter,
   outreach: notYet,
-  studio: notYet,
-  capabilities: notYet,
-  organizations: notYet,
+  studio: studioRouter,
+  capabilities: capabilitiesRouter,
+  organizations: organizationsRouter,
   seo: notYet,
   ads: notYet,
   agents: agentsRouter,
-  scratch: notYet,
-  brainLoad: notYet,
+  scratch: scratchRouter,
+  brainLoad: brainLoadRouter,
   brain: notYet,
-  brainLog: notYet,
+  brainLog: brainLogRouter,
 });
 
 export type AppRouter = typeof appRouter;

@@ -11,6 +11,7 @@ import { getDataDir, getProjectBoardPath } from "../store/paths.js";
 import { FolderStore } from "../store/projects/folder-store.js";
 import { ProjectRegistry } from "../store/projects/project-registry.js";
 import { SessionManager } from "../store/sessions/session-manager.js";
+import { createFocusServices } from "./focus-services.js";
 import { readOnlyBoard } from "./read-only-board.js";
 import { createServices } from "./services.js";
 
@@ -52,8 +53,9 @@ export function createServerContext(config: AppConfig): ServerContext {
     return opening;
   }
 
-  return {
+  const context: ServerContext = {
     ...services,
+    ...createFocusServices(() => context),
     terminalManager: new TerminalManager(),
     port: 0,
     registry,
@@ -88,4 +90,5 @@ export function createServerContext(config: AppConfig): ServerContext {
       return new CoworkerProjectStore(getDataDir());
     }),
   };
+  return context;
 }

@@ -2,7 +2,6 @@ import type { ServerContext } from "../api/context.js";
 import { type ListeningJob, stopWith } from "../http/start-jobs.js";
 import { getPkgVersion } from "../lib/program.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
-import { reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
 
 const SECOND_MS = 1_000;
 const MINUTE_MS = 60 * SECOND_MS;
@@ -19,6 +18,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       tag: "tmux-reattach",
       failure: "failed",
       async run(signal) {
+        const { reattachTmuxSessions, resumeInterruptedSessions } = await import("./recovery.js");
         await reattachTmuxSessions(ctx, signal).finally(() => {
           isAttached = true;
         });

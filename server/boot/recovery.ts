@@ -1,68 +1,18 @@
 import { DONE_COLUMN, TRASH_COLUMN } from "../../common/records/columns.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { SessionRecord } from "../../common/records/session.js";
-import { claudeSessionIdOf } from "../agents/agent/transcripts.js";
 import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../agents/session/adopt-session.js";
 import { withCard } from "../agents/session/card-queue.js";
 import { sessionPlace } from "../agents/session/card-session.js";
 import { resumeSession } from "../agents/session/resume-session.js";
 import type { ServerContext } from "../api/context.js";
 import { errorMessage, log, logWarning } from "../lib/log.js";
-import type { ProjectWithSlug } from "../store/projects/project-registry.js";
 import type { SessionManager } from "../store/sessions/session-manager.js";
 import { exists } from "../store/trust/git-scan/git-folders.js";
 import { mapSideBySide } from "../store/trust/side-by-side.js";
-
-/*
- * Agents outlive the server in tmux. What the server loses when it stops is the connection to them, and the knowledge
- * of what they were doing.
- */
+import { type FoundSession, findSessions } from "./checkpoint.js";
 
 const AGENTS_AT_ONCE = 4;
-
-interface FoundSession {
-  project: ProjectWithSlug;
-  sessions: SessionManager;
-  record: Readonly<SessionRecord>;
-}
-
-/** All sessions of this machine that fit. A project whose sessions can't be read is reported and passed over. */
-async function findSessions(
-  ctx: ServerContext,
-  fits: (record: Readonly<SessionRecord>) => boolean,
-  report: (project: ProjectMeta, reason: string) => void,
-): Promise<FoundSession[]> {
-  const found: FoundSession[] = [];
-  for (const project of await ctx.registry.listWithSlugs()) {
-    try {
-      const sessions = await ctx.getSessionManager(project.slug);
-      const records = Object.values(await sessions.list()).filter(fits);
-      found.push(...records.map((record) => ({ project, sessions, record })));
-    } catch (error) {
-      report(project, errorMessage(error));
-    }
-  }
-  return found;
-}
-
-/** Before the server stops: notes which agents are at work, and how to go on with them should they not survive. */
-export async function checkpointRunningSessions(ctx: ServerContext): Promise<void> {
-  const warn = (what: string) => logWarning("restart-recovery", what);
-  const running = await findSessions(
-    ctx,
-    ({ state }) => state === "running",
-    ({ id }, reason) => warn(`checkpoint project ${id} failed: ${reason}`),
-  );
-  // The time may end in between, and without the mark a session is not gone on with at all.
-  for (const { sessions, record } of running) {
-    await sessions.markInterrupted(record.taskId).catch((error: unknown) => {
-      warn(`checkpoint session ${record.taskId} failed: ${errorMessage(error)}`);
-    });
-  }
-  for (const { sessions, record } of running) {
-    await claudeSessionIdOf(sessions, record.taskId, record.workspacePath);
-  }
-}
 
 const ATTACHABLE = ["running", "review", "paused"];
 

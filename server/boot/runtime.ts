@@ -19,6 +19,8 @@ export async function prepareRuntime(): Promise<AppConfig> {
   // Set when an agent started us. Agents that we start would report to that one.
   delete process.env.CLAUDE_CODE_MESSAGING_SOCKET;
   delete process.env.CLAUDE_CODE_MESSAGING_TOKEN;
+  // Else a program of the folder that we work in, such as a `git.exe`, would run in the place of the real one.
+  if (process.platform === "win32") process.env.NoDefaultCurrentDirectoryInExePath = "1";
   const hasOwnPlace = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;
   if (!hasOwnPlace) await migrateDataDir(join(homedir(), ".orvello"), join(homedir(), ".plenara"));
   await tightenDataDir();

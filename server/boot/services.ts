@@ -9,40 +9,25 @@ import { createDesignServices } from "../sites/services.js";
 import type { StoreContext } from "../store/context.js";
 
 /** What the feature rooms have to give to the sessions of agents, which can't import it. */
-type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" | "port">;
+type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" | "port" | "getFocusStore">;
 
 /**
  * The members of the context whose bodies lie in the feature rooms. Nothing is read or started here, and what
  * costs time to load is loaded when somebody asks for it.
  */
 export function createServices(config: AppConfig) {
-  const getFocusStore = once(async () => {
-    const { FocusSessionStore } = await import("../focus/focus-session-store.js");
-    return new FocusSessionStore();
-  });
   const forAgents = {
     ...createCloudServices(),
     ...createIntegrationServices(),
     designs: createDesignServices(config),
     lab: createLabServices(),
     chips: createChipServices(),
-    getFocusStore,
   } satisfies AgentServices;
   return {
     ...forAgents,
-    getFocusManager: once(async () => {
-      const { FocusManager } = await import("../focus/focus-manager.js");
-      return new FocusManager();
-    }),
-    getFocusWorkspace: once(async () => {
-      const { FocusWorkspace } = await import("../focus/focus-workspace.js");
-      return new FocusWorkspace();
-    }),
     getBlueprintStore: once(async () => {
       const { BlueprintStore } = await import("../lab/blueprint-store.js");
       return new BlueprintStore();
     }),
   };
 }
-
-export type Services = ReturnType<typeof createServices>;

@@ -1,11 +1,12 @@
 import { stopAgentRuns } from "../agents/agent/agent-run.js";
+import { projectRuns } from "../agents/dev-server/dev-server-runs.js";
 import { stopAllSessionIdWatchers } from "../agents/session/session-id-watcher.js";
 import type { ServerContext } from "../api/context.js";
 import { stopRuns } from "../cloud/brain-load/runs.js";
 import type { HttpServer } from "../http/http-server.js";
 import { errorMessage, logWarning } from "../lib/log.js";
 import { wait } from "../lib/wait.js";
-import { checkpointRunningSessions } from "./recovery.js";
+import { checkpointRunningSessions } from "./checkpoint.js";
 
 /** How long the notes for the next start may take. */
 export const CHECKPOINT_CAP_MS = 3_000;
@@ -36,7 +37,10 @@ export async function shutDown(
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),
   ]);
   await Promise.race([notes, wait(checkpointCapMs, { unref: true })]);
-  await Promise.all([attempt("terminal detach", () => detachTerminals(ctx, killGraceMs))]);
+  await Promise.all([
+    attempt("project runner stop", () => projectRuns.stopAll()),
+    attempt("terminal detach", () => detachTerminals(ctx, killGraceMs)),
+  ]);
   await close();
 }
 

@@ -20,4 +20,7 @@ export class FocusSessionStore implements FocusLinks {
   async purgeUnsaved(_keep: ReadonlySet<string>): Promise<string[]> {
     return [];
   }
+
+  /** Keeps a text for the session's user; one that is there already is not kept twice. */
+  async addClip(_id: string, _clip: { label: string; text: string }): Promise<void> {}
 }

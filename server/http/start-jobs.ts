@@ -1,3 +1,4 @@
+import { setMaxListeners } from "node:events";
 import { logFailure } from "../lib/log.js";
 
 /** Work that begins when the server listens and ends with it. */
@@ -17,6 +18,8 @@ export interface ListeningJob {
 /** Starts all jobs, each on its own. The result stops them for good. */
 export function startJobs(jobs: readonly ListeningJob[]): () => void {
   const controller = new AbortController();
+  // Each job listens for the end; Node takes more than ten for a leak.
+  setMaxListeners(0, controller.signal);
   for (const job of jobs) startJob(job, controller.signal);
   return () => controller.abort();
 }

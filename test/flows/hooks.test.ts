@@ -6,6 +6,7 @@ import { TerminalManager } from "../../server/agents/terminal/terminal-manager.j
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
 import {
+  agentEvent,
   agentLog,
   openPlace,
   openTeamCloud,
@@ -77,6 +78,7 @@ describe("hooks ingest", () => {
     expect(column()).toBe("review");
     expect([...seen]).toContain("Bash: echo hi");
 
+    await agentEvent(place.agentDir, "hook", ({ name }) => name === "Stop");
     const hooks = agentLog(place.agentDir).filter(({ event }) => event === "hook");
     expect(new Set(hooks.map(({ name }) => name))).toEqual(
       new Set(["UserPromptSubmit", "PreToolUse", "PostToolUse", "SubagentStop", "Stop"]),

@@ -7,7 +7,7 @@ import type { Card } from "../../common/records/board.js";
 import type { SessionRecord } from "../../common/records/session.js";
 import type { AppRouter } from "../../server/api/app-router.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
-import type { CardInput } from "../../server/store/board/board-store.js";
+import type { BoardStore, CardInput } from "../../server/store/board/board-store.js";
 import { loadConfig } from "../../server/store/config.js";
 import {
   agentLog,
@@ -50,6 +50,7 @@ export interface Site {
   /** The project's folder. */
   repo: string;
   addCard(input?: Partial<CardInput>): Promise<string>;
+  board: BoardStore;
   card(id: string): Promise<Readonly<Card> | null>;
   record(id: string): Promise<Readonly<SessionRecord> | null>;
   serve(): Promise<SessionServer>;
@@ -79,6 +80,7 @@ export async function openSite(options: PlaceOptions & { repos?: readonly string
       });
       return id;
     },
+    board,
     card: (id) => board.getCard(id),
     record: (id) => sessions.get(id),
     async serve() {

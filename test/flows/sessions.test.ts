@@ -80,6 +80,24 @@ describe("a card is started", () => {
     }
   });
 
+  it("on another agent, which tells nobody of its turns", async () => {
+    const site = await openSite();
+    const { agentDir } = site.place;
+    steerAgent(agentDir, { arrow: "❯" }, "cursor-agent");
+    const id = await site.addCard({ agent: "cursor", model: "gpt-5", effort: "max", prompt: "One\ntwo" });
+    const { api } = await site.serve();
+    await api.session.start.mutate({ slug: "site", cardId: id });
+    await agentEvent(agentDir, "prompt", ({ text }) => text === "One\ntwo", { program: "cursor-agent" });
+    const [start] = agentLog(agentDir, "cursor-agent").filter(({ terminal }) => terminal === true);
+    expect(start?.args).toEqual(["--model", "gpt-5", "--trust"]);
+    await eventually(async () => (await site.record(id))?.awaitingFirstTurn).toBeUndefined();
+    await api.session.stop.mutate({ slug: "site", taskId: id });
+    await expect(api.session.resume.mutate({ slug: "site", taskId: id })).rejects.toMatchObject({
+      message: expect.stringMatching(/^Cursor keeps its conversation in the terminal/),
+      data: { cause: { type: "NO_LOCAL_TRANSCRIPT" } },
+    });
+  });
+
   it("by two at one moment, and once more later, with one agent", async () => {
     const site = await openSite();
     const id = await site.addCard({ prompt: "until: go" });
@@ -229,4 +247,38 @@ it("starts the Backlog as far as it may, and says why the others were left", asy
   });
   await Promise.all([reaches(site, first, "review"), reaches(site, second, "review")]);
   expect(agentLog(site.place.agentDir).filter(({ event }) => event === "start")).toHaveLength(2);
+});
+
+it("is completed with its work on the base and the remote, and lets the cards go on that waited for it", async () => {
+  const site = await openSite();
+  const id = await site.addCard({ prompt: "write: a.txt hello\ncommit: Add a\nappend: a.txt more" });
+  const [next, later, other] = [await site.addCard(), await site.addCard(), await site.addCard()];
+  for (const [from, to] of [
+    [id, next],
+    [id, later],
+    [other, later],
+  ] as const)
+    await site.board.addDependency(from, to);
+  const { api } = await site.serve();
+  await api.session.start.mutate({ slug: "site", cardId: id });
+  await reaches(site, id, "review");
+  expect(await api.session.approve.mutate({ slug: "site", taskId: id })).toMatchObject({
+    ok: true,
+    push: { state: "pushed" },
+  });
+  expect(await git(site.repo, "show", "origin/main:a.txt")).toBe("hello\nmore");
+  expect(await readFile(join(site.repo, "a.txt"), "utf8")).toBe("hello\nmore\n");
+  expect(await site.card(id)).toMatchObject({ columnId: "done" });
+  expect(await site.record(id)).toMatchObject({ state: "completed" });
+  expect(await git(site.repo, "branch", "--list", `plenara/${id}`)).toBe("");
+  expect(await isInTmux(id)).toBe(false);
+  const left = [
+    join(site.place.worktreeDir, id),
+    join(site.place.dataDir, "mcp-overrides", `${id}.json`),
+    join(site.place.dataDir, "buffers", `${id}.buf`),
+  ];
+  expect(left.filter(existsSync)).toEqual([]);
+
+  await reaches(site, next, "review");
+  expect(await site.card(later)).toMatchObject({ columnId: "backlog" });
 });

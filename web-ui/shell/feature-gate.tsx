@@ -1,4 +1,7 @@
 import { classNames } from "../kit/class-names.js";
+import { rpc } from "../kit/rpc.js";
+
+const FRESH_MS = 60_000;
 
 /** Whether something works with the organization's connections. */
 export interface FeatureGate {
@@ -20,6 +23,12 @@ export function featureGateOf(
   if (!entry) return { on: false, loading: isLoading };
   if (entry.on) return { on: true, loading: false };
   return { on: false, loading: false, ...(entry.reason && { reason: entry.reason }) };
+}
+
+/** "email", "fennick", "reviewLinks" or "designPublishing". */
+export function useFeatureGate(gate: string): FeatureGate {
+  const { data, isLoading } = rpc.connections.gates.useQuery(undefined, { staleTime: FRESH_MS });
+  return featureGateOf(data?.gates, isLoading, gate);
 }
 
 export function FeatureGateReason({ reason, className }: { reason?: string; className?: string }) {

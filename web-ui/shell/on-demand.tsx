@@ -2,6 +2,7 @@ import { Component, type ComponentType, type ReactNode, useEffect, useState } fr
 import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { Spinner } from "../kit/loading.js";
+import { Modal } from "../kit/modal.js";
 
 /** A screen that is there sooner shows no waiting at all. */
 const WAITING_DELAY_MS = 200;
@@ -25,6 +26,18 @@ export function onDemand<Props extends object>(
   );
 }
 
+/** The same for a dialog. Its failure is a dialog too, since it has no place in the page. */
+export function dialogOnDemand<Props extends { onClose: () => void }>(
+  load: () => Promise<ComponentType<Props>>,
+): ComponentType<Props> {
+  const source: ScreenSource<Props> = { load };
+  return (props) => (
+    <ScreenBoundary onClose={props.onClose}>
+      <LoadedScreen source={source} waiting={null} screenProps={props} onClose={props.onClose} />
+    </ScreenBoundary>
+  );
+}
+
 interface ScreenSource<Props> {
   load: () => Promise<ComponentType<Props>>;
   /** Kept for the life of the page. */
@@ -35,9 +48,11 @@ interface LoadedScreenProps<Props> {
   source: ScreenSource<Props>;
   waiting: ReactNode;
   screenProps: Props;
+  onClose?: () => void;
 }
 
-function LoadedScreen<Props extends object>({ source, waiting, screenProps }: LoadedScreenProps<Props>) {
+function LoadedScreen<Props extends object>(props: LoadedScreenProps<Props>) {
+  const { source, waiting, screenProps, onClose } = props;
   const [Screen, setScreen] = useState(() => source.screen);
   const [failure, setFailure] = useState<{ reason: unknown }>();
   useEffect(() => {
@@ -54,12 +69,18 @@ function LoadedScreen<Props extends object>({ source, waiting, screenProps }: Lo
       isShown = false;
     };
   }, [Screen, source]);
-  if (failure) return <ScreenFailure reason={failure.reason} />;
+  if (failure) return <ScreenFailure reason={failure.reason} onClose={onClose} />;
   return Screen ? <Screen {...screenProps} /> : <Delayed>{waiting}</Delayed>;
 }
 
+interface ScreenBoundaryProps {
+  children: ReactNode;
+  /** For a dialog: what closes it. */
+  onClose?: () => void;
+}
+
 /** Keeps what fails while drawing from taking the rest of the page with it. */
-export class ScreenBoundary extends Component<{ children: ReactNode }, { failure?: { reason: unknown } }> {
+export class ScreenBoundary extends Component<ScreenBoundaryProps, { failure?: { reason: unknown } }> {
   override state: { failure?: { reason: unknown } } = {};
 
   static getDerivedStateFromError(reason: unknown) {
@@ -68,14 +89,16 @@ export class ScreenBoundary extends Component<{ children: ReactNode }, { failure
 
   override render() {
     const { failure } = this.state;
-    return failure ? <ScreenFailure reason={failure.reason} /> : this.props.children;
+    const { children, onClose } = this.props;
+    return failure ? <ScreenFailure reason={failure.reason} onClose={onClose} /> : children;
   }
 }
 
-function ScreenFailure({ reason }: { reason: unknown }) {
-  return (
-    <div role="alert" className="flex min-h-0 flex-1 flex-col items-start gap-3 p-6">
-      <p className="text-title">Plenara failed to start.</p>
+const FAILURE_TITLE = "Plenara failed to start.";
+
+function ScreenFailure({ reason, onClose }: { reason: unknown; onClose?: () => void }) {
+  const details = (
+    <>
       <p className="max-w-full font-mono text-label whitespace-pre-wrap text-blocked wrap-anywhere">
         {errorSentence(reason)}
       </p>
@@ -83,6 +106,19 @@ function ScreenFailure({ reason }: { reason: unknown }) {
       <Button type="button" size="sm" onClick={() => location.reload()}>
         Reload
       </Button>
+    </>
+  );
+  if (onClose) {
+    return (
+      <Modal open size="sm" title={FAILURE_TITLE} onClose={onClose}>
+        <div className="flex flex-col items-start gap-3">{details}</div>
+      </Modal>
+    );
+  }
+  return (
+    <div role="alert" className="flex min-h-0 flex-1 flex-col items-start gap-3 p-6">
+      <p className="text-title">{FAILURE_TITLE}</p>
+      {details}
     </div>
   );
 }

@@ -11,6 +11,7 @@ import {
 import { getHistory } from "../../store/projects/task-history.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { approveCard, completionProgressOf } from "./approve-card.js";
+import { pushAgain } from "./push-again.js";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -204,4 +205,26 @@ describe("a merge that does not get through", () => {
     expect(await git(folder, "log", "--format=%s", "main")).toBe("Start");
     expect(await stateOf(place, id)).toEqual(["review", "review"]);
   });
+});
+
+it("tells of a push that one of several repositories refused, until it went out there", async () => {
+  const { ctx, slug, folder, leave } = await openCardPlace(["api", "web"]);
+  const { id, workspace } = await leave();
+  for (const repo of ["api", "web"]) await appendFile(join(workspace, repo, "a.txt"), "mine\n");
+  const [api, web] = [join(folder, "api"), join(folder, "web")];
+  const hook = join(await git(api, "remote", "get-url", "origin"), "hooks/pre-receive");
+  await writeFile(hook, "#!/bin/sh\nexit 1\n");
+  await chmod(hook, 0o755);
+  await writeFile(join(web, "a.txt"), "theirs\n");
+  await commit(web, "Theirs");
+  // The first repository lands here, and its push is refused; the card stays open for the second.
+  await expect(approveCard(ctx, slug, id)).rejects.toThrow("landed: api merged; web conflicted.");
+  await commit(join(workspace, "web"), "Mine").catch(() => undefined);
+  await git(join(workspace, "web"), "merge", "--quiet", "-X", "ours", "main");
+  const denied = { state: "denied", branch: "main" };
+  expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, push: denied });
+  expect(await pushAgain(folder, "main")).toMatchObject(denied);
+  await rm(hook);
+  expect(await pushAgain(folder, "main")).toEqual({ state: "pushed", branch: "main" });
+  expect(await git(api, "rev-parse", "origin/main")).toBe(await git(api, "rev-parse", "main"));
 });

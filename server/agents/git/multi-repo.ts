@@ -27,6 +27,8 @@ type RefsByRepo = Readonly<Record<string, string>>;
 export interface MultiRepoPlace extends WorktreePlace {
   /** Each repository's own base; the card's holds for the others. */
   repoBaseRefs?: RefsByRepo;
+  /** For several cards that start together, and need each base but once. */
+  fetchBase?: typeof fetchBaseRef;
 }
 
 export interface MultiRepoCreation {
@@ -47,8 +49,10 @@ export async function createMultiRepoWorktree(
   taskId: string,
   repos: readonly string[],
   baseRef: string,
-  { worktreesDir = getDefaultWorktreeDir(), linkedTask, repoBaseRefs = {} }: MultiRepoPlace = {},
+  place: MultiRepoPlace = {},
 ): Promise<MultiRepoCreation> {
+  const { worktreesDir = getDefaultWorktreeDir(), linkedTask } = place;
+  const { repoBaseRefs = {}, fetchBase = fetchBaseRef } = place;
   const label = worktreeLabel(assertPlainName(taskId, "card id"), linkedTask);
   const root = join(worktreesDir, label);
   const branch = branchForWorktree(label);
@@ -58,7 +62,7 @@ export async function createMultiRepoWorktree(
   // The network first and all at once; without it the bases are taken as they are known here.
   await mapSideBySide(repos, GIT_CALLS_AT_ONCE, async (repo, index) => {
     const folder = join(projectFolder, assertPlainName(repo, "repository"));
-    await fetchBaseRef(folder, bases[index] ?? "").catch(() => false);
+    await fetchBase(folder, bases[index] ?? "").catch(() => false);
   });
   const result: MultiRepoCreation = { root, created: [], failed: [] };
   for (const [index, repo] of repos.entries()) {

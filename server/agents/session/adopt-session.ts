@@ -1,18 +1,22 @@
 import { homedir } from "node:os";
 import { isInProgress } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
-import { log, logWarning } from "../../lib/log.js";
+import { log } from "../../lib/log.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { AgentsContext } from "../context.js";
 import { readAgentEnd } from "../terminal/agent-shell.js";
 import { agentEndPath } from "../terminal/buffer-file.js";
 import { isTmuxAvailable, tmuxHasSession, tmuxSocket } from "../terminal/tmux.js";
+
+export { deliverOwedPrompt } from "./owed-prompt.js";
+
 import type { CardSession, SessionPlace } from "./card-session.js";
 import { prepareAwsEmulator } from "./emulator.js";
 import { followAgent } from "./follow-agent.js";
 import { moveCardToInProgress } from "./move-card.js";
+import { deliverOwedPrompt, deliverPrompts } from "./owed-prompt.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
-import { deliverPendingPrompt } from "./prompt-delivery.js";
 
 /** Whether an agent of this card is at work, also one that went on in tmux while no server ran. */
 export async function hasLivingAgent(
@@ -43,19 +47,6 @@ export async function attachAgent(
   await sessions.clearInterrupted(cardId);
 }
 
-/** Gives an agent what an earlier server, or an earlier try, could not. Settles when that is done. */
-export async function deliverOwedPrompt(
-  ctx: AgentsContext,
-  { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
-): Promise<void> {
-  const owed = (await sessions.get(cardId))?.pendingPrompt?.length ?? 0;
-  if (owed === 0) return;
-  log("tmux-reattach", `${cardId} was still owed ${owed} command(s); delivering`);
-  if (await deliverPendingPrompt(ctx.terminalManager, sessions, cardId)) return;
-  const place = "stays recorded for the next start";
-  logWarning("tmux-reattach", `${cardId}: its owed prompt was still not delivered and ${place}`);
-}
-
 /**
  * Goes on with the agent that a card has instead of starting a second one, which would replace it. Null when the card
  * has none.
@@ -76,9 +67,9 @@ export async function adoptSession(
   const pid = ctx.terminalManager.getPid(cardId) ?? null;
   await sessions.setState(cardId, "running", { pid, workspacePath: workspace });
   if (!isInProgress(card.columnId)) await moveCardToInProgress(board, cardId);
+  invalidateActiveSessionCards(project.id);
   // The start that it comes from may still be typing; then nothing will be left.
-  if (isAttached) void deliverPendingPrompt(ctx.terminalManager, sessions, cardId);
-  else void deliverOwedPrompt(ctx, session);
+  void (isAttached ? deliverPrompts(ctx, session) : deliverOwedPrompt(ctx, session));
 
   log("session.start", `adopted live tmux session for ${cardId}`);
   const enabled = project.awsEmulator === true;

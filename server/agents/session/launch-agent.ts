@@ -1,5 +1,5 @@
 import { isInProgress } from "../../../common/records/columns.js";
-import { log } from "../../lib/log.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import type { AgentsContext } from "../context.js";
@@ -8,7 +8,8 @@ import type { AgentCommand } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";
 import { type AgentOrigin, followAgent } from "./follow-agent.js";
 import { moveCardToInProgress } from "./move-card.js";
-import { deliverPendingPrompt, watchAgentSessionId } from "./prompt-delivery.js";
+import { deliverPrompts } from "./owed-prompt.js";
+import { watchAgentSessionId } from "./prompt-delivery.js";
 
 export interface Launch {
   workspace: string;
@@ -24,7 +25,7 @@ export async function launchAgent(
   session: CardSession,
   { workspace, command, prompts, origin }: Launch,
 ): Promise<boolean> {
-  const { cardId, card, board, sessions } = session;
+  const { cardId, card, project, board, sessions } = session;
   const { agent, args, env, newSessionId } = command;
   // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
   const before = (await sessions.get(cardId))?.state ?? "idle";
@@ -39,7 +40,7 @@ export async function launchAgent(
     const options = { cwd: workspace, env, useTmux: true, folderScanned: true };
     await ctx.terminalManager.spawn(cardId, agent.bin, args, options);
   } catch (error) {
-    await sessions.setState(cardId, before);
+    await sessions.setState(cardId, before).catch(() => undefined);
     throw error;
   }
   followAgent(ctx, session, workspace, origin);
@@ -48,11 +49,7 @@ export async function launchAgent(
   // Before anything is typed: what a quick agent reports of its turn must not be overwritten.
   await sessions.setState(cardId, "running", { pid: ctx.terminalManager.getPid(cardId) ?? null });
   const isThere = isInProgress(card.columnId) || (await moveCardToInProgress(board, cardId));
+  invalidateActiveSessionCards(project.id);
   void deliverPrompts(ctx, session);
   return isThere;
-}
-
-async function deliverPrompts(ctx: AgentsContext, { cardId, sessions }: CardSession): Promise<void> {
-  if (await deliverPendingPrompt(ctx.terminalManager, sessions, cardId)) return;
-  log("session", `${cardId}: its prompt was not delivered and stays recorded for the next start`);
 }

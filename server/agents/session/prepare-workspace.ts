@@ -20,8 +20,18 @@ import type { CardSession } from "./card-session.js";
 import { injectSessionFiles } from "./context-files.js";
 import { bringDesign } from "./design-source.js";
 
-/** Brings a repository's base up to date; several cards that start together ask for it once. */
-export type BaseUpdates = Map<string, Promise<unknown>>;
+/** Fetches a repository's base; several cards that start together ask for it once. */
+export type BaseFetch = typeof fetchBaseRef;
+
+export function fetchEachBaseOnce(): BaseFetch {
+  const fetches = new Map<string, Promise<boolean>>();
+  return (repo, baseRef) => {
+    const key = JSON.stringify([repo, baseRef.trim()]);
+    const fetched = fetches.get(key) ?? fetchBaseRef(repo, baseRef);
+    fetches.set(key, fetched);
+    return fetched;
+  };
+}
 
 const MAX_REASON_CHARACTERS = 300;
 
@@ -29,16 +39,16 @@ const MAX_REASON_CHARACTERS = 300;
 export async function prepareWorkspace(
   ctx: AgentsContext,
   session: CardSession,
-  updates: BaseUpdates = new Map(),
+  fetchBase: BaseFetch = fetchBaseRef,
 ): Promise<string> {
   const { project, card } = session;
   if (card.isolation !== "worktree") return project.repoPath;
   const shape = await repoShape(project.repoPath);
   const blocker = isolationBlocker(project.repoPath, shape, card.repos);
   if (blocker) throw new RpcError("PRECONDITION_FAILED", blocker);
-  if (shape.kind === "multi") return prepareRepositories(ctx, session, card.repos ?? []);
+  if (shape.kind === "multi") return prepareRepositories(ctx, session, fetchBase);
   try {
-    return await prepareWorktree(ctx, session, updates);
+    return await prepareWorktree(ctx, session, fetchBase);
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     logFailure("session.start", `worktree creation failed for ${card.id}`, error);
@@ -54,10 +64,11 @@ export async function prepareWorkspace(
 async function prepareRepositories(
   ctx: AgentsContext,
   session: CardSession,
-  repos: readonly string[],
+  fetchBase: BaseFetch,
 ): Promise<string> {
   const { project, card } = session;
   const { repoPath } = project;
+  const repos = card.repos ?? [];
   const listings = await repoBranches(repoPath, repos);
   const { repoBaseRefs, baseRef, linkedTask } = card;
   const bases = resolveRepoBaseRefs(repos, repoBaseRefs, project.repoBaseRefs, listings, baseRef);
@@ -67,6 +78,7 @@ async function prepareRepositories(
   const { root, created, failed } = await createMultiRepoWorktree(repoPath, card.id, repos, baseRef, {
     linkedTask,
     repoBaseRefs: bases,
+    fetchBase,
   });
   const failures = failed.map(({ repo, error }) => `${repo} (${error})`).join("; ");
   if (created.length === 0) {
@@ -84,16 +96,15 @@ async function prepareRepositories(
 async function prepareWorktree(
   ctx: AgentsContext,
   session: CardSession,
-  updates: BaseUpdates,
+  fetchBase: BaseFetch,
 ): Promise<string> {
   const { project, card } = session;
   const { repoPath } = project;
   const wasThere = await worktreeExists(worktreeFolder(session));
 
-  const key = JSON.stringify([repoPath, card.baseRef.trim()]);
-  const update = updates.get(key) ?? updateBase(repoPath, card.baseRef);
-  updates.set(key, update);
-  await update;
+  await fetchBase(repoPath, card.baseRef);
+  // Also when that failed: trying once more would only keep the user waiting.
+  await syncLocalBase(repoPath, card.baseRef, { fetched: true });
   const worktree = await createWorktree(repoPath, card.id, card.baseRef, { linkedTask: card.linkedTask });
   await copyBundledSkillsToWorktree(worktree, card.skills ?? [], ctx.designs);
   if (!wasThere) {
@@ -102,11 +113,6 @@ async function prepareWorktree(
     await injectSessionFiles(ctx, { ...session, workspace: worktree });
   }
   return worktree;
-}
-
-async function updateBase(repo: string, baseRef: string): Promise<void> {
-  const fetched = await fetchBaseRef(repo, baseRef);
-  await syncLocalBase(repo, baseRef, { fetched });
 }
 
 function worktreeFolder({ card }: CardSession): string {

@@ -15,11 +15,17 @@ import { adoptSession } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { findAgentProblem } from "./agent-problem.js";
 import { withCard } from "./card-queue.js";
-import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./card-session.js";
+import {
+  assertWorkingFolder,
+  type CardSession,
+  type SessionPlace,
+  sessionPlace,
+  slugOf,
+} from "./card-session.js";
 import { type AccessLines, composeBatchPrompt, prepareAccessLines } from "./compose-prompt.js";
 import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
-import { type BaseUpdates, prepareWorkspace } from "./prepare-workspace.js";
+import { type BaseFetch, fetchEachBaseOnce, prepareWorkspace } from "./prepare-workspace.js";
 import { isAssignedTo } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, type TeamKnowledge } from "./project-cloud.js";
 
@@ -37,7 +43,7 @@ interface Batch {
   freeSlots: number;
   knowledge: TeamKnowledge;
   access: AccessLines;
-  updates: BaseUpdates;
+  fetchBase: BaseFetch;
 }
 
 interface Skip {
@@ -64,9 +70,11 @@ export async function startAllSessions(ctx: AgentsContext, input: { slug: string
   let blocked: Skip | null = null;
   for (const [index, card] of cards.entries()) {
     if (!blocked && index > 0 && !(await isFolderTrusted(project.repoPath))) blocked = folderChanged(project);
-    const session = { ...(await sessionPlace(ctx, slug, project, card.id)), card };
-    const skip = blocked ?? (await withCard(card.id, () => startOne(ctx, session, batch)));
-    if (!skip) {
+    const place = await sessionPlace(ctx, slug, project, card.id);
+    const skip = blocked ?? (await withCard(card.id, () => startOne(ctx, place, batch)));
+    // Somebody else may have taken the card from the Backlog meanwhile.
+    if (skip === "gone") continue;
+    if (skip === null) {
       result.started.push(card.id);
       continue;
     }
@@ -98,12 +106,19 @@ async function openBatch(
     prepareAccessLines(place.slug),
   ]);
   const freeSlots = Math.max(0, (ctx.config.maxConcurrentTasks ?? DEFAULT_SLOTS) - running);
-  return { person, freeSlots, knowledge, access, updates: new Map() };
+  return { person, freeSlots, knowledge, access, fetchBase: fetchEachBaseOnce() };
 }
 
 /** Null for a card that is at work now. */
-async function startOne(ctx: AgentsContext, session: CardSession, batch: Batch): Promise<Skip | null> {
-  const { card, cardId, project, board, sessions } = session;
+async function startOne(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  batch: Batch,
+): Promise<Skip | "gone" | null> {
+  const { cardId, project, board, sessions } = place;
+  const card = await board.getCard(cardId);
+  if (card?.columnId !== BACKLOG_COLUMN) return "gone";
+  const session: CardSession = { ...place, card };
   if (await board.hasUnmetDependencies(cardId)) return { reason: "unmet dependencies" };
   if (!isAssignedTo(card, batch.person)) return { reason: "not assigned to you" };
   if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
@@ -117,7 +132,7 @@ async function startOne(ctx: AgentsContext, session: CardSession, batch: Batch):
       if (!hadSlot) batch.freeSlots -= 1;
       return null;
     }
-    workspace = await prepareWorkspace(ctx, session, batch.updates);
+    workspace = await prepareWorkspace(ctx, session, batch.fetchBase);
   } catch (error) {
     if (error instanceof FolderNotTrustedError) return folderChanged(project);
     return { reason: errorMessage(error) };

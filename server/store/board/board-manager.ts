@@ -119,13 +119,12 @@ export class BoardManager implements BoardStore {
     });
   }
 
-  async updateCard(cardId: string, patch: Partial<Card>): Promise<Readonly<Card>> {
-    const changed = await this.change((board) => {
-      const card = cardOf(board, cardId);
-      const next = { ...card, ...patch, id: cardId, updatedAt: new Date().toISOString() };
-      board.cards[board.cards.indexOf(card)] = asStored(next);
-    });
-    return cardOf(changed, cardId);
+  updateCard(cardId: string, patch: Partial<Card>): Promise<Readonly<Card>> {
+    return this.changeCard(cardId, () => patch);
+  }
+
+  changeNotes(cardId: string, change: (notes: string) => string): Promise<Readonly<Card>> {
+    return this.changeCard(cardId, ({ notes }) => ({ notes: change(notes ?? "") }));
   }
 
   async reorderCards(columnId: string, cardIds: string[]): Promise<void> {
@@ -169,6 +168,15 @@ export class BoardManager implements BoardStore {
     return board.dependencies.some(
       ({ from, to }) => to === cardId && findCard(board, from)?.columnId !== DONE_COLUMN,
     );
+  }
+
+  private async changeCard(cardId: string, change: (card: Card) => Partial<Card>): Promise<Readonly<Card>> {
+    const changed = await this.change((board) => {
+      const card = cardOf(board, cardId);
+      const next = { ...card, ...change(card), id: cardId, updatedAt: new Date().toISOString() };
+      board.cards[board.cards.indexOf(card)] = asStored(next);
+    });
+    return cardOf(changed, cardId);
   }
 
   private async current(): Promise<Board> {

@@ -60,6 +60,8 @@ export interface BoardStore {
   moveCard(cardId: string, targetColumnId: string): Promise<void>;
   deleteCard(cardId: string): Promise<void>;
   updateCard(cardId: string, patch: Partial<Card>): Promise<Readonly<Card>>;
+  /** For notes that depend on the stored ones: nobody else can change them in between. May run twice. */
+  changeNotes(cardId: string, change: (notes: string) => string): Promise<Readonly<Card>>;
   reorderCards(columnId: string, cardIds: string[]): Promise<void>;
   trashCard(cardId: string): Promise<void>;
   emptyTrash(): Promise<void>;

@@ -134,6 +134,13 @@ describe.each([
     await expect(store.updateCard("fffff", { title: "x" })).rejects.toThrow(/not found/);
   });
 
+  it("loses no notes that come at one moment", async () => {
+    const [id = ""] = await add("One");
+    await Promise.all(["a", "b", "c"].map((text) => store.changeNotes(id, (notes) => notes + text)));
+    expect((await store.getCard(id))?.notes).toHaveLength(3);
+    await expect(store.changeNotes("fffff", (notes) => notes)).rejects.toThrow('Card "fffff" not found');
+  });
+
   it("selects cards by column", async () => {
     const [, two = ""] = await add("One", "Two", "Three");
     await store.moveCard(two, "done");

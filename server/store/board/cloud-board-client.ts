@@ -1,5 +1,6 @@
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { formatApiError } from "../cloud/api-error.js";
 import { CLOUD_SILENCE_LIMIT_MS, cloudFetch, withSilenceLimit } from "../cloud/cloud-fetch.js";
@@ -39,6 +40,7 @@ export class CloudBoardClient implements BoardStore {
   /** The token in here is replaced when the cloud refuses it and this machine stores a newer one. */
   private readonly access: { apiToken: string };
   private readonly times: CloudBoardTimes;
+  private readonly noteChanges = new KeyedQueue();
 
   constructor(
     slug: string,
@@ -124,6 +126,15 @@ export class CloudBoardClient implements BoardStore {
   async updateCard(cardId: string, patch: Partial<Card>): Promise<Card> {
     await this.request("PUT", `/cards/${part(cardId)}`, cardChangesBody(patch));
     return (await this.getCard(cardId)) ?? { ...cardFromRow({}), ...patch, id: cardId };
+  }
+
+  /** The cloud has no such change, so only this process's own ones wait for each other. */
+  changeNotes(cardId: string, change: (notes: string) => string): Promise<Card> {
+    return this.noteChanges.run(cardId, async () => {
+      const card = await this.getCard(cardId);
+      if (!card) throw new Error(`Card "${cardId}" not found`);
+      return this.updateCard(cardId, { notes: change(card.notes ?? "") });
+    });
   }
 
   async reorderCards(_columnId: string, cardIds: string[]): Promise<void> {

@@ -24,6 +24,7 @@ export function signedOutBoard(slug: string): BoardStore {
     moveCard: refuse,
     deleteCard: refuse,
     updateCard: refuse,
+    changeNotes: refuse,
     reorderCards: refuse,
     trashCard: refuse,
     emptyTrash: refuse,

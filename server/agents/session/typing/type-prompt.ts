@@ -16,25 +16,35 @@ const withoutBox = new Map<string, number | undefined>();
 
 /**
  * Types a prompt as a person would: when the input box is there, and with Enter when the text is. False when the
- * agent did not get it.
+ * agent did not get it. `mayEnter` is asked right before Enter, perhaps several times.
  */
-export async function typePrompt(terminal: TypingTerminal, prompt: string): Promise<boolean> {
+export async function typePrompt(
+  terminal: TypingTerminal,
+  prompt: string,
+  mayEnter: () => Promise<boolean> = async () => true,
+): Promise<boolean> {
   const text = cleanPrompt(prompt);
   if (text.trim() === "") return terminal.state === "alive";
   const inBox = new PromptInBox(text);
+  let isTyped = false;
   for (;;) {
     if (!(await waitForInput(terminal))) return false;
     await terminal.endScrolling();
     const { input } = terminal.look();
     if (terminal.state !== "alive") return false;
     if (input.kind === "choice") continue;
+    const box = input.kind === "box" ? input.text : null;
     // After a crash, or a question that came in between, only Enter may be missing.
-    if (input.kind !== "box" || !inBox.fills(input.text)) terminal.write(typedForm(text));
+    const isThere = box !== null && (inBox.fills(box) || (isTyped && inBox.hasArrived(box)));
+    if (!isThere) terminal.write(typedForm(text));
+    isTyped = true;
 
-    const outcome = await waitUntilShown(terminal, inBox, input.kind === "box");
+    const outcome = await waitUntilShown(terminal, inBox, box !== null);
     if (outcome === "sent") return true;
     if (outcome === "failed") return false;
-    if (outcome === "shown" && (await pressEnter(terminal))) return isTaken(terminal, inBox);
+    if (outcome !== "shown") continue;
+    if (!(await mayEnter())) return false;
+    if (await pressEnter(terminal)) return isTaken(terminal, inBox);
   }
 }
 
@@ -105,10 +115,10 @@ async function waitUntilShown(
   return "failed";
 }
 
-/** False when a question came up meanwhile, which Enter would answer. */
+/** False when a question came up meanwhile, which Enter would answer, or the agent has ended. */
 async function pressEnter(terminal: TypingTerminal): Promise<boolean> {
   await terminal.endScrolling();
-  if (terminal.look().input.kind === "choice") return false;
+  if (terminal.state !== "alive" || terminal.look().input.kind === "choice") return false;
   terminal.write(ENTER);
   return true;
 }

@@ -8,6 +8,9 @@ import { claudeInstallCommand, claudeLoginCommand } from "./commands.js";
 import { claudeSetupRouter } from "./router.js";
 import { claudeSetupStatus } from "./status.js";
 
+/** Starting a program takes its time on a busy machine. */
+const PATIENCE = { timeout: 15_000 };
+
 let place: Place;
 let terminalManager: TerminalManager;
 beforeEach(() => {
@@ -42,7 +45,7 @@ describe("start", () => {
       mode: 0o755,
     });
     const { terminalId } = await caller().start({ step: "install" });
-    await expect.poll(() => terminalManager.getBuffer(terminalId)).toContain("installing");
+    await expect.poll(() => terminalManager.getBuffer(terminalId), PATIENCE).toContain("installing");
     const installer = terminalManager.getPid(terminalId);
 
     await caller().start({ step: "login" });

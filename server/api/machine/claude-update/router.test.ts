@@ -15,6 +15,9 @@ import { claudeUpdateRouter } from "./router.js";
 import { getStatus, refreshStatus } from "./status.js";
 import { describeUpgradeFailure, runUpgrade, upgradeBlockedReason } from "./upgrade.js";
 
+/** Starting a program takes its time on a busy machine. */
+const PATIENCE = { timeout: 15_000 };
+
 let place: Place;
 beforeEach(() => {
   place = openPlace({ apply: true, standIns: ["npm", "brew"] });
@@ -39,7 +42,7 @@ describe("status", () => {
       checkedAt: "1970-01-01T00:00:00.000Z",
     });
     await expect
-      .poll(() => caller.status())
+      .poll(() => caller.status(), PATIENCE)
       .toMatchObject({
         installedVersion: "2.0.9",
         latestVersion: "2.0.10",

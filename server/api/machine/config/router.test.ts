@@ -8,6 +8,9 @@ import type { ServerContext } from "../../context.js";
 import { contextOf } from "../context.fixture.js";
 import { configRouter } from "./router.js";
 
+/** Starting a program takes its time on a busy machine. */
+const PATIENCE = { timeout: 15_000 };
+
 let place: Place;
 let ctx: ServerContext;
 const workspace = new FocusWorkspace();
@@ -69,7 +72,7 @@ describe("config.set", () => {
     await caller().set({ key: "theme", value: "light" });
     for (const spy of told) expect(spy).not.toHaveBeenCalled();
     await caller().set({ key: "editor", value: { keymap: "vim" } });
-    for (const spy of told) await expect.poll(() => spy).toHaveBeenCalledOnce();
+    for (const spy of told) await expect.poll(() => spy, PATIENCE).toHaveBeenCalledOnce();
   });
 
   it("changes nothing when the file is damaged", async () => {
@@ -82,6 +85,23 @@ describe("config.set", () => {
   });
 });
 
+it("keeps the user's templates", async () => {
+  const saved = await caller().saveTemplate({ name: "a", prompt: "p", group: null });
+  expect(saved).toEqual({ id: saved.id, name: "a", prompt: "p", group: null, skills: [] });
+  expect(await caller().updateTemplate({ id: saved.id, name: "b" })).toMatchObject({
+    name: "b",
+    prompt: "p",
+  });
+  await expect(caller().updateTemplate({ id: "none", name: "c" })).rejects.toMatchObject({
+    code: "INTERNAL_SERVER_ERROR",
+    message: "Template not found: none",
+  });
+  expect(await caller().deleteTemplate({ id: "none" })).toEqual({ ok: true });
+  expect(await caller().getTemplates()).toEqual([{ id: saved.id, name: "b", prompt: "p", skills: [] }]);
+  await caller().deleteTemplate({ id: saved.id });
+  expect(await caller().getTemplates()).toEqual([]);
+});
+
 describe("config.openLink", () => {
   const url = "https://a.test/x";
   const open = (browser: string) => {
@@ -92,7 +112,7 @@ describe("config.openLink", () => {
   it("does not wait for a browser that stays open", async () => {
     answerTool(place, { tool: "firefox", hang: true });
     expect(await open("firefox")).toEqual({ ok: true, opened: "firefox" });
-    await expect.poll(() => toolCalls(place, "firefox")).toMatchObject([{ args: [url] }]);
+    await expect.poll(() => toolCalls(place, "firefox"), PATIENCE).toMatchObject([{ args: [url] }]);
     const pid = toolCalls(place, "firefox")[0]?.pid ?? 0;
     onTestFinished(() => void process.kill(pid, "SIGKILL"));
     expect(isAlive(pid)).toBe(true);
@@ -100,7 +120,7 @@ describe("config.openLink", () => {
 
   it("takes the system's browser where the chosen one does not exist", async () => {
     expect(await open("safari")).toEqual({ ok: true, opened: "safari" });
-    await expect.poll(() => toolCalls(place, "xdg-open")).toMatchObject([{ args: [url] }]);
+    await expect.poll(() => toolCalls(place, "xdg-open"), PATIENCE).toMatchObject([{ args: [url] }]);
   });
 
   it("only logs that a browser is missing", async () => {

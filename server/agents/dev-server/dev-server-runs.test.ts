@@ -1,0 +1,136 @@
+import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { agentEvent, filePlace, git, makeRepo, steerAgent } from "../../../test/bench/index.js";
+import { DevServerRuns } from "./dev-server-runs.js";
+
+/** The child serves, ignores SIGTERM and gives its address in two pieces; its parent only waits for it. */
+const DEV_SERVER = {
+  "dev.mjs": `import { spawn } from "node:child_process";
+    spawn(process.execPath, ["serve.mjs"], { stdio: "inherit" });`,
+  "serve.mjs": `import { createServer } from "node:http";
+    process.on("SIGTERM", () => {});
+    const server = createServer().listen(0, "127.0.0.1", () => {
+      console.log("Read https://docs.example.test/start first");
+      process.stdout.write("Ready on \\x1b[36mhttp://localhost:");
+      setTimeout(() => console.log(server.address().port + "/app\\x1b[39m."), 200);
+    });`,
+  "quiet.mjs": `import { createServer } from "node:http";
+    createServer().listen(0, "127.0.0.1");`,
+};
+
+const place = filePlace();
+const projectId = "shop";
+const copy = join(place.runDir, projectId);
+let repoPath: string;
+let open: DevServerRuns;
+
+afterEach(() => open.stopAll());
+
+beforeEach(async () => {
+  // Each time a new one, as when the user has cloned the project again.
+  repoPath = await makeRepo({ files: DEV_SERVER, run: ["branch draft"] });
+});
+
+const propose = (answer: object) => steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+
+/** By default only the server's own output tells its address. */
+function openRuns(times = { searchMs: 60_000, pollMs: 60_000 }) {
+  const runs = new DevServerRuns(times);
+  open = runs;
+  return { runs, start: (branch = "draft") => runs.start({ projectId, repoPath, branch }) };
+}
+
+const stubbornChildren = () =>
+  execFileSync("ps", ["-A", "-o", "pid=,args="], { encoding: "utf8" })
+    .split("\n")
+    .filter((line) => line.endsWith(" serve.mjs"));
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 10_000 });
+
+it("follows a run from the installation to its address, and leaves nothing when it is stopped", async () => {
+  const { runs, start } = openRuns();
+  propose({ command: "node dev.mjs", install: "echo installing; until [ -e go ]; do sleep 0.05; done" });
+  const starting = start();
+  expect(runs.get(projectId)).toMatchObject({ status: "starting", branch: "draft" });
+  await eventually(() => runs.get(projectId)?.log.at(-1)).toBe("installing");
+  expect(runs.get(projectId)?.status).toBe("installing");
+  writeFileSync(join(copy, "go"), "");
+
+  const state = await starting;
+  expect(state).toMatchObject({ status: "running", command: "node dev.mjs", error: null });
+  await eventually(() => state.url).toMatch(/^http:\/\/localhost:\d+\/app$/);
+  // The branch stays free for the user and for cards.
+  await git(repoPath, "checkout", "--quiet", "draft");
+
+  expect(stubbornChildren()).toHaveLength(1);
+  expect(await runs.stop(projectId)).toMatchObject({ status: "stopped", url: null });
+  expect(stubbornChildren()).toEqual([]);
+  expect([runs.get(projectId), await runs.stop(projectId)]).toEqual([null, null]);
+
+  await git(repoPath, "commit", "--quiet", "--allow-empty", "-m", "More");
+  await start();
+  expect(await git(copy, "rev-parse", "HEAD")).toBe(await git(repoPath, "rev-parse", "draft"));
+});
+
+it("replaces a project's run, also one that is only being prepared", async () => {
+  const { runs, start } = openRuns();
+  propose({ command: "node dev.mjs" });
+  const states = await Promise.all([start(), start("main"), start("draft")]);
+  expect(states.map(({ status }) => status)).toEqual(["stopped", "stopped", "running"]);
+  expect(await start("main")).toMatchObject({ status: "running" });
+  await eventually(() => runs.get(projectId)?.url).toBeTruthy();
+  expect(stubbornChildren()).toHaveLength(1);
+});
+
+it("can be stopped while the agent still looks", async () => {
+  const { runs, start } = openRuns();
+  steerAgent(place.agentDir, { printAnswers: [{ answer: {}, delayMs: 60_000 }] });
+  const starting = start();
+  await agentEvent(place.agentDir, "start", ({ cwd }) => cwd === copy);
+  await runs.stop(projectId);
+  expect(await starting).toMatchObject({ status: "stopped", error: null });
+});
+
+it.each([
+  ["nothing to run", { command: null }, /^Could not find anything to run/],
+  [
+    "a failed installation",
+    { command: "true", install: "exit 3" },
+    "Dependency install failed: Command failed: exit 3",
+  ],
+  ["a server that ends", { command: "echo oops; exit 1" }, "Server exited with code 1."],
+])("keeps a run that failed: %s", async (_, answer, error) => {
+  const { runs, start } = openRuns();
+  propose(answer);
+  await start();
+  await eventually(() => runs.get(projectId)).toMatchObject({
+    status: "failed",
+    error: expect.stringMatching(error),
+  });
+});
+
+it("refuses a branch that git would take for an option", async () => {
+  const { runs, start } = openRuns();
+  await expect(start("--force")).rejects.toThrow('"--force" is not a valid branch name');
+  expect(runs.get(projectId)).toMatchObject({ status: "failed" });
+});
+
+it("finds a silent server by its port", async () => {
+  const { start } = openRuns({ searchMs: 60_000, pollMs: 20 });
+  propose({ command: "node quiet.mjs" });
+  const state = await start();
+  await eventually(() => state.url).toMatch(/^http:\/\/localhost:\d+$/);
+});
+
+it.each([
+  ["the agent's guess", "http://localhost:4000", "http://localhost:4000"],
+  ["a foreign address", null, "https://shop.example.test/"],
+])("takes %s when the search has ended", async (_, expectedUrl, url) => {
+  const { start } = openRuns({ searchMs: 300, pollMs: 100 });
+  propose({ command: "echo Open https://shop.example.test/; sleep 60", expectedUrl });
+  const state = await start();
+  expect(state.url).toBeNull();
+  await eventually(() => state.url).toBe(url);
+});

@@ -1,0 +1,35 @@
+import { log } from "../../lib/log.js";
+import { once } from "../../lib/once.js";
+import { runProcess } from "../../lib/process/run-process.js";
+import { processTree } from "../terminal/process-tree.js";
+
+/** Where Node waits for a debugger. */
+const DEBUGGER_PORTS = new Set([9229, 9230]);
+
+const tellMissing = once(() => {
+  log(
+    "run-project",
+    "URL detection from ports is not available on Windows; using the server's own output",
+    "warn",
+  );
+});
+
+/** The address of the lowest port on which a process, or one that it started, takes connections. */
+export async function detectUrlFromPorts(pid: number): Promise<string | null> {
+  if (process.platform === "win32") {
+    tellMissing();
+    return null;
+  }
+  const pids = (await processTree([pid])).map((process) => process.pid);
+  if (pids.length === 0) return null;
+  const { stdout } = await runProcess("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-a", "-p", pids.join(",")]);
+  const port = lowestPort(stdout);
+  return port === null ? null : `http://localhost:${port}`;
+}
+
+/** Out of the list of `lsof`. */
+export function lowestPort(listing: string): number | null {
+  const ports = [...listing.matchAll(/:(\d+) \(LISTEN\)/g)].map(([, port]) => Number(port));
+  const [lowest] = ports.filter((port) => !DEBUGGER_PORTS.has(port)).sort((a, b) => a - b);
+  return lowest ?? null;
+}

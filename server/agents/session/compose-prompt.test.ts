@@ -1,0 +1,127 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import type { Card } from "../../../common/records/board.js";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import type { AgentsContext } from "../context.js";
+import { type CardSession, sessionPlace } from "./card-session.js";
+import { composeBatchPrompt, composePrompts, prepareAccessLines } from "./compose-prompt.js";
+import { writeProjectSecrets } from "./secrets/index.js";
+
+let ctx: AgentsContext;
+
+beforeEach(async () => {
+  openPlace({ apply: true });
+  vi.stubEnv("VOXBURY_API_TOKEN", "token");
+  const context = createServerContext({
+    ...defaultConfig(),
+    marrowbyBaseUrl: "https://tickets.example.test",
+    marrowbyApiToken: "token",
+    cloud: { enabled: true, workersUrl: "https://cloud.example.test", mcpTransport: "http" },
+  });
+  ctx = {
+    ...context,
+    lab: { ...context.lab, labBlock: async () => "BOARDS" },
+    designs: {
+      ...context.designs,
+      designSkillInstruction: (skills, isRevision) =>
+        skills.includes("dna") ? `DESIGN ${isRevision}\n\n` : "",
+    },
+  };
+  await ctx.registry.add("", "Site");
+  await ctx.registry.updateMeta("site", {
+    context7Keywords: ["react 19", "vite"],
+    chromeDevtoolsUrl: "http://localhost:3000",
+  });
+});
+
+async function sessionOf(changes: Partial<Card>): Promise<CardSession> {
+  const project = await ctx.registry.get("site");
+  if (!project) throw new Error("no project");
+  const now = new Date().toISOString();
+  const card: Card = {
+    ...{
+      id: "a1b2c",
+      title: "Login",
+      prompt: "Do it.",
+      columnId: "backlog",
+      isolation: "worktree",
+      tags: [],
+    },
+    ...{ baseRef: "main", autoReview: false, createdAt: now, updatedAt: now },
+    ...changes,
+  };
+  return { ...(await sessionPlace(ctx, "site", project, card.id)), card };
+}
+
+async function promptsOf(changes: Partial<Card>, override?: string) {
+  const parts = {
+    workspace: "/work",
+    access: await prepareAccessLines("site"),
+    knowledge: { memory: "MEMORY\n\n", scope: "SCOPE\n\n" },
+    emulatorLine: "EMULATOR",
+  };
+  const session = await sessionOf(changes);
+  return {
+    single: await composePrompts(ctx, session, { ...parts, override }),
+    batch: await composeBatchPrompt(ctx, session, parts),
+  };
+}
+
+/** The first two words of each paragraph. */
+const outline = (text = "") => text.split("\n\n").map((block) => block.split(/\s/, 2).join(" "));
+
+const EVERYTHING: Partial<Card> = {
+  autoCommit: true,
+  skills: ["frontend-design-engine", "dna", "seo"],
+  mcps: ["docs", "board"],
+  preCommands: [" /review ", "", "//plan", "/ "],
+};
+
+it("puts all that the agent should know before the card's prompt, in a fixed order", async () => {
+  await writeProjectSecrets("site", {
+    ssh: [{ alias: "web", host: "example.test", user: "deploy", identityFile: "/home/me/.ssh/id" }],
+    testAccounts: [
+      { label: "Admin", url: "http://localhost:3000/admin", username: "admin", password: "hidden" },
+    ],
+  });
+  const { single, batch } = await promptsOf(EVERYTHING);
+  expect(single.slice(0, -1)).toEqual(["/review", "/plan"]);
+  const text = single.at(-1);
+  const task = ["Use these", "DESIGN false", "IMPORTANT: After", "BOARDS", "Do it."];
+  expect(outline(text)).toEqual([
+    ...["EMULATOR", "When testing", "Test logins", "SSH access", "MEMORY", "SCOPE", "IMPORTANT: Before"],
+    ...["Marrowby time", "Use these", ...task],
+  ]);
+  expect(text).toContain("Use these MCP servers when relevant for this task: docs, board.\n\n");
+  expect(text).toContain("Use these skills for this task: dna, seo\n\n");
+  expect(text).toContain("\nNever stage a file matching `*.conflict.*`;");
+  expect(text).not.toContain("hidden");
+
+  expect(outline(batch)).toEqual([
+    ...["Test logins", "SSH access", "EMULATOR", "When testing", "MEMORY", "SCOPE", "IMPORTANT: Before"],
+    ...["Marrowby time", ...task],
+  ]);
+  expect(batch).not.toContain("stage the specific paths");
+});
+
+it.each<[string, Partial<Card>, string[]]>([
+  ["in several repositories has no boards", { repos: ["api"] }, ["Marrowby time", "Do it."]],
+  ["of another agent has no tickets", { agent: "cursor" }, ["BOARDS", "Do it."]],
+  ["of a chip has no tickets", { tools: ["Read"] }, ["BOARDS", "Do it."]],
+  [
+    "that revises a design says so",
+    { skills: ["dna"], notes: JSON.stringify({ designLink: { designCardId: "x" } }) },
+    ["Marrowby time", "Use these", "DESIGN true", "BOARDS", "Do it."],
+  ],
+])("a card %s", async (_, changes, expected) => {
+  const { single } = await promptsOf(changes);
+  expect(outline(single[0]).slice(5)).toEqual(expected);
+});
+
+it("names the card's ticket, and gives way to another prompt", async () => {
+  const ticket = { marrowbyIssueKey: "WEB-1", marrowbyIssueTitle: "Sign in" };
+  const { single } = await promptsOf(ticket, "Revise it.");
+  expect(single[0]).toContain("This card is linked to Marrowby ticket WEB-1 (Sign in). Use it: ");
+  expect(single[0]?.endsWith("\n\nBOARDS\n\nRevise it.")).toBe(true);
+});

@@ -1,0 +1,36 @@
+import { log, logWarning } from "../../lib/log.js";
+import { getAgentDescriptor } from "../agent/agent-registry.js";
+import type { AgentsContext } from "../context.js";
+import type { SessionPlace } from "./card-session.js";
+import { deliverPendingPrompt } from "./prompt-delivery.js";
+
+type Place = Pick<SessionPlace, "cardId" | "board" | "sessions">;
+
+/** Gives a card's agent what it was started with. Nobody waits for that: the agent may have a question first. */
+export async function deliverPrompts(ctx: AgentsContext, place: Place): Promise<void> {
+  if (await deliver(ctx, place)) return;
+  log("session", `${place.cardId}: its prompt was not delivered and stays recorded for the next start`);
+}
+
+/** Gives an agent what an earlier server could not, or what an earlier try did not bring. Never fails. */
+export async function deliverOwedPrompt(ctx: AgentsContext, place: Place): Promise<void> {
+  const { cardId, sessions } = place;
+  const owed = (await sessions.get(cardId).catch(() => null))?.pendingPrompt?.length ?? 0;
+  if (owed === 0) return;
+  log("tmux-reattach", `${cardId} was still owed ${owed} command(s); delivering`);
+  if (await deliver(ctx, place)) return;
+  const where = "stays recorded for the next start";
+  logWarning("tmux-reattach", `${cardId}: its owed prompt was still not delivered and ${where}`);
+}
+
+async function deliver(ctx: AgentsContext, { cardId, board, sessions }: Place): Promise<boolean> {
+  if (!(await deliverPendingPrompt(ctx.terminalManager, sessions, cardId))) return false;
+  try {
+    // Claude's hooks tell when its turn begins. Of others nobody hears, and the card would wait for ever.
+    const card = await board.getCard(cardId);
+    if (card && getAgentDescriptor(card.agent).id !== "claude") await sessions.markTurnStarted(cardId);
+  } catch {
+    // The agent has its prompt, which counts.
+  }
+  return true;
+}

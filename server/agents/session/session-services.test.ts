@@ -1,0 +1,84 @@
+import { mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { loadConfig } from "../../store/config.js";
+import { SessionManager } from "../../store/sessions/session-manager.js";
+import { agentProjectDir } from "../agent/transcripts.js";
+import {
+  agentReadiness,
+  contextWarning,
+  listAllCards,
+  stopSessionIdWatcher,
+  watchAgentSessionId,
+} from "./prompt-delivery.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+});
+
+/** Puts a conversation where the agent keeps those of the place's home. */
+async function keepConversation(id: string, tokens = 0, ageMs = 0): Promise<void> {
+  const folder = await agentProjectDir(place.home);
+  mkdirSync(folder, { recursive: true });
+  const file = join(folder, `${id}.jsonl`);
+  writeFileSync(file, `${JSON.stringify({ message: { usage: { cache_read_input_tokens: tokens } } })}\n`);
+  const time = (Date.now() - ageMs) / 1000;
+  utimesSync(file, time, time);
+}
+
+it.each([
+  ["a small conversation", 399_999, undefined, null],
+  ["a large one", 400_000, undefined, { tokens: 400_000 }],
+  ["one that the user wants to go on with", 599_999, 400_000, null],
+  ["one that has grown since", 600_000, 400_000, { tokens: 600_000 }],
+])("warns of %s: %s tokens", async (_, tokens, contextDismissedAt, expected) => {
+  await keepConversation("c1", tokens);
+  const record = { claudeSessionId: "c1", workspacePath: place.home, contextDismissedAt };
+  expect(await contextWarning(record, true)).toEqual(expected);
+  expect(await contextWarning(record, false)).toBeNull();
+});
+
+it("asks another agent whether it can run, and believes the answer for a minute", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ask = () => agentReadiness({ id: "cursor", bin: "cursor-agent" });
+  steerAgent(place.agentDir, { signedIn: false }, "cursor-agent");
+  expect(await ask()).toBe("not-authenticated");
+  steerAgent(place.agentDir, { signedIn: true }, "cursor-agent");
+  expect(await ask()).toBe("not-authenticated");
+  vi.setSystemTime(Date.now() + 60_000);
+  expect(await ask()).toBe("ready");
+  rmSync(join(place.binDir, "cursor-agent"));
+  vi.setSystemTime(Date.now() + 60_000);
+  expect(await ask()).toBe("not-installed");
+  expect(await agentReadiness({ id: "claude", bin: "none" })).toBe("ready");
+});
+
+it("records the newest conversation as a session's own, unless the watch was stopped", async () => {
+  mkdirSync(join(place.dataDir, "projects", "site"), { recursive: true });
+  const sessions = new SessionManager("site");
+  for (const card of ["a", "b"]) {
+    await sessions.create(card, place.home);
+    watchAgentSessionId(card, place.home, sessions);
+  }
+  stopSessionIdWatcher("b");
+  await keepConversation("older", 0, 60_000);
+  await keepConversation("newer");
+  await vi.waitUntil(async () => (await sessions.get("a"))?.claudeSessionId, 5_000);
+  expect((await sessions.get("a"))?.claudeSessionId).toBe("newer");
+  expect((await sessions.get("b"))?.claudeSessionId).toBeNull();
+});
+
+it("lists the cards of all projects, and what lies in their files", async () => {
+  const context = createServerContext(await loadConfig());
+  for (const name of ["One", "Two"]) {
+    await context.registry.add("", name);
+    const board = await context.getBoardManager(name.toLowerCase());
+    const input = { title: name, prompt: "", isolation: "direct", baseRef: "main" } as const;
+    await board.createCard({ ...input, columnId: "backlog" });
+  }
+  expect(new Set((await listAllCards(context)).map((card) => card.title))).toEqual(new Set(["One", "Two"]));
+});

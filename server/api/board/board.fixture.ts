@@ -1,0 +1,46 @@
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { openPlace, type Place, type TeamCloud } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import type { BoardStore, CardInput } from "../../store/board/board-store.js";
+import type { ServerContext } from "../context.js";
+import { boardRouter } from "./router.js";
+
+export interface OpenBoard {
+  place: Place;
+  ctx: ServerContext;
+  board: BoardStore;
+  call: ReturnType<typeof boardRouter.createCaller>;
+  /** Gives the new card's id. */
+  add(title: string, more?: Partial<CardInput>): Promise<string>;
+  columnOf(cardId: string): Promise<string | undefined>;
+}
+
+/** A project "shop" with a board of its own on this machine, whatever the team cloud is asked for. For tests. */
+export async function openBoard({
+  repo = "",
+  meta = {},
+  cloud,
+}: {
+  repo?: string;
+  meta?: Partial<ProjectMeta>;
+  cloud?: TeamCloud;
+} = {}): Promise<OpenBoard> {
+  const place = openPlace({ apply: true });
+  const ctx = createServerContext(defaultConfig());
+  if (cloud) ctx.getCloudConfig = () => ({ workersUrl: `${cloud.url}/`, apiToken: cloud.token });
+  await ctx.registry.add(repo, "Shop");
+  if (Object.keys(meta).length > 0) await ctx.registry.updateMeta("shop", meta);
+  const board = await ctx.getBoardManager("shop");
+  return {
+    place,
+    ctx,
+    board,
+    call: boardRouter.createCaller(ctx),
+    async add(title, more = {}) {
+      const input = { title, prompt: `Do ${title}`, columnId: "backlog", baseRef: "main" };
+      return (await board.createCard({ ...input, isolation: "worktree", ...more })).id;
+    },
+    columnOf: async (cardId) => (await board.getCard(cardId))?.columnId,
+  };
+}

@@ -1,0 +1,200 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { git, makeRepo } from "../../../test/bench/index.js";
+import { isCardInTurn } from "../../agents/session/card-queue.js";
+import { startSession } from "../../agents/session/start-session.js";
+import { getCardAssetsDir } from "../../store/paths.js";
+import { getHistory } from "../../store/projects/task-history.js";
+import { type OpenBoard, openBoard } from "./board.fixture.js";
+import { countBoard } from "./count-board.js";
+
+const slug = "shop";
+let site: OpenBoard;
+beforeEach(async () => {
+  site = await openBoard();
+});
+
+async function addSession(cardId: string, state: "running" | "paused" | "completed", workspace = "/none") {
+  const sessions = await site.ctx.getSessionManager(slug);
+  await sessions.create(cardId, workspace);
+  await sessions.setState(cardId, state);
+}
+const sessionOf = async (cardId: string) => (await site.ctx.getSessionManager(slug)).get(cardId);
+
+it("counts a board", async () => {
+  const columns = ["backlog", "review", "in-progress", "in_progress", "done", "trash"];
+  for (const columnId of columns) await site.add(columnId, { columnId, assignee: columnId });
+  const { activeOwners, ...counts } = countBoard(await site.board.getCards());
+  expect(counts).toEqual({ inProgress: 2, review: 1, total: 4 });
+  expect(activeOwners.map(({ assignee }) => assignee)).toEqual(["in-progress", "in_progress", "review"]);
+  expect(activeOwners[0]).toMatchObject({ primaryAssigneeName: null, primaryAssigneeSub: null });
+});
+
+it("lists cards without the texts that only their own screen needs, and copies nothing twice", async () => {
+  const cardId = await site.add("One");
+  await site.board.updateCard(cardId, { notes: "Note" });
+  const { id } = await site.ctx.registry.list().then(([project]) => ({ id: project?.id ?? "" }));
+  const [first] = await site.call.getCards({ slug });
+  const [second] = await site.call.getCards({ slug: id, excludeColumns: ["done"], limit: 1 });
+  expect(first).toMatchObject({ id: cardId, title: "One" });
+  expect(first).not.toHaveProperty("notes");
+  expect(first).not.toHaveProperty("originalPrompt");
+  expect(second).toBe(first);
+  const whole = await site.call.getCard({ slug, cardId });
+  expect(whole).toMatchObject({ notes: "Note", originalPrompt: "Do One" });
+  expect(await site.call.getCard({ slug, cardId: "none" })).toBeNull();
+});
+
+it("lists a card's files", async () => {
+  const folder = getCardAssetsDir(slug, "abc12");
+  expect(await site.call.cardAssets({ slug, cardId: "abc12" })).toEqual([]);
+  await mkdir(join(folder, "a-folder"), { recursive: true });
+  await writeFile(join(folder, "b.png"), "1234");
+  await writeFile(join(folder, "a.png"), "1");
+  expect(await site.call.cardAssets({ slug, cardId: "abc12" })).toEqual([
+    { filename: "a.png", bytes: 1 },
+    { filename: "b.png", bytes: 4 },
+  ]);
+  await expect(site.call.cardAssets({ slug, cardId: "../../shop" })).rejects.toThrow(
+    "That is no id of a card.",
+  );
+});
+
+describe("updateCard", () => {
+  it("makes a new column a move, so that its time counts", async () => {
+    const cardId = await site.add("One");
+    await addSession(cardId, "running");
+    const update = (updates: { columnId?: string; title?: string }) =>
+      site.call.updateCard({ slug, cardId, updates });
+    const started = await update({ columnId: "in-progress", title: "Two" });
+    expect(started).toMatchObject({
+      title: "Two",
+      columnId: "in-progress",
+      inProgressSince: expect.any(Number),
+    });
+    const stopped = await update({ columnId: "backlog" });
+    expect(stopped).toMatchObject({ columnId: "backlog", inProgressSince: null });
+    expect((await sessionOf(cardId))?.state).toBe("paused");
+    expect(await update({ columnId: "trash" })).toMatchObject({ trashedAt: expect.any(Number) });
+    await expect(
+      site.call.updateCard({ slug, cardId: "none", updates: { columnId: "done" } }),
+    ).rejects.toThrow('Card "none" not found');
+  });
+
+  it("keeps what an agent noted while the user wrote", async () => {
+    const cardId = await site.add("One");
+    await site.board.updateCard(cardId, { notes: "Mine" });
+    await site.call.agentAddNote({ slug, cardId, text: "Done" });
+    const updates = { notes: "Mine, longer", title: "Two" };
+    const saved = await site.call.updateCard({ slug, cardId, updates, notesBase: "Mine" });
+    expect(saved.title).toBe("Two");
+    expect(saved.notes).toMatch(/^Mine, longer\n\n\*\*Claude, .*:\*\* Done$/);
+    const replaced = await site.call.updateCard({ slug, cardId, updates: { notes: "New" } });
+    expect(replaced.notes).toBe("New");
+  });
+
+  it.each(["Acme", "a b", "a--b", ""])("takes %j for no build folder", async (dnaOutputSlug) => {
+    const cardId = await site.add("One");
+    await expect(site.call.updateCard({ slug, cardId, updates: { dnaOutputSlug } })).rejects.toThrow(
+      "not a build folder slug",
+    );
+  });
+});
+
+it("leaves cards to the session in Focus that works on them", async () => {
+  const [cardId, free] = [await site.add("One"), await site.add("Two")];
+  const focus = await site.ctx.getFocusStore();
+  focus.list = async () => [
+    { id: "f", name: "F", runtime: "claude", cardLink: { projectSlug: slug, cardId } },
+  ];
+  const { call } = site;
+  const card = { slug, cardId };
+  for (const attempt of [
+    () => call.updateCard({ ...card, updates: {} }),
+    () => call.setPrimaryAssignee({ ...card, userId: 1, name: "Kim" }),
+    () => call.duplicateCard(card),
+    () => call.deleteCard(card),
+    () => call.trashCard(card),
+    () => call.moveCard({ ...card, toColumnId: "done" }),
+    () => call.moveCards({ sourceSlug: slug, destSlug: "x", cardIds: [free, cardId] }),
+    () => call.removeFromVoxbury(card),
+    () => call.syncCardToTeamwork(card),
+    () => call.addDependency({ slug, fromCardId: free, toCardId: cardId }),
+    () => call.removeDependency({ slug, fromCardId: cardId, toCardId: free }),
+  ]) {
+    await expect(attempt()).rejects.toMatchObject({
+      code: "BAD_REQUEST",
+      message: "This card is managed by a Focus session — unlink it in Focus first",
+    });
+  }
+  expect(await site.board.getCards()).toHaveLength(2);
+});
+
+it("duplicates a card with its choices, and gives what a chip brought to the chip's own card alone", async () => {
+  const plain = await site.add("One", { columnId: "review", tools: ["Bash"], tags: ["a"], assignee: "kim" });
+  await site.board.updateCard(plain, { notes: "Note" });
+  const copy = await site.call.duplicateCard({ slug, cardId: plain });
+  expect(copy).toMatchObject({
+    title: "One (copy)",
+    columnId: "backlog",
+    tools: ["Bash"],
+    tags: ["a"],
+    notes: "Note",
+  });
+  expect(copy).not.toHaveProperty("assignee");
+  const chip = await site.add("Two", { chipId: "seo", tools: ["Bash"], addDirs: ["/x"] });
+  const chipCopy = await site.call.duplicateCard({ slug, cardId: chip });
+  expect(chipCopy).toMatchObject({ chipId: "seo" });
+  expect(chipCopy).not.toHaveProperty("tools");
+});
+
+it("names a person responsible, and nobody", async () => {
+  const cardId = await site.add("One");
+  await site.call.setPrimaryAssignee({ slug, cardId, userId: 4, name: "Kim" });
+  expect(await site.board.getCard(cardId)).toMatchObject({
+    primaryAssigneeUserId: 4,
+    primaryAssigneeName: "Kim",
+  });
+  await site.call.setPrimaryAssignee({ slug, cardId, userId: null, name: null });
+  expect(await site.board.getCard(cardId)).not.toHaveProperty("primaryAssigneeName");
+});
+
+describe("cards that go", () => {
+  it("are deleted only without an open session", async () => {
+    const [open, over] = [await site.add("One"), await site.add("Two")];
+    await addSession(open, "paused");
+    await addSession(over, "completed");
+    await expect(site.call.deleteCard({ slug, cardId: open })).rejects.toMatchObject({
+      code: "CONFLICT",
+      message: "This card's session is paused. Finish it before deleting the card.",
+    });
+    await site.call.deleteCard({ slug, cardId: over });
+    expect((await site.board.getCards()).map(({ id }) => id)).toEqual([open]);
+  });
+
+  it("take their agent with them into the trash, and their worktree when that is emptied", async () => {
+    const repo = await makeRepo();
+    await site.ctx.registry.setRepoPath(slug, repo);
+    const cardId = await site.add("One", { prompt: "until: never" });
+    const starting = startSession(site.ctx, { slug, cardId });
+    await expect.poll(() => isCardInTurn(cardId)).toBe(true);
+
+    await site.call.trashCard({ slug, cardId });
+    await starting;
+    expect(site.ctx.terminalManager.isAlive(cardId)).toBe(false);
+    expect(await sessionOf(cardId)).toBeNull();
+    expect(await site.board.getCard(cardId)).toMatchObject({
+      columnId: "trash",
+      trashedAt: expect.any(Number),
+    });
+    await expect.poll(() => getHistory(slug)).toMatchObject([{ action: "trashed", cardTitle: "One" }]);
+    expect(await git(repo, "branch", "--list", "plenara/*")).toContain(cardId);
+    await expect(site.call.trashCard({ slug, cardId: "none" })).rejects.toThrow("Card none not found");
+
+    await site.call.emptyTrash({ slug });
+    expect(await site.board.getCards()).toEqual([]);
+    expect(await git(repo, "worktree", "list")).not.toContain(cardId);
+    expect(await git(repo, "branch", "--list", "plenara/*")).toBe("");
+  });
+});

@@ -1,0 +1,58 @@
+import type { ServerContext } from "../context.js";
+import { OK } from "./background.js";
+import { assertNotFocusManaged } from "./focus-check.js";
+
+interface Project {
+  slug: string;
+}
+
+export async function getColumns(ctx: ServerContext, { slug }: Project) {
+  return (await ctx.getBoardManager(slug)).getColumns();
+}
+
+export async function addColumn(
+  ctx: ServerContext,
+  { slug, title, position }: Project & { title: string; position: number },
+) {
+  return (await ctx.getBoardManager(slug)).addColumn(title, position);
+}
+
+export async function removeColumn(ctx: ServerContext, { slug, columnId }: Project & { columnId: string }) {
+  await (await ctx.getBoardManager(slug)).removeColumn(columnId);
+  return OK;
+}
+
+export async function renameColumn(
+  ctx: ServerContext,
+  { slug, columnId, newTitle }: Project & { columnId: string; newTitle: string },
+) {
+  await (await ctx.getBoardManager(slug)).renameColumn(columnId, newTitle);
+  return OK;
+}
+
+export async function reorderColumns(
+  ctx: ServerContext,
+  { slug, columnIds }: Project & { columnIds: string[] },
+) {
+  await (await ctx.getBoardManager(slug)).reorderColumns(columnIds);
+  return OK;
+}
+
+/** The card `toCardId` waits for `fromCardId`. */
+type Pair = Project & { fromCardId: string; toCardId: string };
+
+export async function getDependencies(ctx: ServerContext, { slug }: Project) {
+  return (await ctx.getBoardManager(slug)).getDependencies();
+}
+
+export async function addDependency(ctx: ServerContext, { slug, fromCardId, toCardId }: Pair) {
+  await assertNotFocusManaged(ctx, [fromCardId, toCardId]);
+  await (await ctx.getBoardManager(slug)).addDependency(fromCardId, toCardId);
+  return OK;
+}
+
+export async function removeDependency(ctx: ServerContext, { slug, fromCardId, toCardId }: Pair) {
+  await assertNotFocusManaged(ctx, [fromCardId, toCardId]);
+  await (await ctx.getBoardManager(slug)).removeDependency(fromCardId, toCardId);
+  return OK;
+}

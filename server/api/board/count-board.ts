@@ -1,0 +1,44 @@
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN, isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+
+export interface CardOwner {
+  primaryAssigneeUserId: number | string | null;
+  primaryAssigneeName: string | null;
+  primaryAssigneeSub: string | null;
+  assignee: string | null;
+}
+
+export interface BoardCounts {
+  inProgress: number;
+  review: number;
+  /** All that is not done or thrown away. */
+  total: number;
+  /** Whose the cards in progress are, then whose those in review; one entry for each card. */
+  activeOwners: CardOwner[];
+}
+
+export function countBoard(cards: readonly Readonly<Card>[]): BoardCounts {
+  const inProgress: CardOwner[] = [];
+  const review: CardOwner[] = [];
+  let total = 0;
+  for (const card of cards) {
+    if (isInProgress(card.columnId)) inProgress.push(ownerOf(card));
+    if (card.columnId === REVIEW_COLUMN) review.push(ownerOf(card));
+    if (card.columnId !== TRASH_COLUMN && card.columnId !== DONE_COLUMN) total++;
+  }
+  return {
+    inProgress: inProgress.length,
+    review: review.length,
+    total,
+    activeOwners: [...inProgress, ...review],
+  };
+}
+
+function ownerOf(card: Readonly<Card>): CardOwner {
+  return {
+    primaryAssigneeUserId: card.primaryAssigneeUserId ?? null,
+    primaryAssigneeName: card.primaryAssigneeName ?? null,
+    primaryAssigneeSub: card.primaryAssigneeSub ?? null,
+    assignee: card.assignee ?? null,
+  };
+}

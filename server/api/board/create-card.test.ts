@@ -1,0 +1,120 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { openTeamCloud } from "../../../test/bench/index.js";
+import { syncCardToTeamwork } from "../../integrations/teamwork/mirror-card.js";
+import { createIssueForCard } from "../../integrations/tickets/marrowby.js";
+import { type OpenBoard, openBoard } from "./board.fixture.js";
+
+vi.mock("../../integrations/teamwork/mirror-card.js", { spy: true });
+vi.mock("../../integrations/tickets/marrowby.js", { spy: true });
+
+const slug = "shop";
+const input = { slug, title: "Tax", prompt: "Fix it", columnId: "backlog", baseRef: "main" };
+const card = { ...input, isolation: "worktree" as const };
+let site: OpenBoard;
+beforeEach(async () => {
+  vi.resetAllMocks();
+  site = await openBoard();
+});
+
+describe("createCard", () => {
+  it("stores what the form sends, and no switch that it leaves out", async () => {
+    const sourceEmail = { messageId: "m", threadId: "t", from: "a@x.test", subject: "Hi", gmailUrl: "u" };
+    const created = await site.call.createCard({
+      ...card,
+      effort: "max",
+      sourceEmail,
+      marrowbyIssueKey: "acme-7",
+      marrowbyIssueTitle: "Tax",
+    });
+    expect(created).toMatchObject({
+      title: "Tax",
+      effort: "max",
+      sourceEmail,
+      marrowbyIssueKey: "acme-7",
+      marrowbyIssueTitle: "Tax",
+      dangerouslySkipPermissions: false,
+    });
+    expect(created).toEqual(await site.board.getCard(created.id));
+    expect(createIssueForCard).not.toHaveBeenCalled();
+  });
+
+  it("makes the ticket first, and no card without it", async () => {
+    const ticketed = { ...card, marrowbyNewIssue: true, marrowbyProjectKey: "ACME" };
+    await expect(site.call.createCard(ticketed)).rejects.toMatchObject({
+      code: "BAD_REQUEST",
+      message:
+        "The card was not created: Marrowby is not connected. Connect it in Settings to create a ticket.",
+    });
+    vi.mocked(createIssueForCard).mockRejectedValueOnce(new Error(""));
+    await expect(site.call.createCard(ticketed)).rejects.toThrow("Marrowby could not create the ticket.");
+    expect(await site.board.getCards()).toEqual([]);
+
+    vi.mocked(createIssueForCard).mockResolvedValueOnce({ key: "ACME-8", summary: "Tax!" });
+    const created = await site.call.createCard(ticketed);
+    expect(created).toMatchObject({ marrowbyIssueKey: "ACME-8", marrowbyIssueTitle: "Tax!" });
+    expect(createIssueForCard).toHaveBeenLastCalledWith(site.ctx.config, slug, "Tax", "ACME");
+  });
+
+  it("makes the person at this machine responsible for a card that starts at once", async () => {
+    const cloud = await openTeamCloud();
+    cloud.documents.set("/api/whoami", { name: "Kim", quellanSub: "sub-1" });
+    site = await openBoard({ cloud });
+    const primaryOf = async (more: object) => {
+      const created = await site.call.createCard({ ...card, ...more });
+      return [created.primaryAssigneeName, created.primaryAssigneeSub];
+    };
+    expect(await primaryOf({ startingNow: true })).toEqual(["Kim", "sub-1"]);
+    expect(await primaryOf({ startingNow: true, primaryAssigneeName: "Lee" })).toEqual(["Lee", undefined]);
+    expect(await primaryOf({})).toEqual([undefined, undefined]);
+  });
+});
+
+describe("a project with Teamwork tasks", () => {
+  beforeEach(async () => {
+    await site.ctx.registry.updateMeta(slug, {
+      teamworkProjectId: 1,
+      teamworkTasklistId: 2,
+      teamworkDefaultAssigneeId: 3,
+      teamworkDefaultAssigneeNames: ["Kim", "Lee"],
+    });
+  });
+  const task = { id: 70, url: "https://x.test/70" };
+
+  it("mirrors a new card, and answers it also when that fails", async () => {
+    vi.mocked(syncCardToTeamwork).mockResolvedValueOnce(task);
+    expect(await site.call.createCard(card)).toMatchObject({
+      teamworkTicketId: 70,
+      teamworkTicketTitle: "Tax",
+      assignee: "Kim, Lee",
+    });
+    expect(syncCardToTeamwork).toHaveBeenLastCalledWith(
+      expect.objectContaining({ slug, tasklistId: 2, assigneeUserIds: [3], dueDays: 14, workersUrl: null }),
+    );
+    vi.mocked(syncCardToTeamwork).mockRejectedValueOnce(new Error("offline"));
+    expect(await site.call.createCard(card)).not.toHaveProperty("teamworkTicketId");
+    expect(await site.board.getCards()).toHaveLength(2);
+  });
+
+  it("leaves the task that the card was made from, and a switched-off mirror", async () => {
+    expect(await site.call.createCard({ ...card, teamworkTicketId: 9 })).toMatchObject({
+      teamworkTicketId: 9,
+    });
+    await site.ctx.registry.updateMeta(slug, { teamworkAutoCreateTasksEnabled: false });
+    await site.call.createCard(card);
+    expect(syncCardToTeamwork).not.toHaveBeenCalled();
+  });
+
+  it("mirrors a card by hand, once", async () => {
+    const cardId = await site.add("One");
+    const sync = (id = cardId) => site.call.syncCardToTeamwork({ slug, cardId: id });
+    await expect(sync()).rejects.toThrow(/^Teamwork is not configured on this machine\./);
+    vi.mocked(syncCardToTeamwork).mockResolvedValueOnce(task);
+    expect(await sync()).toEqual({ ...task, alreadyLinked: false });
+    expect(await sync()).toEqual({ id: 70, url: null, alreadyLinked: true });
+    expect(syncCardToTeamwork).toHaveBeenCalledTimes(2);
+    await expect(sync("none")).rejects.toThrow("Card not found");
+    await site.ctx.registry.updateMeta(slug, { teamworkTasklistId: null });
+    await expect(sync()).rejects.toThrow(/^Project is not linked to Teamwork\./);
+    await expect(site.call.syncCardToTeamwork({ slug: "gone", cardId })).rejects.toThrow("Project not found");
+  });
+});

@@ -1,0 +1,159 @@
+import { z } from "zod";
+import { isPlainName } from "../../../common/plain-name.js";
+import {
+  effortSchema,
+  isolationSchema,
+  linkedTaskSchema,
+  sourceEmailSchema,
+} from "../../../common/records/board.js";
+import { isDesignSlug } from "../../agents/designs/design-output.js";
+
+const text = z.string().optional();
+const texts = z.array(z.string()).optional();
+const flag = z.boolean().optional();
+const number = z.number().optional();
+
+export const slug = z.string();
+/** Becomes a part of file names and of addresses. */
+export const cardId = z.string().refine(isPlainName, "That is no id of a card.");
+
+export const project = z.object({ slug });
+export const card = project.extend({ cardId });
+export const cardPair = project.extend({ fromCardId: cardId, toCardId: cardId });
+
+const session = z.string().min(1).max(200);
+export const agentSession = project.extend({ session });
+export const agentCard = agentSession.extend({ cardId });
+
+const trimmed = (max: number) => z.string().trim().min(1).max(max);
+const agentIssueKey = z
+  .string()
+  .regex(/^[A-Z][A-Z0-9]*(?:-[A-Z0-9]+)*-\d+$/, "A Marrowby ticket key looks like ACME-SHOP-42");
+
+export const agentCreation = agentSession.extend({
+  cards: z
+    .array(
+      z.object({ title: trimmed(200), prompt: trimmed(20_000), marrowbyIssueKey: agentIssueKey.optional() }),
+    )
+    .min(1)
+    .max(20),
+  baseRef: trimmed(250).optional(),
+});
+export const agentDependency = agentCard.extend({ after: cardId });
+export const agentRunStart = agentCard.extend({ agent: trimmed(100).optional() });
+export const agentRunEnd = agentCard.extend({
+  description: trimmed(2_000).optional(),
+  tagIds: z.array(z.number().int().positive()).max(20).optional(),
+});
+export const agentNote = card.extend({ text: trimmed(10_000) });
+
+/** What every way to make or change cards takes alike. */
+const work = {
+  autoReview: flag,
+  autoCommit: flag,
+  dangerouslySkipPermissions: flag,
+  effort: effortSchema.optional(),
+  model: text,
+  repos: texts,
+  skills: texts,
+  preCommands: texts,
+  mcps: texts,
+};
+
+const issueKey = z
+  .string()
+  .max(60)
+  .regex(/^[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*$/, "That is no key of the ticket service.");
+const issueTitle = z.string().max(255).optional();
+
+export const cardCreation = project.extend({
+  title: z.string(),
+  prompt: z.string(),
+  columnId: z.string(),
+  isolation: isolationSchema,
+  baseRef: z.string(),
+  ...work,
+  agent: text,
+  repoBaseRefs: z.record(z.string(), z.string()).optional(),
+  assignee: text,
+  tags: texts,
+  teamworkTicketId: number,
+  teamworkTicketTitle: text,
+  primaryAssigneeUserId: number,
+  primaryAssigneeName: text,
+  sourceEmail: sourceEmailSchema.optional(),
+  linkedTask: linkedTaskSchema.pick({ provider: true, id: true, url: true, title: true }).optional(),
+  startingNow: flag,
+  marrowbyIssueKey: issueKey.optional(),
+  marrowbyIssueTitle: issueTitle,
+  marrowbyNewIssue: flag,
+  marrowbyProjectKey: issueKey.optional(),
+});
+
+export const cardUpdate = card.extend({
+  updates: z.object({
+    title: text,
+    prompt: text,
+    columnId: text,
+    isolation: isolationSchema.optional(),
+    baseRef: text,
+    repoBaseRefs: z.record(z.string(), z.string()).optional(),
+    ...work,
+    assignee: text,
+    tags: texts,
+    notes: text,
+    previewUrl: text,
+    previewVersion: number,
+    previewPublishedAt: text,
+    previewClientSlug: text,
+    dnaOutputSlug: z.string().refine(isDesignSlug, "not a build folder slug").optional(),
+    teamworkTicketId: number,
+    teamworkTicketTitle: text,
+    marrowbyIssueKey: z.string().max(60).optional(),
+    marrowbyIssueTitle: issueTitle,
+  }),
+  notesBase: text,
+});
+
+export const primaryAssignee = card.extend({ userId: z.number().nullable(), name: z.string().nullable() });
+
+export const cardQuery = project.extend({
+  columnId: text,
+  excludeColumns: texts,
+  limit: z.number().int().positive().optional(),
+});
+
+export const cardMoves = z.object({ sourceSlug: slug, destSlug: slug, cardIds: z.array(cardId).min(1) });
+
+export const transcript = project.extend({
+  transcript: z.string().min(1),
+  context: text,
+  defaults: z
+    .object({
+      isolation: isolationSchema.optional(),
+      baseRef: text,
+      ...work,
+      agent: text,
+      numberPrefix: flag,
+      timestampSuffix: flag,
+    })
+    .optional(),
+});
+
+export const publication = card.extend({
+  previewTitle: text,
+  mode: z.enum(["new", "replace"]).optional(),
+  source: z.enum(["worktree", "repo"]).optional(),
+  clientSlug: text,
+  reviewPassword: z.string().nullish(),
+  author: text,
+  publishWithoutRepo: flag,
+});
+
+export const showcaseEntry = z.object({
+  url: z.url(),
+  version: z.number().int().positive().optional(),
+  name: text,
+  type: z.enum(["dna", "site"]).optional(),
+  thumbnailUrl: z.url().optional(),
+});

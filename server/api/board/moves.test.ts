@@ -1,0 +1,131 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { agentLog, git, makeRepo } from "../../../test/bench/index.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import { getCardAssetsDir } from "../../store/paths.js";
+import { type OpenBoard, openBoard } from "./board.fixture.js";
+
+const slug = "shop";
+let site: OpenBoard;
+
+describe("moveCard", () => {
+  beforeEach(async () => {
+    site = await openBoard({ repo: await makeRepo() });
+  });
+
+  it("starts the cards that waited when one is done, and moves an unknown one nowhere", async () => {
+    const [first, second] = [await site.add("One"), await site.add("Two")];
+    await site.call.addDependency({ slug, fromCardId: first, toCardId: second });
+    expect(await site.call.moveCard({ slug, cardId: first, toColumnId: "done" })).toEqual({ ok: true });
+    await expect.poll(() => site.columnOf(second), { timeout: 15_000 }).toBe("in-progress");
+    await expect
+      .poll(() => agentLog(site.place.agentDir).some(({ event }) => event === "start"), { timeout: 15_000 })
+      .toBe(true);
+    await site.ctx.terminalManager.killSession(second);
+    expect(await site.call.moveCard({ slug, cardId: "none", toColumnId: "done" })).toEqual({ ok: true });
+  });
+
+  it("tells the scope which commits a finished card brought, once", async () => {
+    await site.ctx.registry.updateMeta(slug, { cloudSynced: true });
+    site.ctx.getCloudConfig = () => ({ workersUrl: "http://127.0.0.1:9", apiToken: "t" });
+    const trace = vi.fn(async () => undefined);
+    site.ctx.scope.traceCommits = trace;
+    const repo = (await site.ctx.registry.get(slug))?.repoPath ?? "";
+    const cardId = await site.add("One");
+    const workspace = join(site.place.worktreeDir, cardId);
+    await git(repo, "worktree", "add", "--quiet", "-b", `plenara/${cardId}`, workspace);
+    await git(workspace, "commit", "--quiet", "--allow-empty", "--message=Work");
+    await (await site.ctx.getSessionManager(slug)).create(cardId, workspace);
+    for (const toColumnId of ["done", "done"]) await site.call.moveCard({ slug, cardId, toColumnId });
+    await expect
+      .poll(() => trace.mock.calls)
+      .toMatchObject([[{ slug, cardId, commits: [{ subject: "Work" }] }]]);
+  });
+
+  it("keeps a design open that exists only on its preview page", async () => {
+    await site.ctx.registry.rename(slug, "Vediza DAV");
+    const cardId = await site.add("One");
+    await site.board.updateCard(cardId, { previewUrl: "https://x.test" });
+    const refusal = { code: "PRECONDITION_FAILED", message: expect.stringMatching(/^This design is not/) };
+    await expect(site.call.moveCard({ slug, cardId, toColumnId: "done" })).rejects.toMatchObject(refusal);
+    const updates = { columnId: "done", title: "Two" };
+    await expect(site.call.updateCard({ slug, cardId, updates })).rejects.toMatchObject(refusal);
+    expect(await site.board.getCard(cardId)).toMatchObject({ columnId: "backlog", title: "One" });
+  });
+});
+
+describe("moveCards", () => {
+  let shelf: BoardStore;
+  beforeEach(async () => {
+    site = await openBoard();
+    await site.ctx.registry.add("", "Shelf");
+    shelf = await site.ctx.getBoardManager("shelf");
+  });
+  const move = (cardIds: string[], destSlug = "shelf") =>
+    site.call.moveCards({ sourceSlug: slug, destSlug, cardIds });
+
+  it("takes everything along except the old project's repositories", async () => {
+    const idea = await site.board.addColumn("Ideas", 9);
+    const cardId = await site.add("One", { columnId: idea.id, repos: ["api"], repoBaseRefs: { api: "dev" } });
+    const fields = {
+      notes: "Note",
+      assignee: "kim",
+      primaryAssigneeName: "Kim",
+      marrowbyIssueKey: "ACME-1",
+      totalTimeMs: 5_000,
+      requestMeta: "{}",
+      somethingNewer: 1,
+    };
+    await site.board.updateCard(cardId, fields);
+    const assets = getCardAssetsDir(slug, cardId);
+    await mkdir(assets, { recursive: true });
+    await writeFile(join(assets, "a.png"), "picture");
+    const before = await site.board.getCard(cardId);
+
+    const { moved, skipped } = await move([cardId]);
+    expect(skipped).toEqual([]);
+    const [{ newId = "" } = {}] = moved;
+    expect(moved).toEqual([{ oldId: cardId, newId, title: "One" }]);
+    const { repos: _repos, repoBaseRefs: _refs, ...kept } = before ?? {};
+    expect(await shelf.getCard(newId)).toEqual({
+      ...kept,
+      id: newId,
+      columnId: "backlog",
+      updatedAt: expect.any(String),
+    });
+    expect(await readFile(join(getCardAssetsDir("shelf", newId), "a.png"), "utf8")).toBe("picture");
+    expect(await site.board.getCard(cardId)).toBeNull();
+    expect(await site.call.cardAssets({ slug, cardId })).toEqual([]);
+  });
+
+  it("leaves cards at work and unknown ones, and moves the others", async () => {
+    const [busy, free] = [await site.add("One"), await site.add("Two", { columnId: "review" })];
+    const sessions = await site.ctx.getSessionManager(slug);
+    await sessions.create(busy, "/none");
+    await sessions.setState(busy, "running");
+    expect(await move([busy, "none", free])).toEqual({
+      moved: [{ oldId: free, newId: expect.any(String), title: "Two" }],
+      skipped: [
+        { cardId: busy, reason: "session is running — stop it before moving" },
+        { cardId: "none", reason: "card not found in source" },
+      ],
+    });
+    expect(await shelf.getCards("review")).toHaveLength(1);
+  });
+
+  it("leaves nothing half copied", async () => {
+    const cardId = await site.add("One");
+    vi.spyOn(shelf, "updateCard").mockRejectedValueOnce(new Error("disk full"));
+    expect(await move([cardId])).toEqual({ moved: [], skipped: [{ cardId, reason: "disk full" }] });
+    expect(await shelf.getCards()).toEqual([]);
+    expect(await site.columnOf(cardId)).toBe("backlog");
+  });
+
+  it("refuses the same project under another name, and an unknown one", async () => {
+    const cardId = await site.add("One");
+    const id = (await site.ctx.registry.get(slug))?.id ?? "";
+    await expect(move([cardId], id)).rejects.toThrow("Source and destination projects must be different");
+    await expect(move([cardId], "gone")).rejects.toThrow('Destination project "gone" not found');
+  });
+});

@@ -1,0 +1,114 @@
+import type { Card } from "../../../common/records/board.js";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { SessionState } from "../../../common/records/session.js";
+import { killOrphanedChromeProcesses } from "../../agents/agent/browser-reset.js";
+import { cleanupTaskWorktree } from "../../agents/git/worktrees.js";
+import { withCard } from "../../agents/session/card-queue.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { stopCardEmulator } from "../../agents/session/emulator.js";
+import { listAllCards } from "../../agents/session/list-all-cards.js";
+import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { logHistory } from "../../store/projects/task-history.js";
+import type { ServerContext } from "../context.js";
+import { inBackground, OK } from "./background.js";
+import type { CardPlace } from "./cards.js";
+import { assertNotFocusManaged } from "./focus-check.js";
+
+/** An agent's browsers need a moment to see that it is gone. */
+const BROWSER_SWEEP_DELAY_MS = 1_500;
+const OPEN_STATES: readonly SessionState[] = ["running", "review", "paused"];
+
+/** The state of a session that somebody may want to go on with. */
+export async function openSessionState(
+  ctx: ServerContext,
+  slug: string,
+  cardId: string,
+): Promise<SessionState | null> {
+  const state = (await (await ctx.getSessionManager(slug)).get(cardId))?.state;
+  return state && OPEN_STATES.includes(state) ? state : null;
+}
+
+export async function deleteCard(ctx: ServerContext, card: CardPlace) {
+  await assertNotFocusManaged(ctx, [card.cardId]);
+  // A start or completion under way would go on with a card that is gone.
+  return withCard(card.cardId, () => deleteInTurn(ctx, card));
+}
+
+async function deleteInTurn(ctx: ServerContext, { slug, cardId }: CardPlace) {
+  const state = await openSessionState(ctx, slug, cardId);
+  if (state) {
+    throw new RpcError("CONFLICT", `This card's session is ${state}. Finish it before deleting the card.`);
+  }
+  const board = await ctx.getBoardManager(slug);
+  const card = await board.getCard(cardId);
+  await board.deleteCard(cardId);
+  if (card) inBackground("board", `the run's files of ${cardId} stay`, removeChipFiles(ctx, card));
+  return OK;
+}
+
+async function removeChipFiles(ctx: ServerContext, card: Readonly<Card>): Promise<void> {
+  // The others only matter for folders that they may share with this one.
+  const cards = card.addDirs?.length ? await listAllCards(ctx).catch(() => null) : null;
+  await ctx.chips.removeChipRunFiles(card, cards);
+}
+
+export async function trashCard(ctx: ServerContext, card: CardPlace) {
+  await assertNotFocusManaged(ctx, [card.cardId]);
+  // A start or completion under way would take the card out of the trash again.
+  return withCard(card.cardId, () => trashInTurn(ctx, card));
+}
+
+async function trashInTurn(ctx: ServerContext, { slug: key, cardId }: CardPlace) {
+  const slug = await slugOf(ctx, key);
+  const board = await ctx.getBoardManager(slug);
+  const card = await board.getCard(cardId);
+  await board.trashCard(cardId);
+  if (card) {
+    const event = { cardTitle: card.title, cardPrompt: card.prompt, action: "trashed" };
+    const noted = logHistory(slug, { projectSlug: slug, ...event });
+    inBackground("board", `${cardId} is missing in the project's history`, noted);
+  }
+  await endSession(ctx, slug, cardId);
+  setTimeout(() => void sweepBrowsers(ctx, cardId), BROWSER_SWEEP_DELAY_MS).unref();
+  return OK;
+}
+
+/** Ends a card's agent and forgets its session. */
+async function endSession(ctx: ServerContext, slug: string, cardId: string): Promise<void> {
+  await ctx.terminalManager.killSession(cardId);
+  inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
+  await ctx.terminalManager.cleanBufferFromDisk(cardId);
+  await (await ctx.getSessionManager(slug)).remove(cardId);
+}
+
+async function sweepBrowsers({ terminalManager }: ServerContext, cardId: string): Promise<void> {
+  try {
+    const count = await killOrphanedChromeProcesses(terminalManager.listLivePids());
+    if (count > 0)
+      log("chrome-cleanup", `closed ${count} orphan Chrome process(es) after trash of ${cardId}`);
+  } catch (error) {
+    logWarning("chrome-cleanup", `orphan sweep failed for ${cardId}: ${errorMessage(error)}`);
+  }
+}
+
+/** Deletes the trashed cards with all that they had on this machine. */
+export async function emptyTrash(ctx: ServerContext, { slug }: { slug: string }) {
+  const board = await ctx.getBoardManager(slug);
+  try {
+    const repo = (await ctx.registry.get(slug))?.repoPath;
+    const cards = repo ? await board.getCards(TRASH_COLUMN) : [];
+    for (const { id } of cards) {
+      try {
+        await endSession(ctx, slug, id);
+        if (repo) await cleanupTaskWorktree(repo, id);
+      } catch (error) {
+        log("emptyTrash", `cleanup failed for ${id}: ${errorMessage(error)}`, "error");
+      }
+    }
+  } catch (error) {
+    log("emptyTrash", `pre-purge cleanup failed: ${errorMessage(error)}`, "error");
+  }
+  await board.emptyTrash();
+  return OK;
+}

@@ -1,0 +1,196 @@
+import { z } from "zod";
+import { listRepoDesigns } from "../../sites/designs/design-repo.js";
+import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
+import { procedure, router } from "../procedures.js";
+import { agentCreateCards } from "./agent-create-cards.js";
+import { listAvailableCommands, listAvailableMcps, listAvailableSkills } from "./agent-lists.js";
+import {
+  agentAddDependency,
+  agentAddNote,
+  agentCardStatus,
+  agentCompleteCard,
+  agentRunEnd,
+  agentRunStart,
+  agentStartCard,
+} from "./agent-work.js";
+import { buildTasks, enhancePrompt } from "./build-tasks.js";
+import {
+  cardAssets,
+  duplicateCard,
+  getCard,
+  getCards,
+  reorderCards,
+  setPrimaryAssignee,
+  updateCard,
+} from "./cards.js";
+import {
+  addColumn,
+  addDependency,
+  getColumns,
+  getDependencies,
+  removeColumn,
+  removeDependency,
+  renameColumn,
+  reorderColumns,
+} from "./columns.js";
+import { createCard } from "./create-card.js";
+import {
+  addShowcaseEntry,
+  publishPreview,
+  regenerateShowcase,
+  removeShowcaseEntries,
+  resyncDnaRepo,
+  setClientHidden,
+  updateClientAliases,
+  versionOfNextDesign,
+} from "./designs.js";
+import { resolveFeedbackCard } from "./feedback-card.js";
+import * as inputs from "./inputs.js";
+import { moveCard } from "./move-card.js";
+import { moveCards } from "./move-cards.js";
+import { deleteCard, emptyTrash, trashCard } from "./remove-card.js";
+import {
+  addComment,
+  allComments,
+  cardActivity,
+  deleteComment,
+  findCardById,
+  listComments,
+  removeFromCloud,
+} from "./team-cloud.js";
+import { mirrorCardByHand } from "./teamwork-task.js";
+
+const { card, project } = inputs;
+const inProject = procedure.input(project);
+const ofCard = procedure.input(card);
+
+/** For agents, through their board tools. */
+const agentProcedures = {
+  agentCreateCards: procedure
+    .input(inputs.agentCreation)
+    .mutation(({ ctx, input }) => agentCreateCards(ctx, input)),
+  agentCardStatus: procedure
+    .input(inputs.agentSession)
+    .query(({ ctx, input }) => agentCardStatus(ctx, input)),
+  agentAddDependency: procedure
+    .input(inputs.agentDependency)
+    .mutation(({ ctx, input }) => agentAddDependency(ctx, input)),
+  agentStartCard: procedure.input(inputs.agentCard).mutation(({ ctx, input }) => agentStartCard(ctx, input)),
+  agentCompleteCard: procedure
+    .input(inputs.agentCard)
+    .mutation(({ ctx, input }) => agentCompleteCard(ctx, input)),
+  agentRunStart: procedure
+    .input(inputs.agentRunStart)
+    .mutation(({ ctx, input }) => agentRunStart(ctx, input)),
+  agentRunEnd: procedure.input(inputs.agentRunEnd).mutation(({ ctx, input }) => agentRunEnd(ctx, input)),
+  agentAddNote: procedure.input(inputs.agentNote).mutation(({ ctx, input }) => agentAddNote(ctx, input)),
+};
+
+const columnProcedures = {
+  getColumns: inProject.query(({ ctx, input }) => getColumns(ctx, input)),
+  addColumn: procedure
+    .input(project.extend({ title: z.string(), position: z.number() }))
+    .mutation(({ ctx, input }) => addColumn(ctx, input)),
+  removeColumn: procedure
+    .input(project.extend({ columnId: z.string() }))
+    .mutation(({ ctx, input }) => removeColumn(ctx, input)),
+  renameColumn: procedure
+    .input(project.extend({ columnId: z.string(), newTitle: z.string() }))
+    .mutation(({ ctx, input }) => renameColumn(ctx, input)),
+  reorderColumns: procedure
+    .input(project.extend({ columnIds: z.array(z.string()) }))
+    .mutation(({ ctx, input }) => reorderColumns(ctx, input)),
+  getDependencies: inProject.query(({ ctx, input }) => getDependencies(ctx, input)),
+  addDependency: procedure.input(inputs.cardPair).mutation(({ ctx, input }) => addDependency(ctx, input)),
+  removeDependency: procedure
+    .input(inputs.cardPair)
+    .mutation(({ ctx, input }) => removeDependency(ctx, input)),
+};
+
+const cardProcedures = {
+  getCards: procedure.input(inputs.cardQuery).query(({ ctx, input }) => getCards(ctx, input)),
+  getCard: ofCard.query(({ ctx, input }) => getCard(ctx, input)),
+  findCardById: procedure
+    .input(z.object({ query: z.string() }))
+    .query(({ ctx, input }) => findCardById(ctx, input)),
+  cardAssets: ofCard.query(({ ctx, input }) => cardAssets(ctx, input)),
+  createCard: procedure.input(inputs.cardCreation).mutation(({ ctx, input }) => createCard(ctx, input)),
+  updateCard: procedure.input(inputs.cardUpdate).mutation(({ ctx, input }) => updateCard(ctx, input)),
+  setPrimaryAssignee: procedure
+    .input(inputs.primaryAssignee)
+    .mutation(({ ctx, input }) => setPrimaryAssignee(ctx, input)),
+  duplicateCard: ofCard.mutation(({ ctx, input }) => duplicateCard(ctx, input)),
+  deleteCard: ofCard.mutation(({ ctx, input }) => deleteCard(ctx, input)),
+  trashCard: ofCard.mutation(({ ctx, input }) => trashCard(ctx, input)),
+  emptyTrash: inProject.mutation(({ ctx, input }) => emptyTrash(ctx, input)),
+  reorderCards: procedure
+    .input(project.extend({ columnId: z.string(), cardIds: z.array(z.string()) }))
+    .mutation(({ ctx, input }) => reorderCards(ctx, input)),
+  moveCard: procedure
+    .input(card.extend({ toColumnId: z.string() }))
+    .mutation(({ ctx, input }) => moveCard(ctx, input)),
+  moveCards: procedure.input(inputs.cardMoves).mutation(({ ctx, input }) => moveCards(ctx, input)),
+  removeFromVoxbury: ofCard.mutation(({ ctx, input }) => removeFromCloud(ctx, input)),
+  syncCardToTeamwork: ofCard.mutation(({ ctx, input }) => mirrorCardByHand(ctx, input)),
+  resolveFeedbackCard: ofCard.mutation(({ ctx, input }) => resolveFeedbackCard(ctx, input)),
+  buildTasks: procedure.input(inputs.transcript).mutation(({ ctx, input }) => buildTasks(ctx, input)),
+};
+
+const commentProcedures = {
+  allComments: procedure
+    .input(z.object({ limit: z.number().int().min(1).max(500).optional() }).optional())
+    .query(({ ctx, input }) => allComments(ctx, input)),
+  listComments: ofCard.query(({ ctx, input }) => listComments(ctx, input)),
+  addComment: procedure
+    .input(card.extend({ body: z.string().min(1), authorName: z.string().optional() }))
+    .mutation(({ ctx, input }) => addComment(ctx, input)),
+  deleteComment: procedure
+    .input(card.extend({ commentId: z.number().int() }))
+    .mutation(({ ctx, input }) => deleteComment(ctx, input)),
+  cardActivity: ofCard.query(({ ctx, input }) => cardActivity(ctx, input)),
+};
+
+/** What the form for new cards offers. */
+const formProcedures = {
+  listAvailableCommands: inProject.query(({ ctx, input }) => listAvailableCommands(ctx, input)),
+  listAvailableMcps: inProject.query(({ ctx, input }) => listAvailableMcps(ctx, input)),
+  listAvailableSkills: inProject.query(({ ctx, input }) => listAvailableSkills(ctx, input)),
+  enhancePrompt: procedure
+    .input(
+      z.object({ rawPrompt: z.string().min(1), title: z.string().optional(), slug: inputs.slug.optional() }),
+    )
+    .mutation(({ ctx, input }) => enhancePrompt(ctx, input)),
+};
+
+const designProcedures = {
+  publishPreview: procedure
+    .input(inputs.publication)
+    .mutation(({ ctx, input }) => publishPreview(ctx, input)),
+  resyncDnaRepo: procedure.mutation(({ ctx }) => resyncDnaRepo(ctx)),
+  dnaDesigns: procedure.query(() => listRepoDesigns()),
+  listDnas: procedure.query(() => listDnas()),
+  listShowcaseSlugs: procedure.query(() => listShowcaseSlugs()),
+  nextClientVersion: procedure
+    .input(z.object({ clientSlug: z.string().min(1) }))
+    .query(({ input }) => versionOfNextDesign(input)),
+  addShowcaseEntry: procedure.input(inputs.showcaseEntry).mutation(() => addShowcaseEntry()),
+  regenerateShowcase: procedure.mutation(() => regenerateShowcase()),
+  removeShowcaseEntries: procedure
+    .input(z.object({ urls: z.array(z.string()).min(1) }))
+    .mutation(() => removeShowcaseEntries()),
+  setClientHidden: procedure
+    .input(z.object({ key: z.string().min(1), hidden: z.boolean() }))
+    .mutation(() => setClientHidden()),
+  updateClientAliases: procedure
+    .input(z.object({ aliases: z.record(z.string(), z.string()) }))
+    .mutation(() => updateClientAliases()),
+};
+
+export const boardRouter = router({
+  ...agentProcedures,
+  ...columnProcedures,
+  ...cardProcedures,
+  ...commentProcedures,
+  ...formProcedures,
+  ...designProcedures,
+});

@@ -1,0 +1,101 @@
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
+import { isPlainName } from "../../../common/plain-name.js";
+import { remoteOriginUrl } from "../../agents/git/repo-identity.js";
+import { gitNew } from "../../agents/git/run-git.js";
+import { errorCode, isMissing } from "../../lib/file-error.js";
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { listVolumes, type NamedFolder } from "./list-volumes.js";
+
+export interface DirectoryListing {
+  current: string;
+  parent: string;
+  entries: NamedFolder[];
+  mounts: NamedFolder[];
+  /** Why this is not the folder that was asked for, or not all of it. */
+  error?: string;
+}
+
+const names = new Intl.Collator();
+
+export async function browseFolder({
+  path,
+  includeHidden = false,
+}: {
+  path?: string;
+  includeHidden?: boolean;
+}): Promise<DirectoryListing> {
+  const wanted = path || homedir();
+  const current = resolve(wanted);
+  const [{ entries, error }, mounts] = await Promise.all([
+    readFolders(current, includeHidden),
+    listVolumes(),
+  ]);
+  const problem = isAbsolute(wanted) ? error : `Not an absolute path: ${wanted}`;
+  return { current, parent: dirname(current), entries, mounts, ...(problem && { error: problem }) };
+}
+
+async function readFolders(
+  folder: string,
+  includeHidden: boolean,
+): Promise<{ entries: NamedFolder[]; error?: string }> {
+  try {
+    const found = await readdir(folder, { withFileTypes: true });
+    const entries = found
+      .filter((entry) => entry.isDirectory() && (includeHidden || !entry.name.startsWith(".")))
+      .map(({ name }) => ({ name, path: join(folder, name) }))
+      .sort((a, b) => names.compare(a.name, b.name));
+    return { entries };
+  } catch (error) {
+    const isNone = isMissing(error) || errorCode(error) === "ENOTDIR";
+    return { entries: [], error: isNone ? `No such folder: ${folder}` : `${folder} can't be read.` };
+  }
+}
+
+export async function createFolderOnDisk(input: { parent: string; name: string }): Promise<NamedFolder> {
+  if (!isAbsolute(input.parent)) {
+    throw new RpcError("BAD_REQUEST", "Parent directory must be an absolute path");
+  }
+  const parent = normalize(input.parent);
+  if (!(await stat(parent).catch(() => null))) {
+    throw new RpcError("BAD_REQUEST", `Parent directory does not exist: ${parent}`);
+  }
+  const name = input.name.trim();
+  if (!isPlainName(name)) {
+    throw new RpcError(
+      "BAD_REQUEST",
+      "Folder name must be a single path segment without separators or control characters",
+    );
+  }
+  const path = join(parent, name);
+  try {
+    await mkdir(path);
+  } catch (error) {
+    if (errorCode(error) === "EEXIST") {
+      throw new RpcError("CONFLICT", `A folder named "${name}" already exists`);
+    }
+    throw new RpcError("INTERNAL_SERVER_ERROR", `Failed to create directory: ${errorMessage(error)}`);
+  }
+  return { path, name };
+}
+
+/** What is in a folder that may become a project's. */
+export async function checkLocalRepo({
+  path,
+}: {
+  path: string;
+}): Promise<{ exists: boolean; origin: string | null }> {
+  // Without git every repository looks unreadable, and allowing the folder would not help.
+  if ((await gitNew(["--version"])).code !== 0) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Git can't be started. Install git (xcode-select --install on macOS).",
+    );
+  }
+  const folder = resolve(path);
+  if (!(await exists(folder))) return { exists: false, origin: null };
+  return { exists: true, origin: await remoteOriginUrl(folder) };
+}

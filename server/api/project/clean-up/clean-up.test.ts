@@ -1,0 +1,80 @@
+import { mkdir, readdir, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../../common/records/default-config.js";
+import { git, makeRepo, openPlace, type Place } from "../../../../test/bench/index.js";
+import { createServerContext } from "../../../boot/create-server-context.js";
+import type { ServerContext } from "../../context.js";
+import { projectRouter } from "../router.js";
+
+let place: Place;
+let ctx: ServerContext;
+let project: ReturnType<typeof projectRouter.createCaller>;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  project = projectRouter.createCaller(ctx);
+  vi.spyOn(console, "error").mockReturnValue();
+});
+
+it("deletes the merged branches of cards without a worktree, and no others", async () => {
+  const repo = await makeRepo({
+    run: [
+      ...["branch plenara/merged", "branch plenara/a/b", "branch other", "checkout --quiet -b plenara/work"],
+      ...["commit --quiet --allow-empty --message=x", "checkout --quiet main"],
+      `worktree add --quiet -b plenara/held ${join(place.worktreeDir, "held")}`,
+    ],
+  });
+  await ctx.registry.add(repo, "Shop");
+  await ctx.registry.add("", "Browsed");
+  await ctx.registry.add("/none", "Gone");
+  const hooked = await makeRepo({ run: ["branch plenara/merged"] });
+  await writeFile(join(hooked, ".git/hooks/reference-transaction"), "#!/bin/sh\n", { mode: 0o755 });
+  await ctx.registry.add(hooked, "Hooked");
+
+  expect(await project.scanStaleGit()).toEqual({ worktrees: 1, taskBranches: 4, orphanBranches: 3 });
+  expect(await project.reclaimStaleBranches()).toEqual({
+    deleted: 1,
+    keptUnmerged: 1,
+    sample: ["Shop: plenara/work"],
+    notAllowed: ["Hooked"],
+  });
+  expect((await git(repo, "for-each-ref", "--format=%(refname:short)", "refs/heads")).split("\n")).toEqual([
+    ...["main", "other", "plenara/a/b", "plenara/held", "plenara/work"],
+  ]);
+  expect(await git(hooked, "branch", "--list", "plenara/*")).toContain("merged");
+});
+
+it("deletes old conflict copies of memory files, in repositories and worktrees", async () => {
+  const repo = await makeRepo();
+  await ctx.registry.add(repo, "Shop");
+  const worktree = join(place.worktreeDir, "abc12");
+  const daysAgo = async (folder: string, name: string, days: number) => {
+    await mkdir(join(folder, ".skerrow"), { recursive: true });
+    const path = join(folder, ".skerrow", name);
+    await writeFile(path, "12345");
+    const time = Date.now() / 1000 - days * 86_400;
+    await utimes(path, time, time);
+  };
+  await daysAgo(repo, "a.conflict.1.md", 8);
+  await daysAgo(repo, "b.conflict.1.md", 6);
+  await daysAgo(repo, "c.conflict.1.md", -8);
+  await daysAgo(repo, "memory.md", 8);
+  await daysAgo(worktree, "d.conflict.1.md", 8);
+  expect(await project.scanBrainConflicts()).toEqual({
+    totalFound: 4,
+    reclaimable: 2,
+    bytes: 10,
+    sample: ["Shop: .skerrow/a.conflict.1.md", "worktree abc12: .skerrow/d.conflict.1.md"],
+  });
+  expect(await project.reclaimBrainConflicts({ minAgeDays: 7 })).toEqual({
+    deleted: 2,
+    bytes: 10,
+    failed: [],
+  });
+  const left = ["b.conflict.1.md", "c.conflict.1.md", "memory.md"];
+  expect([await readdir(join(repo, ".skerrow")), await readdir(join(worktree, ".skerrow"))]).toEqual([
+    left,
+    [],
+  ]);
+});

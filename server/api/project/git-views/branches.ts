@@ -1,0 +1,36 @@
+import { annotateBranchVersions, type VersionedBranch } from "../../../agents/git/branch-versions.js";
+import { gitRead } from "../../../agents/git/run-git.js";
+import type { ServerContext } from "../../context.js";
+import { findProject } from "../find-project.js";
+import { orNothing } from "./or-nothing.js";
+
+export interface Branch extends VersionedBranch {
+  isRemote: boolean;
+}
+
+export interface BranchList {
+  /** What is checked out; "main" where that is no branch. */
+  current: string;
+  branches: Branch[];
+}
+
+const NONE: BranchList = { current: "main", branches: [] };
+
+export async function listProjectBranches(
+  ctx: Pick<ServerContext, "registry">,
+  { slug }: { slug: string },
+): Promise<BranchList> {
+  const { repoPath } = await findProject(ctx, slug);
+  return orNothing(NONE, async () => {
+    if (!repoPath) return NONE;
+    const format = "%(refname:short)%00%(HEAD)%00%(symref)";
+    const args = ["for-each-ref", `--format=${format}`, "refs/heads", "refs/remotes"];
+    const { stdout } = await gitRead(repoPath, args, { check: true });
+    const rows = stdout.split("\n").map((line) => line.split("\0"));
+    // A remote's HEAD only points at one of its branches.
+    const refs = rows.filter(([name, , target]) => name && !target);
+    const branches = refs.map(([name = ""]): Branch => ({ name, isRemote: name.startsWith("origin/") }));
+    await annotateBranchVersions(repoPath, branches);
+    return { current: refs.find(([, mark]) => mark === "*")?.[0] ?? NONE.current, branches };
+  });
+}

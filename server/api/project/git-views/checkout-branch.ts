@@ -1,0 +1,69 @@
+import { gitRemotes, localBranchName } from "../../../agents/git/refs.js";
+import { GitCommandError, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
+import { errorMessage } from "../../../lib/log.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
+import type { ServerContext } from "../../context.js";
+import { findProject } from "../find-project.js";
+import { orNothing } from "./or-nothing.js";
+
+interface CheckoutInput {
+  slug: string;
+  branch: string;
+  /** Puts the user's own changes aside first. */
+  stashFirst?: boolean;
+}
+
+const STASHED = "Your prior working changes are stashed — recover with `git stash pop` in the project repo.";
+
+export async function checkoutBranch(
+  ctx: Pick<ServerContext, "registry">,
+  { slug, branch: wanted, stashFirst = false }: CheckoutInput,
+): Promise<{ ok: true; branch: string; stashed: boolean }> {
+  const { repoPath } = await findProject(ctx, slug);
+  if (!repoPath) {
+    throw new RpcError(
+      "BAD_REQUEST",
+      "This project has no repository path, so there is no branch to switch.",
+    );
+  }
+  assertNoOption(wanted);
+  // Git makes the local branch for a remote one by itself, when it is asked for by its plain name.
+  const branch = localBranchName(wanted, await orNothing([], () => gitRemotes(repoPath)));
+  assertNoOption(branch);
+  // Cards are merged in the same folder.
+  return withRepoLock(repoPath, async () => {
+    const stashed = stashFirst && (await stash(repoPath, branch));
+    await run(`Failed to checkout ${branch}`, repoPath, ["checkout", branch, "--"], stashed ? STASHED : "");
+    return { ok: true, branch, stashed };
+  });
+}
+
+function assertNoOption(branch: string): void {
+  if (branch === "" || branch.startsWith("-")) {
+    throw new RpcError("BAD_REQUEST", `"${branch}" is not a valid branch name`);
+  }
+}
+
+/** Whether there was anything to put aside. */
+async function stash(repoPath: string, branch: string): Promise<boolean> {
+  const message = `plenara: switching to ${branch} at ${new Date().toISOString()}`;
+  const args = ["stash", "push", "--include-untracked", "-m", message];
+  return /saved working directory/i.test(await run("Failed to stash before switch", repoPath, args));
+}
+
+async function run(failure: string, repoPath: string, args: string[], note = ""): Promise<string> {
+  try {
+    return (await gitRun(repoPath, args, { check: true })).stdout;
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    const reason = (error instanceof GitCommandError && error.stderr.trim()) || errorMessage(error);
+    const sentence = `${failure}: ${inNewerWords(reason) || "unknown error"}`;
+    throw new RpcError("BAD_REQUEST", note ? `${sentence}\n${note}` : sentence);
+  }
+}
+
+/** The page knows a branch that a worktree holds by what newer versions of git say. */
+function inNewerWords(reason: string): string {
+  return reason.replace(/already checked out at (?=')/g, "already used by worktree at ");
+}

@@ -1,0 +1,81 @@
+import {
+  type CommitLine,
+  type FileChange,
+  parseDiffStat,
+  parseGitLogStat,
+} from "../../../agents/git/git-log.js";
+import { type HistoryResult, repoHistoryStats } from "../../../agents/git/history-stats.js";
+import { pickProjectRepo } from "../../../agents/git/multi-repo.js";
+import { DIFF_MAX_BYTES, gitRead } from "../../../agents/git/run-git.js";
+import type { ServerContext } from "../../context.js";
+import { findProject } from "../find-project.js";
+import { orNothing } from "./or-nothing.js";
+
+type Context = Pick<ServerContext, "registry">;
+
+const DEFAULT_LIMIT = 50;
+const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv"];
+/** Settings of the user that would change what is read here. */
+const PLAIN = ["--no-color", "--no-show-signature"];
+/** So wide that no path is cut and every changed line has its sign. */
+const WHOLE_STAT = ["--stat=9999999,99999", "--stat-graph-width=9999999"];
+
+export async function projectLog(
+  ctx: Context,
+  { slug, branch, limit = DEFAULT_LIMIT }: { slug: string; branch?: string; limit?: number },
+): Promise<CommitLine[]> {
+  const { repoPath } = await findProject(ctx, slug);
+  return orNothing([], async () => {
+    if (!repoPath) return [];
+    const format = "--format=%H%x00%s%x00%an%x00%aI";
+    const args = ["log", ...PLAIN, ...NO_PROGRAMS, format, "--shortstat", `--max-count=${limit}`];
+    // The last word says that a branch is meant where a folder has the same name.
+    const which = branch ? ["--end-of-options", branch, "--"] : [];
+    const { stdout } = await gitRead(repoPath, [...args, ...which], { check: true });
+    return parseGitLogStat(stdout);
+  });
+}
+
+export interface ProjectHistory {
+  repos: string[];
+  selected: string | null;
+  result: HistoryResult;
+}
+
+export async function projectHistoryStats(
+  ctx: Context,
+  { slug, repo }: { slug: string; repo?: string },
+): Promise<ProjectHistory> {
+  const { repos, selected, dir, ref } = await pickProjectRepo(await findProject(ctx, slug), repo);
+  const result: HistoryResult = dir ? await repoHistoryStats(dir, ref) : { state: "not-cloned" };
+  return { repos, selected, result };
+}
+
+export interface CommitDiff {
+  files: FileChange[];
+  diff: string;
+  /** The patch was longer than is worth showing. */
+  truncated: boolean;
+}
+
+const NO_DIFF: CommitDiff = { files: [], diff: "", truncated: false };
+
+export async function commitDiff(
+  ctx: Context,
+  { slug, commitHash }: { slug: string; commitHash: string },
+): Promise<CommitDiff> {
+  const { repoPath } = await findProject(ctx, slug);
+  return orNothing(NO_DIFF, async () => {
+    if (!repoPath) return NO_DIFF;
+    const show = (...form: string[]) => [
+      ...["-c", "core.quotePath=false", "show", ...form, ...PLAIN, ...NO_PROGRAMS, "--format="],
+      ...["--end-of-options", commitHash, "--"],
+    ];
+    const [stat, patch] = await Promise.all([
+      gitRead(repoPath, show(...WHOLE_STAT), { check: true }),
+      gitRead(repoPath, show("--patch"), { maxBytes: DIFF_MAX_BYTES }),
+    ]);
+    const { code, stdout, truncated } = patch;
+    return code === 0 || truncated ? { files: parseDiffStat(stat.stdout), diff: stdout, truncated } : NO_DIFF;
+  });
+}

@@ -1,0 +1,103 @@
+import { tmpdir } from "node:os";
+import { z } from "zod";
+import { detectRemote } from "../../../agents/git/detect-remote.js";
+import type { ProcessResult } from "../../../lib/process/run-process.js";
+import { runProcess } from "../../../lib/process/run-process.js";
+import type { ServerContext } from "../../context.js";
+import { findProject } from "../find-project.js";
+
+export interface PullRequest {
+  number: number;
+  title: string;
+  /** Empty when the account is gone. */
+  author: string;
+  headRef: string;
+  baseRef: string;
+  isDraft: boolean;
+  url: string;
+  createdAt: string;
+  updatedAt: string;
+  checks: "pass" | "fail" | "pending" | "none";
+}
+
+export type OpenPullRequests =
+  | { kind: "ok"; prs: PullRequest[] }
+  /** The repository is not on GitHub, its program is missing, or nobody is signed in there. */
+  | { kind: "no-remote" | "no-gh" | "not-authed" }
+  | { kind: "error"; message: string };
+
+const GH_MS = 15_000;
+const MAX_MESSAGE_CHARACTERS = 500;
+const FIELDS =
+  "number,title,author,headRefName,baseRefName,isDraft,url,createdAt,updatedAt,statusCheckRollup";
+
+const word = z.string().nullish();
+/** A run has a status and, in the end, a conclusion; what other services report has a state. */
+const check = z.object({ conclusion: word, status: word, state: word });
+const pullRequests = z.array(
+  z.object({
+    number: z.number(),
+    title: z.string(),
+    author: z.object({ login: z.string().nullish() }).nullish(),
+    headRefName: z.string(),
+    baseRefName: z.string(),
+    isDraft: z.boolean(),
+    url: z.string(),
+    createdAt: z.string(),
+    updatedAt: z.string(),
+    statusCheckRollup: z.array(check).nullish(),
+  }),
+);
+type Check = z.infer<typeof check>;
+
+export async function openPullRequests(
+  ctx: Pick<ServerContext, "registry">,
+  { slug }: { slug: string },
+): Promise<OpenPullRequests> {
+  const { repoPath } = await findProject(ctx, slug);
+  if (!repoPath) return { kind: "ok", prs: [] };
+  const remote = await detectRemote(repoPath);
+  if (remote?.provider !== "github") return { kind: "no-remote" };
+  const args = ["pr", "list", "--repo", remote.repo, "--state", "open", "--limit", "30", "--json", FIELDS];
+  const result = await runProcess("gh", args, { cwd: tmpdir(), timeoutMs: GH_MS });
+  if (result.code !== 0) return classifyFailure(result);
+  const answer = pullRequests.safeParse(parseJson(result.stdout));
+  if (!answer.success)
+    return { kind: "error", message: "gh answered something that is no list of pull requests." };
+  const prs = answer.data.map(({ author, headRefName, baseRefName, statusCheckRollup, ...pullRequest }) => ({
+    ...pullRequest,
+    author: author?.login ?? "",
+    headRef: headRefName,
+    baseRef: baseRefName,
+    checks: sumUpChecks(statusCheckRollup ?? []),
+  }));
+  return { kind: "ok", prs };
+}
+
+export function sumUpChecks(checks: readonly Check[]): PullRequest["checks"] {
+  const words = checks.map(({ conclusion, status, state }) => [conclusion, status, state]);
+  const isOneOf = (pattern: RegExp) => (said: Check[keyof Check][]) =>
+    said.some((word) => pattern.test(word ?? ""));
+  if (words.length === 0) return "none";
+  if (words.some(isOneOf(/^(?:FAILURE|CANCELLED|TIMED_OUT|ERROR)$/))) return "fail";
+  if (words.some(isOneOf(/^(?:PENDING|IN_PROGRESS|QUEUED)$/))) return "pending";
+  return words.every(isOneOf(/^(?:SUCCESS|NEUTRAL|SKIPPED)$/)) ? "pass" : "none";
+}
+
+function classifyFailure({ stdout, stderr, timedOut }: ProcessResult): OpenPullRequests {
+  const silence = timedOut ? `gh did not answer within ${GH_MS / 1000} s.` : "Unknown gh error";
+  const message = (stderr.trim() || stdout.trim() || silence).slice(0, MAX_MESSAGE_CHARACTERS);
+  if (/ENOENT|command not found/i.test(message)) return { kind: "no-gh" };
+  if (/not logged into|authentication required|gh auth login/i.test(message)) return { kind: "not-authed" };
+  if (/could not determine|no git remote|not a github repository/i.test(message))
+    return { kind: "no-remote" };
+  return { kind: "error", message };
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

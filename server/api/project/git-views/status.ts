@@ -1,0 +1,42 @@
+import { gitRead } from "../../../agents/git/run-git.js";
+import type { ServerContext } from "../../context.js";
+import { findProject } from "../find-project.js";
+import { orNothing } from "./or-nothing.js";
+
+export interface WorkingChanges {
+  /** What is checked out; null where that is no branch, or can't be told. */
+  branch: string | null;
+  changedFiles: number;
+  insertions: number;
+  deletions: number;
+}
+
+const NO_CHANGES: WorkingChanges = { branch: null, changedFiles: 0, insertions: 0, deletions: 0 };
+
+export async function workingChanges(
+  ctx: Pick<ServerContext, "registry">,
+  { slug }: { slug: string },
+): Promise<WorkingChanges> {
+  const { repoPath } = await findProject(ctx, slug);
+  return orNothing(NO_CHANGES, async () => {
+    if (!repoPath) return NO_CHANGES;
+    const status = ["status", "--porcelain=v1", "--branch", "--no-ahead-behind"];
+    const diff = ["diff", "--shortstat", "--no-ext-diff", "--no-textconv"];
+    const [{ stdout }, { stdout: figures }] = await Promise.all([
+      gitRead(repoPath, status, { check: true }),
+      gitRead(repoPath, diff, { check: true }),
+    ]);
+    const [head = "", ...files] = stdout.split("\n").filter(Boolean);
+    return {
+      branch: branchOf(head),
+      changedFiles: files.length,
+      insertions: Number(/(\d+) insertion/.exec(figures)?.[1] ?? 0),
+      deletions: Number(/(\d+) deletion/.exec(figures)?.[1] ?? 0),
+    };
+  });
+}
+
+/** Reads "## main...origin/main"; without a branch, or without a commit, a sentence stands there. */
+function branchOf(head: string): string | null {
+  return /^## (\S+?)(?:\.\.\.\S+(?: \[.*\])?)?$/.exec(head)?.[1] ?? null;
+}

@@ -1,0 +1,86 @@
+import { readFile } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
+import {
+  type EnhancedFile,
+  enhanceClaudeMd as rewriteClaudeMd,
+} from "../../agents/agent/enhance-claude-md.js";
+import { realPathOf } from "../../agents/git/refs.js";
+import { replaceForeignFile } from "../../lib/atomic-write.js";
+import { isMissing } from "../../lib/file-error.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import type { ServerContext } from "../context.js";
+import { findProject } from "./find-project.js";
+
+type Context = Pick<ServerContext, "registry">;
+
+const NAME = "CLAUDE.md";
+/** As an editor would create it: others work with the repository too. */
+const NEW_FILE_MODE = 0o644;
+
+/** The content is null only where there is no file: one that can't be read must not look like that. */
+export async function readClaudeMd(
+  ctx: Context,
+  { slug }: { slug: string },
+): Promise<{ content: string | null; path: string }> {
+  const { repoPath } = await findProject(ctx, slug);
+  const path = join(repoPath, NAME);
+  if (!repoPath) return { content: null, path };
+  try {
+    return { content: await readFile(path, "utf8"), path };
+  } catch (error) {
+    if (isMissing(error)) return { content: null, path };
+    throw error;
+  }
+}
+
+export async function writeClaudeMd(ctx: Context, { slug, content }: { slug: string; content: string }) {
+  const { repoPath } = await findProject(ctx, slug);
+  if (!repoPath) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Browse-only projects have no CLAUDE.md — no local repo to keep it in.",
+    );
+  }
+  await writeInstructionsFile(repoPath, content);
+  return { ok: true } as const;
+}
+
+/**
+ * Writes a repository's `CLAUDE.md`. It may be a link to another file of the repository, but one that leads out
+ * of it, or to git's own files, would let the repository choose what is overwritten.
+ */
+export async function writeInstructionsFile(repoPath: string, content: string): Promise<void> {
+  const [top, target] = await Promise.all([realPathOf(repoPath), realPathOf(join(repoPath, NAME))]);
+  if (!isInside(target, top) || relative(top, target).split(sep).includes(".git")) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      `${NAME} in ${repoPath} is a link that leads out of the repository. Nothing was written.`,
+    );
+  }
+  try {
+    await replaceForeignFile(target, content, NEW_FILE_MODE);
+  } catch (error) {
+    throw isMissing(error) ? new RpcError("PRECONDITION_FAILED", `No such folder: ${repoPath}`) : error;
+  }
+}
+
+/** Gives the new text to be looked at; nothing is written. */
+export async function enhanceClaudeMd(
+  ctx: Context,
+  { slug, content }: { slug: string; content: string },
+): Promise<EnhancedFile> {
+  const { repoPath, name } = await findProject(ctx, slug);
+  if (!repoPath) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Browse-only projects can't enhance CLAUDE.md — no local repo to anchor it to.",
+    );
+  }
+  try {
+    return await rewriteClaudeMd({ rawContent: content, projectName: name });
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : "";
+    throw new RpcError("INTERNAL_SERVER_ERROR", reason || "Failed to enhance CLAUDE.md");
+  }
+}

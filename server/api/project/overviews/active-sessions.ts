@@ -1,0 +1,116 @@
+import type { Card } from "../../../../common/records/board.js";
+import type { SessionRecord } from "../../../../common/records/session.js";
+import { shownState } from "../../../agents/session/shown-state.js";
+import { getMyTeamworkIdentityCached } from "../../../integrations/teamwork/teamwork-client.js";
+import { errorMessage, logWarning } from "../../../lib/log.js";
+import { activeSessionCards } from "../../../store/board/active-session-cards.js";
+import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
+import type { ServerContext } from "../../context.js";
+import { boardCards, inTime } from "./board-cards.js";
+import { type DisplayState, sessionDisplayState, showsInActiveSessions } from "./display-state.js";
+import { runningFocusSessions } from "./focus-rows.js";
+
+/** Something that is being worked on, or waits for the user. */
+export interface ActiveSessionSummary {
+  kind: "card" | "focus";
+  /** A project's id; empty for a session in Focus outside all projects. */
+  projectSlug: string;
+  projectName: string;
+  /** The card's id, or that of the session in Focus. */
+  taskId: string;
+  taskTitle: string;
+  state: DisplayState;
+  needsInput: boolean;
+  /** Empty in Focus. */
+  columnId: string;
+  updatedAt: string;
+  startedAt: string;
+  backgroundWork?: { count: number; descriptions: string[]; shellOnly: boolean };
+}
+
+const TAG = "activeSessions";
+
+export async function activeSessions(ctx: ServerContext): Promise<ActiveSessionSummary[]> {
+  const [projects, myId] = await Promise.all([ctx.registry.listWithSlugs(), myTeamworkId()]);
+  const cardRows = await Promise.all(
+    projects.map((project) =>
+      projectRows(ctx, project, myId).catch((error: unknown) => {
+        logWarning(TAG, `skipped project ${project.id}: ${errorMessage(error)}`);
+        return [];
+      }),
+    ),
+  );
+  const focus = await runningFocusSessions(ctx, projects).catch((error: unknown) => {
+    logWarning(TAG, `skipped Focus sessions: ${errorMessage(error)}`);
+    return { rows: [], cardKeys: new Set<string>() };
+  });
+  // A card that somebody works on in Focus shows there.
+  const rows = cardRows.flat().filter((row) => !focus.cardKeys.has(keyOf(row)));
+  return [...rows, ...focus.rows].sort(byStart);
+}
+
+/** Null for whoever does not use the service, or does not hear from it. */
+async function myTeamworkId(): Promise<string | null> {
+  const silence = () => new Error("Teamwork did not answer.");
+  const me = await inTime(getMyTeamworkIdentityCached(), silence).catch(() => null);
+  return me && String(me.id);
+}
+
+async function projectRows(
+  ctx: ServerContext,
+  { id, name }: ProjectWithSlug,
+  myId: string | null,
+): Promise<ActiveSessionSummary[]> {
+  const [sessions, cards] = await Promise.all([
+    ctx.getSessionManager(id).then((manager) => manager.list()),
+    activeSessionCards.get(id, async () => boardCards(await ctx.getBoardManager(id))),
+  ]);
+  return cards.flatMap((card) => {
+    const session = Object.hasOwn(sessions, card.id) ? sessions[card.id] : undefined;
+    const isMine = myId !== null && String(card.primaryAssigneeUserId) === myId;
+    const row = session || isMine ? cardRow(ctx, card, session) : null;
+    return row ? [{ ...row, projectSlug: id, projectName: name }] : [];
+  });
+}
+
+function cardRow(
+  ctx: ServerContext,
+  { id, title, columnId, createdAt, updatedAt }: Readonly<Card>,
+  session: Readonly<SessionRecord> | undefined,
+): Omit<ActiveSessionSummary, "projectSlug" | "projectName"> | null {
+  const alive = ctx.terminalManager.isAlive(id);
+  const state = sessionDisplayState({ columnId, state: session ? shownState(ctx, session) : null, alive });
+  if (!showsInActiveSessions(columnId, alive, state)) return null;
+  const work = session?.backgroundWork;
+  return {
+    kind: "card",
+    taskId: id,
+    taskTitle: title,
+    state,
+    needsInput: alive && ctx.terminalManager.needsInput(id),
+    columnId,
+    updatedAt: session?.updatedAt ?? updatedAt ?? new Date().toISOString(),
+    startedAt: session?.startedAt ?? createdAt,
+    ...(work && {
+      backgroundWork: {
+        count: work.count,
+        descriptions: work.descriptions,
+        shellOnly: work.shellOnly ?? false,
+      },
+    }),
+  };
+}
+
+function keyOf({ projectSlug, taskId }: Pick<ActiveSessionSummary, "projectSlug" | "taskId">): string {
+  return `${projectSlug}:${taskId}`;
+}
+
+function byStart(a: ActiveSessionSummary, b: ActiveSessionSummary): number {
+  return (
+    compareText(a.startedAt || a.updatedAt, b.startedAt || b.updatedAt) || compareText(keyOf(a), keyOf(b))
+  );
+}
+
+function compareText(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}

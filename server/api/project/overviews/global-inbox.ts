@@ -1,0 +1,55 @@
+import { TRASH_COLUMN } from "../../../../common/records/columns.js";
+import type { SessionState } from "../../../../common/records/session.js";
+import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
+import type { ServerContext } from "../../context.js";
+import { boardCards } from "./board-cards.js";
+
+export interface InboxCard {
+  projectSlug: string;
+  projectName: string;
+  cardId: string;
+  cardTitle: string;
+  cardPrompt: string;
+  columnId: string;
+  assignee: string | null;
+  assigneeSub: string | null;
+  updatedAt: string;
+  teamworkTicketId: number | null;
+  sessionState: SessionState | null;
+  /** This machine, for a card that was started on it. */
+  sessionMachineId: string | null;
+}
+
+/** The cards of all projects, the one changed last first. A project that can't be read is left out. */
+export async function globalInbox(ctx: ServerContext): Promise<InboxCard[]> {
+  const projects = await ctx.registry.listWithSlugs();
+  const cards = await Promise.all(projects.map((project) => inboxCards(ctx, project).catch(() => [])));
+  return cards.flat().sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -Number(a.updatedAt > b.updatedAt)));
+}
+
+async function inboxCards(ctx: ServerContext, { slug, name }: ProjectWithSlug): Promise<InboxCard[]> {
+  const [cards, sessions] = await Promise.all([
+    ctx.getBoardManager(slug).then(boardCards),
+    ctx.getSessionManager(slug).then((manager) => manager.list()),
+  ]);
+  const machineId = ctx.config.cloud?.machineId ?? null;
+  return cards
+    .filter(({ columnId }) => columnId !== TRASH_COLUMN)
+    .map((card) => {
+      const session = Object.hasOwn(sessions, card.id) ? sessions[card.id] : undefined;
+      return {
+        projectSlug: slug,
+        projectName: name,
+        cardId: card.id,
+        cardTitle: card.title,
+        cardPrompt: card.prompt,
+        columnId: card.columnId,
+        assignee: card.assignee ?? null,
+        assigneeSub: card.primaryAssigneeSub ?? null,
+        updatedAt: card.updatedAt,
+        teamworkTicketId: card.teamworkTicketId ?? null,
+        sessionState: session?.state ?? null,
+        sessionMachineId: session ? machineId : null,
+      };
+    });
+}

@@ -1,0 +1,249 @@
+import { writeFile } from "node:fs/promises";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import type { Card } from "../../../../common/records/board.js";
+import { defaultConfig } from "../../../../common/records/default-config.js";
+import { makeRepo, openPlace, openTeamCloud, type TeamCloud } from "../../../../test/bench/index.js";
+import { createServerContext } from "../../../boot/create-server-context.js";
+import { FocusManager } from "../../../focus/focus-manager.js";
+import { type FocusSession, FocusSessionStore } from "../../../focus/focus-session-store.js";
+import { FocusWorkspace } from "../../../focus/focus-workspace.js";
+import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
+import { getProjectBoardPath } from "../../../store/paths.js";
+import type { ServerContext } from "../../context.js";
+import { projectRouter } from "../router.js";
+import { sessionDisplayState, showsInActiveSessions } from "./display-state.js";
+
+const person = vi.hoisted(() => ({ id: 7, name: "Ann" }));
+vi.mock("../../../integrations/teamwork/teamwork-client.js", async (original) => ({
+  ...(await original<object>()),
+  getMyTeamworkIdentityCached: async () => person,
+}));
+
+let ctx: ServerContext;
+let project: ReturnType<typeof projectRouter.createCaller>;
+beforeEach(() => {
+  openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  project = projectRouter.createCaller(ctx);
+});
+
+async function addCard(slug: string, title: string, columnId: string, more: Partial<Card> = {}) {
+  const board = await ctx.getBoardManager(slug);
+  const card = { title, prompt: `Do ${title}`, columnId, isolation: "direct", baseRef: "main" } as const;
+  const { id } = await board.createCard(card);
+  await board.updateCard(id, more);
+  return id;
+}
+
+async function useCloud(): Promise<TeamCloud> {
+  const cloud = await openTeamCloud();
+  ctx.config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http", machineId: "m1" };
+  vi.stubEnv("VOXBURY_API_TOKEN", cloud.token);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return cloud;
+}
+
+describe("the state of a card in the list of active sessions", () => {
+  it.each([
+    ["review", null, false, "waiting", true],
+    ["review", "running", false, "review", true],
+    ["in-progress", "running", true, "running", true],
+    ["in-progress", null, false, "running", true],
+    ["in-progress", "idle", false, "running", true],
+    ["in-progress", "completed", false, "completed", false],
+    ["done", "completed", true, "completed", true],
+    ["done", "failed", false, "failed", false],
+    ["backlog", "paused", true, "paused", false],
+    ["backlog", null, true, "review", true],
+    ["backlog", null, false, "waiting", false],
+  ] as const)(
+    "in %s with the session %s, alive %s, is %s; shown: %s",
+    (columnId, state, alive, expected, shown) => {
+      expect(sessionDisplayState({ columnId, state, alive })).toBe(expected);
+      expect(showsInActiveSessions(columnId, alive, expected)).toBe(shown);
+    },
+  );
+});
+
+describe("project.activeSessions", () => {
+  it("shows started cards and those of the user, oldest first", async () => {
+    const { id } = await ctx.registry.add("", "Shop");
+    const started = await addCard("shop", "Started", "in-progress");
+    const mine = await addCard("shop", "Mine", "review", { primaryAssigneeUserId: "7", createdAt: "2020" });
+    await addCard("shop", "Theirs", "review", { primaryAssigneeUserId: 8 });
+    await addCard("shop", "Later", "backlog", { primaryAssigneeUserId: 7 });
+    const sessions = await ctx.getSessionManager("shop");
+    await sessions.create(started, "/");
+    await sessions.setState(started, "running");
+    const work = { count: 2, kinds: ["shell"], descriptions: ["build"], observedAt: "2020", shellOnly: true };
+    await sessions.setBackgroundWork(started, work);
+    const rows = await project.activeSessions();
+    expect(rows).toMatchObject([
+      { kind: "card", projectSlug: id, taskId: mine, state: "waiting", startedAt: "2020", needsInput: false },
+      {
+        ...{
+          projectName: "Shop",
+          taskId: started,
+          taskTitle: "Started",
+          state: "running",
+          columnId: "in-progress",
+        },
+        backgroundWork: { count: 2, descriptions: ["build"], shellOnly: true },
+      },
+    ]);
+    expect(rows[0]).not.toHaveProperty("backgroundWork");
+
+    await sessions.markInterrupted(started);
+    ctx.hasRecovered = true;
+    expect((await project.activeSessions())[1]).toMatchObject({ state: "paused" });
+  });
+
+  it("shows a card that somebody works on in Focus only there", async () => {
+    const { id } = await ctx.registry.add("", "Shop");
+    const cardId = await addCard("shop", "A", "review", { primaryAssigneeUserId: 7 });
+    const session = { id: "f1", name: " ", runtime: "claude", createdAt: "2021", updatedAt: "2022" } as const;
+    const found: FocusSession[] = [
+      { ...session, cardLink: { projectSlug: "shop", cardId } },
+      { ...session, id: "f2", isTemplate: true },
+      { ...session, id: "f3", name: "Notes", workingProjectDir: "/work/notes", lastSpawnedAt: "2019" },
+    ];
+    const [store, manager, workspace] = [new FocusSessionStore(), new FocusManager(), new FocusWorkspace()];
+    vi.spyOn(store, "list").mockResolvedValue(found);
+    vi.spyOn(manager, "isRunning").mockReturnValue(true);
+    vi.spyOn(workspace, "turnState").mockImplementation((one) => (one === "f1" ? "waiting" : "working"));
+    Object.assign(ctx, {
+      getFocusStore: async () => store,
+      getFocusManager: async () => manager,
+      getFocusWorkspace: async () => workspace,
+    });
+    const shown = { kind: "focus", columnId: "", updatedAt: "2022" };
+    expect(await project.activeSessions()).toEqual([
+      {
+        ...{
+          ...shown,
+          taskId: "f3",
+          taskTitle: "Notes",
+          state: "running",
+          needsInput: false,
+          startedAt: "2019",
+        },
+        ...{ projectSlug: "", projectName: "notes" },
+      },
+      {
+        ...{ ...shown, taskId: "f1", taskTitle: "Untitled session", state: "review", needsInput: true },
+        ...{ startedAt: "2021", projectSlug: id, projectName: "Shop" },
+      },
+    ]);
+  });
+});
+
+describe("with boards in the team cloud", () => {
+  const cloudProject = async (cloud: TeamCloud, name: string) => {
+    const meta = await ctx.registry.add("", name);
+    await ctx.registry.updateMeta(meta.id, { cloudSynced: true });
+    const row = { title: name, prompt: "", column_id: "review", isolation: "direct", base_ref: "main" };
+    cloud.addProject(name.toLowerCase(), {
+      cards: [{ id: `${name}1`, ...row, primary_assignee_user_id: 7 }],
+    });
+    return meta.id;
+  };
+
+  it("the overviews wait 5 s for a silent one, and only once", async () => {
+    const cloud = await useCloud();
+    const silent = await cloudProject(cloud, "Silent");
+    await cloudProject(cloud, "Other");
+    await ctx.registry.add("", "Local");
+    await addCard("local", "Local", "in-progress", { primaryAssigneeUserId: 7 });
+    const titles = async () => ({
+      sessions: (await project.activeSessions()).map(({ taskTitle }) => taskTitle).sort(),
+      inbox: (await project.globalInbox()).map(({ cardTitle }) => cardTitle).sort(),
+    });
+    const all = ["Local", "Other", "Silent"];
+    expect(await titles()).toEqual({ sessions: all, inbox: all });
+
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const warned = vi.spyOn(console, "error").mockReturnValue();
+    onTestFinished(() => warned.mockRestore());
+    const board = await ctx.getBoardManager("silent");
+    let answer = (_: Readonly<Card>[]) => {};
+    const getCards = vi
+      .spyOn(board, "getCards")
+      .mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    invalidateActiveSessionCards(silent);
+    const waiting = project.activeSessions();
+    await vi.waitFor(() => expect(getCards).toHaveBeenCalled());
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect((await waiting).map(({ taskTitle }) => taskTitle).sort()).toEqual(["Local", "Other"]);
+    // Nobody moves the clock here.
+    expect(await titles()).toEqual({ sessions: ["Local", "Other"], inbox: ["Local", "Other"] });
+    expect(getCards).toHaveBeenCalledOnce();
+    getCards.mockRestore();
+    answer([]);
+    await vi.waitFor(async () => expect((await titles()).inbox).toEqual(all));
+  });
+
+  it("the counts come from one question", async () => {
+    const cloud = await useCloud();
+    const [known, missing] = [await cloudProject(cloud, "Known"), await cloudProject(cloud, "Missing")];
+    const { id: local } = await ctx.registry.add("", "Local");
+    await addCard("local", "A", "in-progress", { primaryAssigneeName: "Ann" });
+    await addCard("local", "B", "done");
+    const none = { inProgress: 0, review: 0, total: 0, activeOwners: [] };
+    const owner = {
+      primaryAssigneeUserId: null,
+      primaryAssigneeName: "Ann",
+      primaryAssigneeSub: null,
+      assignee: null,
+    };
+    const here = { inProgress: 1, review: 0, total: 1, activeOwners: [owner] };
+    const inCloud = { inProgress: 2, review: 1, total: 5, activeOwners: [owner] };
+    const route = "GET /api/cards/summary";
+
+    // An older cloud is asked for each board.
+    const counted = {
+      ...none,
+      review: 1,
+      total: 1,
+      activeOwners: [expect.objectContaining({ assignee: null })],
+    };
+    expect(await project.stats()).toEqual({ [known]: counted, [missing]: counted, [local]: here });
+
+    cloud.replace(route, { json: { projects: { known: inCloud } } });
+    cloud.replace(route, { status: 503, json: {}, times: 1 });
+    expect(await project.stats()).toEqual({ [known]: inCloud, [missing]: none, [local]: here });
+    cloud.replace(route, { status: 500, json: {} });
+    expect(await project.stats()).toEqual({ [known]: none, [missing]: none, [local]: here });
+  });
+});
+
+it("project.globalInbox lists all cards that are not thrown away, and leaves out what can't be read", async () => {
+  await ctx.registry.add("", "Shop");
+  await ctx.registry.add("", "Broken");
+  await writeFile(getProjectBoardPath("broken"), "{");
+  await useCloud();
+  const first = await addCard("shop", "First", "done", { assignee: "Ann", teamworkTicketId: 3 });
+  await addCard("shop", "Gone", "trash");
+  const last = await addCard("shop", "Last", "backlog");
+  await (await ctx.getSessionManager("shop")).create(first, "/");
+  const nobody = { assignee: null, assigneeSub: null, teamworkTicketId: null };
+  expect(await project.globalInbox()).toMatchObject([
+    {
+      cardId: last,
+      cardTitle: "Last",
+      cardPrompt: "Do Last",
+      ...nobody,
+      sessionState: null,
+      sessionMachineId: null,
+    },
+    { projectSlug: "shop", projectName: "Shop", cardId: first, assignee: "Ann", teamworkTicketId: 3 },
+  ]);
+  expect((await project.globalInbox())[1]).toMatchObject({ sessionState: "idle", sessionMachineId: "m1" });
+});
+
+it("project.releaseVersions knows nothing of folders that are gone", async () => {
+  const { id } = await ctx.registry.add(await makeRepo({ run: ["tag v1.2.3"] }), "Shop");
+  const { id: gone } = await ctx.registry.add("/none/at/all", "Gone");
+  const { id: browsed } = await ctx.registry.add("", "Browsed");
+  expect(await project.releaseVersions()).toEqual({ [id]: "v1.2.3", [gone]: null, [browsed]: null });
+});

@@ -1,0 +1,67 @@
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { type TeamworkFlags, teamworkFlags } from "../../../common/teamwork-flags.js";
+import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
+import type { ProjectMetaPatch, ProjectWithSlug } from "../../store/projects/project-registry.js";
+import { getHistory, type TaskHistoryEntry } from "../../store/projects/task-history.js";
+import type { ServerContext } from "../context.js";
+import { type DocKeywordProposal, proposeDocKeywords } from "./doc-keywords/propose-doc-keywords.js";
+import { asBadRequest, findProject, findProjectWithSlug } from "./find-project.js";
+
+type Context = Pick<ServerContext, "registry">;
+
+export async function getProject(
+  ctx: Context,
+  input: { slug: string },
+): Promise<ProjectWithSlug & { teamworkFlags: TeamworkFlags }> {
+  const { slug, project } = await findProjectWithSlug(ctx, input.slug);
+  return { ...project, slug, teamworkFlags: teamworkFlags(project) };
+}
+
+export type LocalStatus =
+  { registered: false } | { registered: true; id: string; repoPath: string; browseOnly: boolean };
+
+/** Whether a project of the team is on this machine. */
+export async function localStatus({ registry }: Context, { slug }: { slug: string }): Promise<LocalStatus> {
+  const project = await registry.get(slug);
+  if (!project) return { registered: false };
+  const { id, repoPath } = project;
+  return { registered: true, id, repoPath, browseOnly: repoPath === "" };
+}
+
+export function renameProject(
+  { registry }: Context,
+  { slug, name }: { slug: string; name: string },
+): Promise<ProjectMeta> {
+  return asBadRequest("Failed to rename project", () => registry.rename(slug, name));
+}
+
+export function updateProjectMeta(
+  { registry }: Context,
+  { slug, ...patch }: { slug: string } & ProjectMetaPatch,
+): Promise<ProjectMeta> {
+  return asBadRequest("Failed to update project metadata", async () => {
+    const updated = await registry.updateMeta(slug, patch);
+    return (await registry.get(slug)) ?? updated;
+  });
+}
+
+/** What became of the project's cards, newest first. */
+export async function projectHistory(
+  { registry }: Context,
+  { slug }: { slug: string },
+): Promise<TaskHistoryEntry[]> {
+  return getHistory((await registry.resolveSlug(slug)) ?? slug);
+}
+
+export async function suggestDocKeywords(
+  ctx: Pick<ServerContext, "registry" | "getCloudConfig">,
+  { slug }: { slug: string },
+): Promise<DocKeywordProposal[]> {
+  const { repoPath, context7Keywords = [] } = await findProject(ctx, slug);
+  const cloud = ctx.getCloudConfig();
+  const docs = cloud && new DocsCloudClient(cloud);
+  return proposeDocKeywords(repoPath, context7Keywords, async (name) => {
+    const answer = await docs?.resolve(name).catch(() => null);
+    return answer ? (answer.candidates ?? []).length > 0 : null;
+  });
+}

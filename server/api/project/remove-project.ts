@@ -1,0 +1,51 @@
+import { projectRuns } from "../../agents/dev-server/dev-server-runs.js";
+import { logFailure } from "../../lib/log.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import type { ServerContext } from "../context.js";
+import { projectNotFound } from "./find-project.js";
+
+type Context = Pick<
+  ServerContext,
+  "registry" | "terminalManager" | "getSessionManager" | "evictBoardManager"
+>;
+
+const TERMINALS_AT_ONCE = 8;
+
+/** Unregisters a project and deletes what is kept of it here. Its repository stays. */
+export async function removeProject(ctx: Context, { slug: key }: { slug: string }) {
+  const { registry } = ctx;
+  // A project whose meta can't be read has no other name than that of its folder.
+  const slug = (await registry.resolveSlug(key)) ?? (registry.slugsInUse().includes(key) ? key : null);
+  if (slug === null) throw projectNotFound(key);
+  const id = (await registry.get(slug))?.id;
+  // First, since they would go on working for nobody.
+  await Promise.all([endAgents(ctx, slug), projectRuns.stop(slug)]);
+  await registry.remove(slug);
+  await ctx.evictBoardManager(slug);
+  if (id !== undefined) invalidateActiveSessionCards(id);
+  return { ok: true } as const;
+}
+
+/** Also ends agents that a command started, or that outlived an earlier server. */
+async function endAgents(ctx: Context, slug: string): Promise<void> {
+  const { terminalManager } = ctx;
+  const cards = (await startedCards(ctx, slug)).filter(
+    ({ cardId, isCompleted }) => !isCompleted || terminalManager.isAlive(cardId),
+  );
+  await mapSideBySide(cards, TERMINALS_AT_ONCE, ({ cardId }) => terminalManager.killSession(cardId));
+}
+
+async function startedCards(
+  { registry, getSessionManager }: Context,
+  slug: string,
+): Promise<{ cardId: string; isCompleted: boolean }[]> {
+  try {
+    const sessions = Object.values(await (await getSessionManager(slug)).list());
+    return sessions.map(({ taskId, state }) => ({ cardId: taskId, isCompleted: state === "completed" }));
+  } catch (error) {
+    logFailure("project", `The sessions of ${slug} can't be read; ending those of all its cards`, error);
+    const cards = (await registry.getBoard(slug))?.cards ?? [];
+    return cards.map(({ id }) => ({ cardId: id, isCompleted: false }));
+  }
+}

@@ -1,0 +1,48 @@
+import { suggestRepos as askForRepos, type RepoSuggestion } from "../../agents/agent/suggest-repos.js";
+import { type BranchListing, repoBranches, repoShape } from "../../agents/git/multi-repo.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { ServerContext } from "../context.js";
+import { findProject } from "./find-project.js";
+
+type Context = Pick<ServerContext, "registry">;
+
+export interface ProjectShape {
+  kind: "none" | "single" | "multi";
+  /** The repositories directly in the project's folder, where it is none itself. */
+  repos: string[];
+  branches: Record<string, BranchListing>;
+  /** The branch that cards of each repository start from, where one was chosen. */
+  defaults: Record<string, string>;
+}
+
+export async function projectShape({ registry }: Context, { slug }: { slug: string }): Promise<ProjectShape> {
+  const project = await registry.get(slug);
+  const shape = await repoShape(project?.repoPath);
+  if (!project || shape.kind !== "multi") {
+    return { kind: shape.kind, repos: [], branches: {}, defaults: {} };
+  }
+  const branches = await repoBranches(project.repoPath, shape.repos);
+  return { kind: "multi", repos: shape.repos, branches, defaults: project.repoBaseRefs ?? {} };
+}
+
+export async function setRepoBaseRefs(
+  ctx: Context,
+  { slug, repoBaseRefs }: { slug: string; repoBaseRefs: Record<string, string> },
+): Promise<{ repoBaseRefs: Record<string, string> }> {
+  await findProject(ctx, slug);
+  const trimmed = Object.entries(repoBaseRefs).map(([repo, ref]) => [repo, ref.trim()]);
+  const cleaned = Object.fromEntries(trimmed.filter(([, ref]) => ref !== ""));
+  await ctx.registry.setRepoBaseRefs(slug, cleaned);
+  return { repoBaseRefs: cleaned };
+}
+
+export async function suggestRepos(
+  { registry }: Context,
+  { slug, prompt }: { slug: string; prompt: string },
+): Promise<RepoSuggestion> {
+  const project = await registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", "Project not found");
+  const shape = await repoShape(project.repoPath);
+  if (shape.kind !== "multi") return { repos: [], reasoning: "This project is a single repository." };
+  return askForRepos(project.repoPath, shape.repos, prompt);
+}

@@ -1,0 +1,42 @@
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import { KeyedQueue } from "../../../lib/keyed-queue.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { ServerContext } from "../../context.js";
+import { asBadRequest, findProjectWithSlug } from "../find-project.js";
+import { initSiteWorkRepo } from "./init-site-work-repo.js";
+
+type Context = Pick<ServerContext, "registry" | "evictBoardManager">;
+
+interface SiteWorkInput {
+  slug: string;
+  folder: string;
+  siteUrl: string;
+  loginUrl: string;
+}
+
+const queue = new KeyedQueue();
+
+/** Gives a project without code a folder in which agents can work on its site. */
+export function startSiteWork(
+  ctx: Context,
+  input: SiteWorkInput,
+): Promise<{ slug: string; repoPath: string }> {
+  // Of two for the same folder, the one that fails would empty it under the other.
+  return queue.run("", () => prepare(ctx, input));
+}
+
+async function prepare(ctx: Context, { folder, siteUrl, loginUrl, ...input }: SiteWorkInput) {
+  const { slug, project } = await findProjectWithSlug(ctx, input.slug);
+  const { name, repoPath } = project;
+  if (repoPath) throw new RpcError("CONFLICT", `${name} already has a folder: ${repoPath}`);
+  const target = resolve(folder.replace(/^~(?=\/|$)/, () => homedir()));
+  const owner = (await ctx.registry.list()).find((other) => other.repoPath === target);
+  if (owner) throw new RpcError("CONFLICT", `${target} is already the folder of ${owner.name}`);
+  await asBadRequest("Failed to prepare the folder", () =>
+    initSiteWorkRepo(target, { name, siteUrl, loginUrl }),
+  );
+  await ctx.registry.setRepoPath(slug, target);
+  await ctx.evictBoardManager(slug);
+  return { slug, repoPath: target };
+}

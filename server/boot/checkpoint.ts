@@ -1,0 +1,56 @@
+import type { ProjectMeta } from "../../common/records/project.js";
+import type { SessionRecord } from "../../common/records/session.js";
+import { claudeSessionIdOf } from "../agents/agent/transcripts.js";
+import type { ServerContext } from "../api/context.js";
+import { errorMessage, logWarning } from "../lib/log.js";
+import type { ProjectWithSlug } from "../store/projects/project-registry.js";
+import type { SessionManager } from "../store/sessions/session-manager.js";
+
+/*
+ * Agents outlive the server in tmux. What the server loses when it stops is the connection to them, and the knowledge
+ * of what they were doing.
+ */
+
+/** Before the server stops: notes which agents are at work, and how to go on with them should they not survive. */
+export async function checkpointRunningSessions(ctx: ServerContext): Promise<void> {
+  const warn = (what: string) => logWarning("restart-recovery", what);
+  const running = await findSessions(
+    ctx,
+    ({ state }) => state === "running",
+    ({ id }, reason) => warn(`checkpoint project ${id} failed: ${reason}`),
+  );
+  // The time may end in between, and without the mark a session is not gone on with at all.
+  for (const { sessions, record } of running) {
+    await sessions.markInterrupted(record.taskId).catch((error: unknown) => {
+      warn(`checkpoint session ${record.taskId} failed: ${errorMessage(error)}`);
+    });
+  }
+  for (const { sessions, record } of running) {
+    await claudeSessionIdOf(sessions, record.taskId, record.workspacePath);
+  }
+}
+
+export interface FoundSession {
+  project: ProjectWithSlug;
+  sessions: SessionManager;
+  record: Readonly<SessionRecord>;
+}
+
+/** All sessions of this machine that fit. A project whose sessions can't be read is reported and passed over. */
+export async function findSessions(
+  ctx: ServerContext,
+  fits: (record: Readonly<SessionRecord>) => boolean,
+  report: (project: ProjectMeta, reason: string) => void,
+): Promise<FoundSession[]> {
+  const found: FoundSession[] = [];
+  for (const project of await ctx.registry.listWithSlugs()) {
+    try {
+      const sessions = await ctx.getSessionManager(project.slug);
+      const records = Object.values(await sessions.list()).filter(fits);
+      found.push(...records.map((record) => ({ project, sessions, record })));
+    } catch (error) {
+      report(project, errorMessage(error));
+    }
+  }
+  return found;
+}

@@ -1,0 +1,112 @@
+import { join } from "node:path";
+import { boardMcpServerEntry } from "../agents/agent/mcp-entries.js";
+import { tmuxSocket } from "../agents/terminal/tmux.js";
+import type { ServerContext } from "../api/context.js";
+import type { FocusCardLink, FocusManagerNeeds, FocusMcpServer } from "../focus/focus-manager.js";
+import type { FocusSession } from "../focus/focus-session-store.js";
+import type { FocusWorkspaceNeeds } from "../focus/focus-workspace.js";
+import { once } from "../lib/once.js";
+import { cliInvocation, hasCliCommand } from "../lib/self-invocation.js";
+import { getFocusSessionDir } from "../store/paths.js";
+
+type FocusServices = Pick<ServerContext, "getFocusStore" | "getFocusManager" | "getFocusWorkspace">;
+
+const MAX_CLIP_CHARACTERS = 262_144;
+
+/** The Focus workspace with all that it needs of the other rooms. Nothing is loaded before somebody asks for it. */
+export function createFocusServices(context: () => ServerContext): FocusServices {
+  return {
+    getFocusStore: once(async () => {
+      const { FocusSessionStore } = await import("../focus/focus-session-store.js");
+      return new FocusSessionStore();
+    }),
+    getFocusWorkspace: once(async () => {
+      const { FocusWorkspace } = await import("../focus/focus-workspace.js");
+      return new FocusWorkspace(await workspaceNeeds(context()));
+    }),
+    getFocusManager: once(async () => {
+      const { FocusManager } = await import("../focus/focus-manager.js");
+      return new FocusManager(await managerNeeds(context()));
+    }),
+  };
+}
+
+async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> {
+  const { KeepAwake } = await import("../focus/keep-awake.js");
+  const keepAwake = new KeepAwake();
+  return {
+    terminal: ctx.terminalManager,
+    snapshotDirFor: (id) => join(getFocusSessionDir(id), "snapshots"),
+    lockFiles: () => ctx.config.editor?.lockFilesDuringTurns !== false,
+    keepAwake: (on) => keepAwake.set(on && ctx.config.editor?.keepAwakeDuringTurns !== false),
+    onClaudeCopy: (id, _chars, to) => void keepCopy(ctx, id, to).catch(() => undefined),
+  };
+}
+
+/** What an agent copied is at hand later, also when something else has been copied since. */
+async function keepCopy(ctx: ServerContext, sessionId: string, to: "tmux" | "clipboard"): Promise<void> {
+  const { readClipboard, readTmuxBuffer } = await import("../focus/copied-text.js");
+  const text =
+    to === "tmux" ? await readTmuxBuffer(tmuxSocket(`__focus__${sessionId}`)) : await readClipboard();
+  if (!text?.trim() || text.length > MAX_CLIP_CHARACTERS) return;
+  await (await ctx.getFocusStore()).addClip(sessionId, { label: "", text });
+}
+
+async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
+  return {
+    terminal: ctx.terminalManager,
+    live: await ctx.getFocusWorkspace(),
+    store: await ctx.getFocusStore(),
+    getGlobalClaudeBaseDir: () => ctx.config.claudeBaseDir,
+    boardMcpServer: (session) => boardMcpServer(ctx, session),
+    async listBlueprints() {
+      const blueprints = await (await ctx.getBlueprintStore()).list();
+      return blueprints.map(({ id, name, linkedDir, syncSlug, stack }) => ({
+        id,
+        name,
+        linkedDir,
+        syncSlug,
+        stack,
+      }));
+    },
+    trackedCardOps: {
+      async get({ projectSlug, cardId }) {
+        const card = await (await ctx.getBoardManager(projectSlug)).getCard(cardId);
+        if (!card) return null;
+        const { columnId, title, prompt, notes } = card;
+        return { columnId, title, prompt, notes };
+      },
+      async move({ projectSlug, cardId }, columnId) {
+        await (await ctx.getBoardManager(projectSlug)).moveCard(cardId, columnId);
+      },
+    },
+  };
+}
+
+/** The board of the project that a session works for, for its agent. */
+async function boardMcpServer(
+  { config, port, registry }: ServerContext,
+  { id, cardLink, workingProjectDir }: FocusSession,
+): Promise<FocusMcpServer | null> {
+  if (config.boardMcp === false || port === 0 || !hasCliCommand("board-mcp")) return null;
+  const projects = await registry.listWithSlugs();
+  // Links hold a slug, those of older sessions an id.
+  const names = ({ projectSlug }: FocusCardLink) =>
+    projects.find((project) => project.slug === projectSlug || project.id === projectSlug);
+  const linked = cardLink ? names(cardLink) : undefined;
+  const folder = withoutEndSlashes(workingProjectDir ?? "");
+  const project =
+    linked ?? projects.find(({ repoPath }) => repoPath && withoutEndSlashes(repoPath) === folder);
+  if (!project) return null;
+  const entry = boardMcpServerEntry(cliInvocation(), {
+    url: `http://127.0.0.1:${port}`,
+    slug: project.id,
+    sessionId: `focus-${id}`,
+    cardId: linked && cardLink?.cardId,
+  });
+  return { name: "board", transport: "stdio", env: {}, headers: {}, ...entry };
+}
+
+function withoutEndSlashes(path: string): string {
+  return path.replace(/\/+$/, "");
+}

@@ -1,0 +1,78 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { openPlace, type Place } from "../../../test/bench/index.js";
+import { copyBundledSkillsToHome } from "./home-skills.js";
+import { refreshWorktreeSkillCopies } from "./worktree-skills.js";
+
+let place: Place;
+let bundled: string;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  bundled = join(place.root, "skills");
+  process.env.PLENARA_HARNESS_DIR = bundled;
+  put(bundled, "dna/SKILL.md", "new");
+  put(bundled, "dna/history/a.md", "shipped");
+  put(bundled, "seo/SKILL.md", "new");
+});
+
+function put(root: string, path: string, text: string): void {
+  mkdirSync(dirname(join(root, path)), { recursive: true });
+  writeFileSync(join(root, path), text);
+}
+const read = (...path: string[]) => readFileSync(join(...path), "utf8");
+
+describe("copyBundledSkillsToHome", () => {
+  const home = () => join(place.claudeConfigDir, "skills");
+
+  it("keeps its own copies up to date and leaves the user's skills alone", async () => {
+    put(home(), "seo/SKILL.md", "mine");
+    await copyBundledSkillsToHome(bundled);
+    put(bundled, "dna/SKILL.md", "newer");
+    await copyBundledSkillsToHome(bundled);
+    expect([read(home(), "dna/SKILL.md"), read(home(), "seo/SKILL.md")]).toEqual(["newer", "mine"]);
+  });
+
+  it("replaces a link into the harness that leads nowhere, and no other one", async () => {
+    mkdirSync(home());
+    symlinkSync(join(place.home, ".plenara/harness/vendor/dna"), join(home(), "dna"));
+    symlinkSync(join(place.home, "gone"), join(home(), "seo"));
+    expect(await copyBundledSkillsToHome(bundled)).toEqual({ replacedDangling: ["dna"] });
+    expect([existsSync(join(home(), "dna/SKILL.md")), existsSync(join(home(), "seo"))]).toEqual([
+      true,
+      false,
+    ]);
+  });
+
+  it("has nothing to give outside a packaged build", async () => {
+    await copyBundledSkillsToHome();
+    expect(existsSync(home())).toBe(false);
+  });
+});
+
+describe("refreshWorktreeSkillCopies", () => {
+  const copy = (worktree: string) => join(place.worktreeDir, worktree, ".claude/skills/dna");
+
+  it("replaces copies that differ in more than what they learnt, which stays", async () => {
+    for (const worktree of ["stale", "current"]) {
+      put(copy(worktree), "SKILL.md", "new");
+      put(copy(worktree), "history/b.md", "learnt");
+    }
+    put(copy("stale"), "old.md", "");
+    put(join(place.worktreeDir, "stale/.claude/skills/own"), "SKILL.md", "of the project");
+    expect(await refreshWorktreeSkillCopies()).toEqual({ scanned: 2, refreshed: 1, failed: [] });
+    expect(existsSync(join(copy("stale"), "old.md"))).toBe(false);
+    expect(read(copy("stale"), "history/b.md")).toBe("learnt");
+    expect(existsSync(join(copy("stale"), "history/a.md"))).toBe(false);
+    expect(read(place.worktreeDir, "stale/.claude/skills/own/SKILL.md")).toBe("of the project");
+  });
+
+  it("leaves alone what a link of the repository leads to", async () => {
+    const outside = join(place.home, "skills");
+    put(outside, "dna/SKILL.md", "mine");
+    mkdirSync(join(place.worktreeDir, "a/.claude"), { recursive: true });
+    symlinkSync(outside, join(place.worktreeDir, "a/.claude/skills"));
+    expect(await refreshWorktreeSkillCopies()).toMatchObject({ scanned: 0, refreshed: 0 });
+    expect(read(outside, "dna/SKILL.md")).toBe("mine");
+  });
+});

@@ -1,0 +1,62 @@
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { sweepStaleEmulators } from "../../agents/session/emulator.js";
+import { listAllCards } from "../../agents/session/list-all-cards.js";
+import type { ServerContext } from "../../api/context.js";
+import { sweepStaleChipRuns } from "../../cowork/chip-files.js";
+import { isTrashedForGood, readOwnCards } from "./own-board.js";
+import type { Pass } from "./pass.js";
+
+interface Work {
+  cards: readonly Readonly<Card>[];
+  sessions: readonly Readonly<SessionRecord>[];
+}
+
+/** Ends and removes what cards left behind that are gone. One project out of reach holds it back. */
+export async function sweepLeftOvers({ ctx, signal }: Pass): Promise<void> {
+  const work = await readAllWork(ctx);
+  if (!work || signal.aborted) return;
+  await Promise.all([sweepEmulators(work), pruneChipArtifacts(ctx, work)]);
+}
+
+/** Null as long as one of the projects can't say which cards it has. */
+async function readAllWork(ctx: ServerContext): Promise<Work | null> {
+  const projects = await ctx.registry.listWithSlugs();
+  const parts = await Promise.all(
+    projects.map(async ({ slug }): Promise<Work | null> => {
+      const cards = await readOwnCards(ctx, slug);
+      const sessions = Object.values(await (await ctx.getSessionManager(slug)).list());
+      const isWhole = cards && (cards.length > 0 || sessions.length === 0);
+      return isWhole ? { cards, sessions } : null;
+    }),
+  );
+  const known = parts.filter((part) => part !== null);
+  if (known.length < parts.length) return null;
+  return {
+    cards: known.flatMap(({ cards }) => cards),
+    sessions: known.flatMap(({ sessions }) => sessions),
+  };
+}
+
+const isOpen = ({ columnId }: Readonly<Card>) => columnId !== DONE_COLUMN && columnId !== TRASH_COLUMN;
+
+async function sweepEmulators({ cards, sessions }: Work): Promise<void> {
+  const open = new Set(cards.filter(isOpen).map(({ id }) => id));
+  await sweepStaleEmulators(sessions.map(({ taskId }) => taskId).filter((id) => open.has(id)));
+}
+
+async function pruneChipArtifacts(ctx: ServerContext, { sessions }: Work): Promise<void> {
+  const now = Date.now();
+  const atWork = new Set(
+    sessions
+      .filter(({ state }) => state !== "completed" && state !== "failed")
+      .map(({ taskId }) => taskId),
+  );
+  const isLive = (card: Readonly<Card>) =>
+    isOpen(card) ||
+    atWork.has(card.id) ||
+    ctx.terminalManager.isAlive(card.id) ||
+    (card.columnId === TRASH_COLUMN && !isTrashedForGood(card, now));
+  await sweepStaleChipRuns((await listAllCards(ctx)).filter(isLive));
+}

@@ -1,0 +1,29 @@
+import type { Card } from "../../../common/records/board.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { BoardManager } from "../../store/board/board-manager.js";
+import { openBoardStore } from "../../store/board/open-board-store.js";
+import type { StoreContext } from "../../store/context.js";
+import { readStateFile } from "../../store/json-file.js";
+import { getProjectMetaPath } from "../../store/paths.js";
+
+/**
+ * All cards of a project, from the board on which they are kept. Null when that is out of reach: with its team cloud
+ * switched off or set to another one, a project falls back to the old board on this machine, where cards are missing.
+ */
+export async function readOwnCards(
+  { config }: Pick<StoreContext, "config">,
+  slug: string,
+): Promise<Readonly<Card>[] | null> {
+  // Opened anew, since the server may still hold the board from before a change of the settings.
+  const board = await openBoardStore(slug, config);
+  const { value: meta } = await readStateFile<ProjectMeta>(getProjectMetaPath(slug));
+  if (!meta || (meta.cloudSynced && board instanceof BoardManager)) return null;
+  return board.getCards();
+}
+
+/** How long a card in the trash can still be taken back with all that it had. */
+export const TRASH_GRACE_MS = 24 * 60 * 60_000;
+
+export function isTrashedForGood({ trashedAt }: Pick<Card, "trashedAt">, now: number): boolean {
+  return typeof trashedAt !== "number" || now - trashedAt >= TRASH_GRACE_MS;
+}

@@ -1,0 +1,85 @@
+import type { Card } from "../../../../common/records/board.js";
+import {
+  BACKLOG_COLUMN,
+  DONE_COLUMN,
+  isInProgress,
+  REVIEW_COLUMN,
+  TRASH_COLUMN,
+} from "../../../../common/records/columns.js";
+import type { SessionRecord, SessionState } from "../../../../common/records/session.js";
+import { isBackgroundWorkLive, stopOutcome } from "../../../agents/session/hook-events.js";
+import { isTrashedForGood } from "../own-board.js";
+
+/** What a terminal says of a session's agent. */
+export interface AgentSigns {
+  isAlive: boolean;
+  /** Whether it waits for something to do. */
+  isIdle(): Promise<boolean>;
+}
+
+/** What brings a session's record and its card back in line with its agent. */
+export type Remedy =
+  /** The card seems to be gone: its agent works for nobody. */
+  | { kind: "tear-down" }
+  /** The record is of no use any more. */
+  | { kind: "forget" }
+  /** The agent seems to have ended without a word. */
+  | { kind: "settle"; columnId?: string; state: SessionState }
+  | { kind: "follow"; columnId?: string; state?: SessionState }
+  /** The agent has not been given its task yet. */
+  | { kind: "remind" }
+  | { kind: "complete" };
+
+export const ACTIVE_SESSION_STATES: readonly SessionState[] = ["running", "failed", "review"];
+
+const COMPLETED_KEEP_MS = 7 * 24 * 60 * 60_000;
+
+/** Hooks say all of this, but some get lost. Null when everything fits. */
+export async function findRemedy(
+  record: Readonly<SessionRecord>,
+  card: Readonly<Card> | null,
+  agent: AgentSigns,
+  now = Date.now(),
+): Promise<Remedy | null> {
+  const { state } = record;
+  if (!card) return { kind: "tear-down" };
+  const { columnId } = card;
+  if (columnId === TRASH_COLUMN) return isTrashedForGood(card, now) ? { kind: "tear-down" } : null;
+  // A time that can't be read is no number, and not greater than any.
+  if (state === "completed") {
+    return now - Date.parse(record.updatedAt) > COMPLETED_KEEP_MS ? { kind: "forget" } : null;
+  }
+  if (state === "review") {
+    if (columnId === DONE_COLUMN) return agent.isAlive ? null : { kind: "settle", state: "completed" };
+    return isInProgress(columnId) ? { kind: "follow", columnId: REVIEW_COLUMN } : null;
+  }
+  if (state !== "running" && state !== "failed") return null;
+  if (!agent.isAlive) return findSettlement(record, card);
+  return state === "running" ? followAgent(record, card, agent, now) : null;
+}
+
+function findSettlement({ state, interruptedAt }: Readonly<SessionRecord>, card: Readonly<Card>): Remedy | null {
+  const { columnId, autoReview } = card;
+  if (columnId === DONE_COLUMN) return { kind: "settle", state: "completed" };
+  // The last shut-down cut it off, and this server or a person goes on with it.
+  if (state === "running" && interruptedAt) return null;
+  if (isInProgress(columnId) && autoReview) return { kind: "settle", columnId: REVIEW_COLUMN, state: "review" };
+  return { kind: "settle", state: columnId === REVIEW_COLUMN ? "review" : "paused" };
+}
+
+async function followAgent(
+  { awaitingFirstTurn, backgroundWork }: Readonly<SessionRecord>,
+  card: Readonly<Card>,
+  agent: AgentSigns,
+  now: number,
+): Promise<Remedy | null> {
+  const { columnId } = card;
+  if (columnId === REVIEW_COLUMN || columnId === BACKLOG_COLUMN) {
+    return (await agent.isIdle()) ? null : { kind: "follow", columnId: "in-progress" };
+  }
+  if (!isInProgress(columnId) || isBackgroundWorkLive(backgroundWork, now) || !(await agent.isIdle())) return null;
+  if (awaitingFirstTurn) return { kind: "remind" };
+  const outcome = stopOutcome(card);
+  if (outcome === "approve") return { kind: "complete" };
+  return { kind: "follow", state: outcome, ...(outcome === "review" && { columnId: REVIEW_COLUMN }) };
+}

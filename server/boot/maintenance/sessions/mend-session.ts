@@ -1,0 +1,116 @@
+import { TRASH_COLUMN } from "../../../../common/records/columns.js";
+import type { SessionState } from "../../../../common/records/session.js";
+import { approveCard } from "../../../agents/completion/approve-card.js";
+import { resolveWorktreePath } from "../../../agents/git/worktrees.js";
+import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../../../agents/session/adopt-session.js";
+import type { SessionPlace } from "../../../agents/session/card-session.js";
+import { stopCardEmulator } from "../../../agents/session/emulator.js";
+import { reportSessionUsage } from "../../../agents/usage/report-session-usage.js";
+import type { ServerContext } from "../../../api/context.js";
+import { errorMessage, log, logWarning } from "../../../lib/log.js";
+import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
+import { getDefaultWorktreeDir } from "../../../store/paths.js";
+import { exists } from "../../../store/trust/git-scan/git-folders.js";
+import { isTrashedForGood, readOwnCards } from "../own-board.js";
+import { findRemedy, type Remedy } from "./find-remedy.js";
+
+const FIRST_TURN_NOTICE = "The card's prompt has not run yet. Open the terminal and press Enter.";
+/** Whoever started the agent may still be typing its prompt. */
+const TYPING_MS = 60_000;
+
+export const signsOf = ({ terminalManager }: Pick<ServerContext, "terminalManager">, cardId: string) => ({
+  isAlive: terminalManager.isAlive(cardId),
+  isIdle: () => terminalManager.isIdle(cardId),
+});
+
+/** Looks at a session once more, in its card's turn, and does what is to be done about it then. */
+export async function mendSession(
+  ctx: ServerContext,
+  place: SessionPlace,
+  signal: AbortSignal,
+): Promise<void> {
+  const { cardId, board, sessions, project } = place;
+  const [record, card] = await Promise.all([sessions.get(cardId), board.getCard(cardId)]);
+  const remedy = record && (await findRemedy(record, card, signsOf(ctx, cardId)));
+  if (!remedy || signal.aborted) return;
+  await applyRemedy(ctx, place, remedy, signal);
+  invalidateActiveSessionCards(project.id);
+}
+
+async function applyRemedy(
+  ctx: ServerContext,
+  place: SessionPlace,
+  remedy: Remedy,
+  signal: AbortSignal,
+): Promise<void> {
+  const { slug, cardId, sessions } = place;
+  switch (remedy.kind) {
+    case "tear-down":
+      if ((await isGoneForGood(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
+      return;
+    case "forget":
+      if ((await resolveWorktreePath(getDefaultWorktreeDir(), cardId)) === null) await sessions.remove(cardId);
+      return;
+    case "settle":
+      // A command may have started the agent, which this server has not met then.
+      if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);
+      else if (!signal.aborted) await follow(place, remedy, signal);
+      return;
+    case "follow":
+      return follow(place, remedy, signal);
+    case "remind":
+      return remind(place);
+    case "complete":
+      return complete(ctx, place);
+  }
+}
+
+/** Only the project's own board can say so, and one that has lost all of its cards says nothing. */
+async function isGoneForGood(ctx: ServerContext, slug: string, cardId: string): Promise<boolean> {
+  const cards = (await readOwnCards(ctx, slug)) ?? [];
+  const card = cards.find(({ id }) => id === cardId);
+  if (!card) return cards.length > 0;
+  return card.columnId === TRASH_COLUMN && isTrashedForGood(card, Date.now());
+}
+
+async function tearDown({ terminalManager }: ServerContext, place: SessionPlace): Promise<void> {
+  const { cardId, sessions, board } = place;
+  const reported = terminalManager.isAlive(cardId) && reportSessionUsage(sessions, board, cardId);
+  await Promise.all([terminalManager.killSession(cardId), Promise.resolve(reported).catch(() => undefined)]);
+  void stopCardEmulator(cardId);
+  await sessions.remove(cardId);
+}
+
+async function takeOver(ctx: ServerContext, place: SessionPlace, signal: AbortSignal): Promise<void> {
+  const { cardId, sessions, project } = place;
+  const record = await sessions.get(cardId);
+  const folders = [record?.workspacePath, project.repoPath];
+  const found = await Promise.all(folders.map(async (folder) => folder && (await exists(folder)) && folder));
+  if (signal.aborted) return;
+  await attachAgent(ctx, place, found.find(Boolean) || null);
+  log("maintenance", `attached the agent of ${cardId}`);
+  if (record && Date.now() - Date.parse(record.updatedAt) > TYPING_MS) void deliverOwedPrompt(ctx, place);
+}
+
+async function follow(
+  { cardId, board, sessions }: SessionPlace,
+  { columnId, state }: { columnId?: string; state?: SessionState },
+  signal: AbortSignal,
+): Promise<void> {
+  // First, since a card that does not follow is moved by a later pass.
+  if (state) await sessions.setState(cardId, state);
+  if (columnId && !signal.aborted) await board.moveCard(cardId, columnId);
+}
+
+async function remind({ cardId, sessions }: SessionPlace): Promise<void> {
+  if ((await sessions.get(cardId))?.latestActivity?.text === FIRST_TURN_NOTICE) return;
+  await sessions.updateActivity(cardId, FIRST_TURN_NOTICE);
+}
+
+async function complete(ctx: ServerContext, { slug, cardId }: SessionPlace): Promise<void> {
+  try {
+    await approveCard(ctx, slug, cardId);
+  } catch (error) {
+    logWarning("maintenance", `auto-complete deferred for ${cardId}: ${errorMessage(error)}`);
+  }
+}

@@ -1,0 +1,41 @@
+import type { Card } from "../../../../common/records/board.js";
+import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
+import { sessionPlace } from "../../../agents/session/card-session.js";
+import type { ProjectPass } from "../pass.js";
+import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
+import { mendSession, signsOf } from "./mend-session.js";
+
+/** Brings a project's sessions and their cards back in line with the agents that really run. */
+export async function reconcileSessions(
+  { ctx, project, signal, aside }: ProjectPass,
+  { all }: { all: boolean },
+): Promise<void> {
+  const { slug } = project;
+  const sessions = await ctx.getSessionManager(slug);
+  const records = Object.values(await sessions.list()).filter(
+    ({ state }) => all || ACTIVE_SESSION_STATES.includes(state),
+  );
+  if (records.length === 0) return;
+  const findCard = await cardFinder(ctx, slug, records.length);
+  for (const record of records) {
+    const { taskId } = record;
+    if (signal.aborted) return;
+    // Its record and its column may not fit together for as long as it is started or completed.
+    if (isCardInTurn(taskId)) continue;
+    if (!(await findRemedy(record, await findCard(taskId), signsOf(ctx, taskId)))) continue;
+    const place = await sessionPlace(ctx, slug, project, taskId);
+    // A completion takes minutes, and an agent may take its time to end.
+    aside(taskId, () => withCard(taskId, () => mendSession(ctx, place, signal)));
+  }
+}
+
+async function cardFinder(
+  { getBoardManager }: ProjectPass["ctx"],
+  slug: string,
+  count: number,
+): Promise<(id: string) => Promise<Readonly<Card> | null>> {
+  const board = await getBoardManager(slug);
+  if (count === 1) return (id) => board.getCard(id);
+  const cards = new Map((await board.getCards()).map((card) => [card.id, card]));
+  return async (id) => cards.get(id) ?? null;
+}

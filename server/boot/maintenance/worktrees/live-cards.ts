@@ -1,0 +1,15 @@
+import { TRASH_COLUMN } from "../../../../common/records/columns.js";
+import type { ServerContext } from "../../../api/context.js";
+import { isTrashedForGood, readOwnCards } from "../own-board.js";
+
+/** The cards of a project whose worktrees are still needed. Null when that can't be told. */
+export async function collectLiveCardIds(ctx: ServerContext, slug: string): Promise<Set<string> | null> {
+  const cards = await readOwnCards(ctx, slug);
+  if (!cards?.length) return null;
+  const now = Date.now();
+  const live = cards.filter((card) => card.columnId !== TRASH_COLUMN || !isTrashedForGood(card, now));
+  const sessions = await (await ctx.getSessionManager(slug)).list();
+  // After it joined a team cloud, a project's local file may still name cards that are at work.
+  const stored = (await ctx.registry.getBoard(slug))?.cards ?? [];
+  return new Set([...live.map(({ id }) => id), ...Object.keys(sessions), ...stored.map(({ id }) => id)]);
+}

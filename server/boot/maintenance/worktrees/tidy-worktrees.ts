@@ -1,0 +1,127 @@
+import { join } from "node:path";
+import type { SessionMap } from "../../../../common/records/session.js";
+import { branchForWorktree } from "../../../../common/worktree-label.js";
+import { realPathOf } from "../../../agents/git/refs.js";
+import { gitRun } from "../../../agents/git/run-git.js";
+import { removeCompletedWorktree } from "../../../agents/git/worktrees.js";
+import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
+import type { ServerContext } from "../../../api/context.js";
+import { log, logWarning } from "../../../lib/log.js";
+import { getDefaultWorktreeDir } from "../../../store/paths.js";
+import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
+import { findRepository, resolveGitEntry } from "../../../store/trust/git-scan/git-folders.js";
+import { isTrashedForGood } from "../own-board.js";
+import type { Pass } from "../pass.js";
+import { findStrays, type Stray } from "./find-strays.js";
+import { collectLiveCardIds } from "./live-cards.js";
+
+const RETRY_MS = 30 * 60_000;
+
+/** When a worktree that had to stay is looked at again, by its path. */
+const retryAt = new Map<string, number>();
+
+/** Removes worktrees that no card owns, and old ones of completed cards, unless they hold something. */
+export async function tidyWorktrees({ ctx, signal, aside }: Pass): Promise<void> {
+  const projects = await ctx.registry.listWithSlugs();
+  const strays = (await findStrays(await sessionsOfAll(ctx, projects))).filter(
+    ({ name }) => (retryAt.get(pathOf(name)) ?? 0) <= Date.now(),
+  );
+  if (strays.length === 0) return;
+  const repositories = new Map<string, ProjectWithSlug[]>();
+  for (const project of projects.filter(({ repoPath }) => repoPath)) {
+    const { folders } = await findRepository(await realPathOf(project.repoPath));
+    if (!folders) continue;
+    repositories.set(folders.commonDir, [...(repositories.get(folders.commonDir) ?? []), project]);
+  }
+  for (const stray of strays) {
+    const repository = (await resolveGitEntry(pathOf(stray.name)))?.commonDir ?? "";
+    const owners = repositories.get(repository);
+    if (owners) aside(stray.name, () => tidy(ctx, owners, stray, signal));
+  }
+}
+
+const pathOf = (name: string) => join(getDefaultWorktreeDir(), name);
+
+async function sessionsOfAll(
+  ctx: ServerContext,
+  projects: readonly ProjectWithSlug[],
+): Promise<Readonly<SessionMap>> {
+  const maps = await Promise.all(
+    // What can't be read here can't be judged later either.
+    projects.map(async ({ slug }) => (await ctx.getSessionManager(slug)).list().catch(() => ({}))),
+  );
+  return Object.assign({}, ...maps);
+}
+
+/** The owners are the projects in the worktree's repository: a card of any of them keeps it. */
+async function tidy(
+  ctx: ServerContext,
+  owners: readonly ProjectWithSlug[],
+  stray: Stray,
+  signal: AbortSignal,
+): Promise<void> {
+  const { cardId, kind, name } = stray;
+  if (isCardInTurn(cardId)) return;
+  if (kind === "orphan" && (await isOnBoard(ctx, owners, cardId))) return;
+  await withCard(cardId, async () => {
+    const path = pathOf(name);
+    const isFirstTry = !retryAt.has(path);
+    retryAt.set(path, Date.now() + RETRY_MS);
+    const isStray = kind === "orphan" ? isOrphaned : isStillCompleted;
+    if ((await isStray(ctx, owners, cardId)) && !signal.aborted) await remove(owners, stray, isFirstTry);
+  });
+}
+
+/** The quick look, for worktrees whose card has lost its session, as in the trash. */
+async function isOnBoard(
+  ctx: ServerContext,
+  owners: readonly ProjectWithSlug[],
+  cardId: string,
+): Promise<boolean> {
+  for (const { slug, cloudSynced } of owners) {
+    const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
+    // On this machine the trash keeps the worktree until it is emptied.
+    if (card && !(cloudSynced && card.trashedAt && isTrashedForGood(card, Date.now()))) return true;
+  }
+  return false;
+}
+
+async function isOrphaned(
+  ctx: ServerContext,
+  owners: readonly ProjectWithSlug[],
+  cardId: string,
+): Promise<boolean> {
+  const live = await Promise.all(owners.map(({ slug }) => collectLiveCardIds(ctx, slug)));
+  return live.every((ids) => ids !== null && !ids.has(cardId));
+}
+
+async function isStillCompleted(
+  ctx: ServerContext,
+  owners: readonly ProjectWithSlug[],
+  cardId: string,
+): Promise<boolean> {
+  const sessions = await Promise.all(
+    owners.map(async ({ slug }) => (await ctx.getSessionManager(slug)).get(cardId)),
+  );
+  return sessions.some((session) => session?.state === "completed");
+}
+
+async function remove(
+  [project]: readonly ProjectWithSlug[],
+  { name, kind }: Stray,
+  isFirstTry: boolean,
+): Promise<void> {
+  if (!project) return;
+  const { id, repoPath } = project;
+  const outcome = await removeCompletedWorktree(repoPath, name);
+  if (outcome === "removed") {
+    retryAt.delete(pathOf(name));
+    // Git keeps a branch whose work is nowhere else.
+    if (kind === "orphan") await gitRun(repoPath, ["branch", "-d", branchForWorktree(name)]);
+    const done = kind === "orphan" ? "cleaned orphan" : "reclaimed completed";
+    log("maintenance", `${done} worktree ${name} from project ${id}`);
+  } else if (outcome === "dirty" && isFirstTry) {
+    const reason = "has uncommitted changes — left in place, not retried for 30m";
+    logWarning("maintenance", `${kind} worktree ${name} ${reason}`);
+  }
+}

@@ -1,0 +1,104 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { prepareRuntime } from "../runtime.js";
+import { migrateDataDir } from "./migrate-data-dir.js";
+import { migrateVidedeData } from "./migrate-videde.js";
+import { moveDesignsToBlueprints } from "./move-designs.js";
+
+let place: Place;
+let said: string[];
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  said = [];
+  vi.spyOn(process.stderr, "write").mockImplementation((text) => {
+    said.push(String(text));
+    return true;
+  });
+});
+
+/** Makes files with their folders; a name with a slash at its end is an empty folder. */
+function put(root: string, files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(name.endsWith("/") ? join(root, name) : dirname(join(root, name)), { recursive: true });
+    if (!name.endsWith("/")) writeFileSync(join(root, name), text);
+  }
+}
+
+const namesIn = (folder: string) => readdirSync(folder).map((name) => name.replace(/\d{13}$/, "<time>"));
+
+describe("the data directory of the earlier name", () => {
+  const old = () => join(place.home, ".orvello");
+  const now = () => join(place.home, ".plenara");
+
+  it.each([
+    ["when there is none yet", {}, true, 0],
+    ["when the new one only has logs", { "logs/": "" }, true, 1],
+    ["not when the new one is in use", { "config.json": "{}" }, false, 0],
+  ])("is taken over %s", async (_, present, isMoved, stubs) => {
+    put(old(), { "folders.json": "[]" });
+    if (Object.keys(present).length > 0) put(now(), present);
+    await migrateDataDir(old(), now());
+    expect([existsSync(join(now(), "folders.json")), existsSync(old())]).toEqual([isMoved, !isMoved]);
+    expect(namesIn(place.home).filter((name) => name === ".plenara.stub.bak.<time>")).toHaveLength(stubs);
+  });
+
+  it("goes on with its worktrees, sessions and conversations", async () => {
+    const repo = await makeRepo({ place });
+    await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1");
+    const sessions = { a1: { workspacePath: `${old()}/worktrees/a1` } };
+    const conversations = join(place.claudeConfigDir, "projects");
+    put(old(), { "projects/site/sessions.json": JSON.stringify(sessions), "projects/b/sessions.json": "{}" });
+    put(conversations, {
+      "-root--orvello-worktrees-a1/": "",
+      "-root--orvello-b/": "",
+      "-root--plenara-b/": "",
+    });
+    const untouched = statSync(join(old(), "projects/b/sessions.json")).mtimeMs;
+
+    await migrateDataDir(old(), now());
+    const worktree = join(now(), "worktrees", "a1");
+    expect(await git(repo, "worktree", "list", "--porcelain")).toContain(`worktree ${worktree}\n`);
+    expect(readFileSync(join(now(), "projects/site/sessions.json"), "utf8")).toContain(worktree);
+    expect(statSync(join(now(), "projects/b/sessions.json")).mtimeMs).toBe(untouched);
+    expect(readdirSync(conversations).sort()).toEqual([
+      "-root--orvello-b",
+      "-root--plenara-b",
+      "-root--plenara-worktrees-a1",
+    ]);
+    expect(said.at(-1)).toBe("Plenara: rewrote 1 Claude conversation dir name\n");
+  });
+
+  it("stays where it is when the user chose another place", async () => {
+    put(old(), { "config.json": "{}" });
+    await prepareRuntime();
+    expect(existsSync(join(old(), "config.json"))).toBe(true);
+  });
+});
+
+it.each([
+  ["moves to an empty place", { "tmp-images/a.png": "" }, true],
+  ["stays beside blueprints", { "b.json": "{}" }, false],
+])("the folder of designs %s", async (_, present, isMoved) => {
+  const [designs, blueprints] = [join(place.dataDir, "designs"), join(place.dataDir, "blueprints")];
+  put(designs, { "a.json": "{}" });
+  put(blueprints, present);
+  await moveDesignsToBlueprints(designs, blueprints);
+  expect(existsSync(join(blueprints, "a.json"))).toBe(isMoved);
+  expect(namesIn(place.dataDir).includes("blueprints.stub.bak.<time>")).toBe(isMoved);
+});
+
+it.each([
+  ["moves", {}, "moved", 0],
+  ["moves in the place of an empty folder", { "focus/sessions/": "" }, "moved", 1],
+  ["is never mixed with sessions of today", { "focus/sessions/b/session.json": "{}" }, "both-exist", 0],
+] as const)("Videde's data %s", async (_, present, outcome, stubs) => {
+  const leftOver = "buffers/__videde__a.buf";
+  put(place.dataDir, { "videde/sessions/a/session.json": "{}", [leftOver]: "", ...present });
+  expect(await migrateVidedeData(place.dataDir)).toBe(outcome);
+  expect(existsSync(join(place.dataDir, "focus/sessions/a"))).toBe(outcome === "moved");
+  expect(namesIn(place.dataDir).filter((name) => name === "focus.stub.bak.<time>")).toHaveLength(stubs);
+  expect(existsSync(join(place.dataDir, leftOver))).toBe(false);
+  expect(await migrateVidedeData(place.dataDir)).toBe(outcome === "moved" ? "none" : outcome);
+});

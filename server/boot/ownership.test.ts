@@ -1,0 +1,97 @@
+import { spawn } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { freePort, openPlace, type Place } from "../../test/bench/index.js";
+import {
+  acquireServerOwnership,
+  findLiveOwner,
+  type OwnerRecord,
+  readOwnerRecord,
+  releaseServerOwnership,
+} from "./ownership.js";
+
+let place: Place;
+let port: number;
+beforeEach(async () => {
+  place = openPlace({ apply: true });
+  port = await freePort();
+});
+
+const ownerFile = () => join(place.dataDir, "owner.json");
+const write = (record: object) => writeFileSync(ownerFile(), JSON.stringify(record));
+
+/** Another process, alive until the test ends. */
+function otherProcess(): number {
+  const child = spawn("sleep", ["60"]);
+  place.onClose(() => child.kill("SIGKILL"));
+  return child.pid ?? 0;
+}
+
+/** Something that answers on the port, whatever it is. */
+async function takePort(): Promise<void> {
+  const server = createServer();
+  place.onClose(() => server.close());
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+}
+
+const recordOf = (more: Partial<OwnerRecord> = {}): OwnerRecord => ({
+  pid: otherProcess(),
+  port,
+  version: "1.0.0",
+  startedAt: "2026-01-01T00:00:00.000Z",
+  ...more,
+});
+
+describe("acquireServerOwnership", () => {
+  it("keeps the next start waiting until this one listens, and then refuses it", async () => {
+    const { record, release } = await acquireServerOwnership(port, "1.0.0");
+    expect(await readOwnerRecord()).toEqual(record);
+    expect(record).toMatchObject({ pid: process.pid, port, version: "1.0.0" });
+
+    const second = acquireServerOwnership(port, "1.0.0").then(
+      (ownership) => ownership,
+      (error: unknown) => error,
+    );
+    const other = recordOf();
+    write(other);
+    await takePort();
+    await release();
+    expect(await second).toMatchObject({
+      name: "ServerOwnershipError",
+      code: "SERVER_OWNED",
+      pid: other.pid,
+      port,
+      message: `Another plenara server (pid ${other.pid}) already owns this data directory on port ${port}`,
+    });
+    expect(await findLiveOwner()).toEqual(other);
+    expect(existsSync(`${ownerFile()}.lock`)).toBe(false);
+  });
+
+  it.each([
+    ["of a process that is gone", () => ({ pid: 2 ** 22 + 1 }), true],
+    ["of a server that no longer listens", () => ({}), false],
+    ["of this very process", () => ({ pid: process.pid }), true],
+    ["without a process", () => ({ pid: 0 }), true],
+    ["with half a process", () => ({ pid: 1.5 }), true],
+    ["with a port that is none", () => ({ port: 70_000 }), true],
+  ])("takes over a record %s", async (_, more, isPortTaken) => {
+    write(recordOf(more()));
+    if (isPortTaken) await takePort();
+    const { release } = await acquireServerOwnership(port, "2.0.0");
+    await release();
+    expect(await readOwnerRecord()).toMatchObject({ pid: process.pid, version: "2.0.0" });
+  });
+});
+
+it("releaseServerOwnership takes away the own record only", async () => {
+  const other = recordOf();
+  write(other);
+  await releaseServerOwnership();
+  expect(JSON.parse(readFileSync(ownerFile(), "utf8"))).toEqual(other);
+  const { release } = await acquireServerOwnership(port, "1.0.0");
+  await release();
+  await releaseServerOwnership();
+  expect(existsSync(ownerFile())).toBe(false);
+});

@@ -1,0 +1,81 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../common/records/default-config.js";
+import type { SessionState } from "../../common/records/session.js";
+import { openPlace, type Place } from "../../test/bench/index.js";
+import { createTmuxSession, tmuxSocket } from "../agents/terminal/tmux.js";
+import type { ServerContext } from "../api/context.js";
+import { getProjectSessionsPath } from "../store/paths.js";
+import { checkpointRunningSessions } from "./checkpoint.js";
+import { createServerContext } from "./create-server-context.js";
+import { reattachTmuxSessions } from "./recovery.js";
+
+let place: Place;
+let ctx: ServerContext;
+let lines: unknown[];
+
+beforeEach(async () => {
+  place = openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  place.onClose(() => ctx.terminalManager.killAll());
+  lines = [];
+  vi.spyOn(console, "error").mockImplementation((line) => lines.push(line));
+  await ctx.registry.add(place.home, "Site");
+});
+
+/** A session as an earlier server left it, with its agent or without. */
+async function leaveSession(id: string, state: SessionState, { folder = place.tmpDir, lives = true } = {}) {
+  const sessions = await ctx.getSessionManager("site");
+  await sessions.create(id, folder);
+  await sessions.setTmuxSocket(id, tmuxSocket(id));
+  await sessions.setState(id, state);
+  if (lives) await createTmuxSession(tmuxSocket(id), place.tmpDir, "sleep", ["60"], process.env);
+}
+
+it("finds the agents that went on, and changes nothing else about them", async () => {
+  await leaveSession("a1", "running");
+  await leaveSession("a2", "review", { folder: join(place.root, "gone") });
+  await leaveSession("a3", "running", { lives: false });
+  await leaveSession("a4", "completed");
+  const sessions = await ctx.getSessionManager("site");
+  await checkpointRunningSessions(ctx);
+  const attach = vi.spyOn(ctx.terminalManager, "attachExisting");
+  await reattachTmuxSessions(ctx);
+
+  expect(ctx.terminalManager.list().sort()).toEqual(["a1", "a2"]);
+  // Where its folder is gone, the project's has to do.
+  expect(attach).toHaveBeenCalledWith("a2", tmuxSocket("a2"), { cwd: place.home });
+  const left = Object.values(await sessions.list()).map(({ taskId, state, interruptedAt }) => [
+    taskId,
+    state,
+    interruptedAt !== undefined,
+  ]);
+  expect(left).toEqual([
+    ["a1", "running", false],
+    ["a2", "review", false],
+    ["a3", "running", true],
+    ["a4", "completed", false],
+  ]);
+});
+
+it("does not let one damaged project keep the others from theirs", async () => {
+  await leaveSession("a1", "running");
+  const { id } = await ctx.registry.add("", "Another");
+  mkdirSync(join(place.dataDir, "projects/another"), { recursive: true });
+  writeFileSync(getProjectSessionsPath("another"), "{");
+  await checkpointRunningSessions(ctx);
+  await reattachTmuxSessions(ctx);
+  expect(ctx.terminalManager.isAlive("a1")).toBe(true);
+  const reason = `${getProjectSessionsPath("another")} exists but could not be read; refusing to overwrite it.`;
+  expect(lines.filter((line) => String(line).includes(id))).toEqual([
+    `[restart-recovery] checkpoint project ${id} failed: ${reason}`,
+    `[tmux-reattach] ${id} failed: ${reason}`,
+  ]);
+});
+
+it("changes nothing any more once the server closes", async () => {
+  await leaveSession("a1", "running");
+  await reattachTmuxSessions(ctx, AbortSignal.abort());
+  expect(ctx.terminalManager.list()).toEqual([]);
+});

@@ -1,0 +1,54 @@
+import { z } from "zod";
+import type { AgentsContext } from "../agents/context.js";
+import { createProcedureKit } from "../lib/procedure-kit.js";
+import { brainLogAccess } from "./brain/log-access.js";
+import { listBrainLoads } from "./brain-load/list-profiles.js";
+import { listOrganizations, switchOrganization } from "./identity/organizations.js";
+import { pendingMemories } from "./memory/pending.js";
+import * as scope from "./scope/scope-procedures.js";
+import { projectStats } from "./usage/project-stats.js";
+
+const { router, procedure } = createProcedureKit<AgentsContext>();
+
+const name = z.string().min(1);
+const project = z.object({ slug: z.string() });
+const card = project.extend({ cardId: name });
+
+export const memoryRouter = router({
+  pending: procedure.query(() => pendingMemories()),
+});
+
+export const organizationsRouter = router({
+  list: procedure.query(({ ctx }) => listOrganizations(ctx)),
+  use: procedure.input(z.object({ organization: z.uuid().nullable() })).mutation(() => switchOrganization()),
+});
+
+export const sowRouter = router({
+  get: procedure.input(project).query(({ ctx, input }) => scope.getScope(ctx, input)),
+  cardScope: procedure.input(card).query(({ ctx, input }) => scope.cardScope(ctx, input)),
+  boardScope: procedure.input(project).query(({ ctx, input }) => scope.boardScope(ctx, input)),
+  link: procedure
+    .input(
+      project.extend({
+        itemId: name,
+        kind: z.enum(["card", "commit", "pr"]),
+        ref: name,
+        title: z.string(),
+        source: z.enum(["match", "manual", "flag", "carry"]),
+      }),
+    )
+    .mutation(({ ctx, input }) => scope.linkToScope(ctx, input)),
+  dismissSuggestion: procedure.input(card).mutation(({ ctx, input }) => scope.dismissSuggestion(ctx, input)),
+});
+
+export const usageRouter = router({
+  projectStats: procedure.input(z.object({ slug: name })).query(({ ctx, input }) => projectStats(ctx, input)),
+});
+
+export const brainLoadRouter = router({
+  list: procedure.query(() => listBrainLoads()),
+});
+
+export const brainLogRouter = router({
+  access: procedure.query(() => brainLogAccess()),
+});

@@ -1,0 +1,32 @@
+import { cloudGet, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import type { StoreContext } from "../../store/context.js";
+
+/** What the team cloud has measured of one project. */
+export interface ProjectStats {
+  /** Without those in the trash. */
+  cards: { total: number; done: number; workedWithClaude: number };
+  columns: { title: string; cards: number }[];
+  time: { activeMs: number; cardInProgressMs: number };
+  trackedSince: string | null;
+  people: {
+    name: string;
+    tokenHash?: string;
+    activeMs: number;
+    cardsWorked: number;
+    sessions: number;
+    tokens: number;
+    costUsd: number;
+    doneCards: number;
+  }[];
+  /** Sessions whose agent doesn't tell what it costs. */
+  unmeasuredSessions: number;
+}
+
+export async function projectStats(
+  ctx: Pick<StoreContext, "registry" | "getCloudConfig">,
+  input: { slug: string },
+): Promise<ProjectStats> {
+  const connection = requireCloudConnection(ctx);
+  const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
+  return cloudGet(connection, `/usage/project?slug=${encodeURIComponent(slug)}`);
+}

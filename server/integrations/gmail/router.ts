@@ -1,0 +1,32 @@
+import { z } from "zod";
+import { isPlainName } from "../../../common/plain-name.js";
+import { procedure, router } from "../procedures.js";
+import * as gmail from "./gmail-procedures.js";
+
+const name = z.string().min(1);
+/** Becomes a folder's name. */
+const folderName = name.refine(isPlainName, "That is no name of a folder.");
+
+export const gmailRouter = router({
+  fetchUnread: procedure
+    .input(
+      z.object({ sender: z.string().default(""), maxResults: z.number().int().min(1).max(50).default(10) }),
+    )
+    .mutation(() => gmail.fetchUnread()),
+  fetchThreadBody: procedure.input(z.object({ messageId: name })).mutation(() => gmail.fetchThreadBody()),
+  labelImported: procedure
+    .input(z.object({ threadIds: z.array(name).min(1) }))
+    .mutation(() => gmail.labelImported()),
+  downloadAttachments: procedure
+    .input(
+      z.object({
+        slug: folderName,
+        threadId: folderName,
+        gmailUrl: z.url(),
+        expected: z
+          .array(z.object({ filename: z.string().optional(), mimeType: z.string().optional() }))
+          .default([]),
+      }),
+    )
+    .mutation(() => gmail.downloadAttachments()),
+});

@@ -1,0 +1,62 @@
+import { join } from "node:path";
+import { z } from "zod";
+import { readStateFile, type UNCHANGED, UnreadableFileError } from "../../store/json-file.js";
+import { getProjectDir } from "../../store/paths.js";
+import { updateProjectFile } from "../../store/projects/project-file.js";
+
+const noteSchema = z.object({
+  id: z.string(),
+  /** As it was typed, blanks at its ends included. */
+  text: z.string(),
+  createdAt: z.string(),
+  editedAt: z.string().nullable(),
+});
+export type ScratchNote = z.infer<typeof noteSchema>;
+
+const clipSchema = z.object({
+  id: z.string(),
+  text: z.string(),
+  /** The card in whose terminal the text was copied. */
+  cardId: z.string(),
+  cardTitle: z.string(),
+  createdAt: z.string(),
+});
+export type ScratchClip = z.infer<typeof clipSchema>;
+
+/** One list of a project, in a file of its own in the project's folder. */
+class ProjectList<Entry> {
+  constructor(
+    private readonly name: string,
+    private readonly entries: z.ZodType<Entry[]>,
+  ) {}
+
+  async read(slug: string): Promise<Entry[]> {
+    const path = this.pathOf(slug);
+    return this.entriesOf((await readStateFile(path)).value, path);
+  }
+
+  /** The change may run twice, so it must have no effects of its own. */
+  async change(slug: string, change: (entries: Entry[]) => Entry[] | typeof UNCHANGED): Promise<void> {
+    const path = this.pathOf(slug);
+    await updateProjectFile<object>(slug, path, (current) => {
+      const next = change(this.entriesOf(current, path));
+      return Array.isArray(next) ? { [this.name]: next } : next;
+    });
+  }
+
+  private pathOf(slug: string): string {
+    return join(getProjectDir(slug), `${this.name}.json`);
+  }
+
+  private entriesOf(stored: object | null, path: string): Entry[] {
+    if (!stored) return [];
+    const entries = this.entries.safeParse(Reflect.get(stored, this.name));
+    if (!entries.success) throw new UnreadableFileError(path);
+    return entries.data;
+  }
+}
+
+/** The oldest first. */
+export const noteList = new ProjectList("notes", z.array(noteSchema));
+/** The newest first. */
+export const clipList = new ProjectList("clips", z.array(clipSchema));

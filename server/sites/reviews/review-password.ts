@@ -1,0 +1,42 @@
+import { pbkdf2, randomBytes } from "node:crypto";
+import { promisify } from "node:util";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import type { StoreContext } from "../../store/context.js";
+
+const ITERATIONS = 100_000;
+const SALT_BYTES = 16;
+const KEY_BYTES = 32;
+
+/** The form in which the team cloud keeps what clients have to type: scheme, iterations, salt and key. */
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(SALT_BYTES);
+  const key = await promisify(pbkdf2)(password, salt, ITERATIONS, KEY_BYTES, "sha256");
+  return ["pbkdf2", ITERATIONS, salt.toString("base64"), key.toString("base64")].join("$");
+}
+
+/** Protects all review pages of a project, or opens them with null. The password itself never leaves. */
+export async function setReviewPassword(
+  ctx: Pick<StoreContext, "registry" | "getCloudConfig">,
+  input: { slug: string; password: string | null },
+): Promise<{ ok: true; enabled: boolean }> {
+  const cloud = ctx.getCloudConfig();
+  if (!cloud) {
+    throw new RpcError("PRECONDITION_FAILED", "Cloud sync must be enabled to set a review password.");
+  }
+  const slug = assertPlainName((await ctx.registry.resolveSlug(input.slug)) ?? input.slug, "project");
+  const hash = input.password === null ? null : await hashPassword(input.password);
+  const address = `${withoutTrailingSlashes(cloud.workersUrl)}/api/projects/${encodeURIComponent(slug)}`;
+  const response = await cloudFetch(cloud, `${address}/review-password`, {
+    method: "PUT",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ hash }),
+  });
+  if (!response.ok) {
+    const text = await response.text().catch(() => "");
+    throw new RpcError("INTERNAL_SERVER_ERROR", text || String(response.status));
+  }
+  return { ok: true, enabled: input.password !== null };
+}

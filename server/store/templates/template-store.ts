@@ -1,0 +1,72 @@
+import { join } from "node:path";
+import type { CardDefaults } from "../../../common/records/project.js";
+import { normalizeTemplate, type TaskTemplate } from "../../../common/task-template.js";
+import { readStateFile, UnreadableFileError, updateJsonFile } from "../json-file.js";
+import { getDataDir } from "../paths.js";
+
+export interface TemplateInput {
+  name: string;
+  prompt: string;
+  group?: string | null;
+  skills: string[];
+  options?: CardDefaults;
+}
+
+export type StoredTemplate = TemplateInput & { id: string };
+
+const ID_LENGTH = 7;
+
+const templatesPath = () => join(getDataDir(), "templates.json");
+
+/** The user's own templates, in the order in which they were made. */
+export async function readTemplates(): Promise<TaskTemplate[]> {
+  const { value } = await readStateFile<unknown[]>(templatesPath());
+  return listOf(value).map(normalizeTemplate);
+}
+
+/** Gives the template as it was stored. */
+export async function addTemplate(input: TemplateInput): Promise<StoredTemplate> {
+  const template = { ...input, id: drawId() };
+  await changeTemplates((templates) => [...templates, template]);
+  return template;
+}
+
+/** What the changes leave open stays. */
+export async function updateStoredTemplate(
+  id: string,
+  changes: Partial<TemplateInput>,
+): Promise<TaskTemplate> {
+  const given = Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
+  let changed: unknown;
+  await changeTemplates((templates) => {
+    const index = templates.findIndex((template) => idOf(template) === id);
+    if (index === -1) throw new Error(`Template not found: ${id}`);
+    changed = { ...Object(templates[index]), ...given, id };
+    return templates.with(index, changed);
+  });
+  return normalizeTemplate(changed);
+}
+
+export async function deleteStoredTemplate(id: string): Promise<void> {
+  await changeTemplates((templates) => templates.filter((template) => idOf(template) !== id));
+}
+
+async function changeTemplates(change: (templates: unknown[]) => unknown[]): Promise<void> {
+  await updateJsonFile<unknown[]>(templatesPath(), (stored) => change(listOf(stored)));
+}
+
+function listOf(stored: unknown[] | null): unknown[] {
+  if (stored === null) return [];
+  if (!Array.isArray(stored)) throw new UnreadableFileError(templatesPath());
+  return stored;
+}
+
+/** Older files also hold numbers. */
+function idOf(template: unknown): string {
+  return normalizeTemplate(template).id;
+}
+
+function drawId(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(ID_LENGTH));
+  return Array.from(bytes, (byte) => (byte % 36).toString(36)).join("");
+}

@@ -1,0 +1,148 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import { describe, expect, it } from "vitest";
+import { killTmuxServer, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import { loadConfig } from "../../server/store/config.js";
+import {
+  agentEvent,
+  freePort,
+  isAlive,
+  openPlace,
+  type Place,
+  releaseAgent,
+  runProgram,
+  startServer,
+} from "../bench/index.js";
+import { openSite, promptsOf, reaches, type Site, startsOf } from "./session-server.js";
+
+const start = (place: Place) => runProgram(place, ["--no-open"]);
+
+/** What a start that failed must leave as it was. */
+const filesOf = (place: Place) =>
+  Object.fromEntries(
+    readdirSync(place.dataDir, { recursive: true, withFileTypes: true }).map((entry) => {
+      const path = join(entry.parentPath, entry.name);
+      return [path, entry.isFile() ? readFileSync(path, "utf8") : null];
+    }),
+  );
+
+const setPort = (place: Place, port: number) => runProgram(place, ["config", "set", "port", String(port)]);
+
+describe("a start", () => {
+  it("says where the server runs, and a second one names the first", async () => {
+    const place = openPlace();
+    const server = await startServer(place);
+    await server.waitForOutput(`plenara running at ${server.url}\n`);
+    expect(await start(place)).toMatchObject({
+      code: 1,
+      stdout: "",
+      stderr:
+        `plenara is already running (pid ${server.pid}, port ${server.port}) — ` +
+        `open ${server.url} or stop it first\n`,
+    });
+    expect(await server.stop()).toMatchObject({
+      code: 0,
+      stdout: expect.stringContaining("Shutting down..."),
+    });
+    expect(Object.keys(filesOf(place)).filter((path) => path.includes("owner"))).toEqual([]);
+  });
+
+  it("gives way to a foreign program on its port, and leaves nothing behind", async () => {
+    const place = openPlace();
+    const port = await freePort();
+    const foreign = createServer().listen(port, "127.0.0.1");
+    place.onClose(() => foreign.close());
+    await setPort(place, port);
+    const before = filesOf(place);
+    const { code, stderr } = await start(place);
+    expect([code, stderr.split("\n")]).toEqual([
+      1,
+      [expect.stringMatching(`^port ${port} is already in use`), ""],
+    ]);
+    expect(filesOf(place)).toEqual(before);
+    expect(readdirSync(place.home)).not.toContain(".cursor");
+  });
+
+  it("leaves a damaged configuration to its user", async () => {
+    const place = openPlace();
+    const path = join(place.dataDir, "config.json");
+    writeFileSync(path, '{"port": 7890,');
+    expect(await start(place)).toMatchObject({
+      code: 1,
+      stdout: "",
+      stderr: `${path} exists but could not be read; refusing to overwrite it.\n`,
+    });
+    expect(filesOf(place)).toEqual({ [path]: '{"port": 7890,' });
+  });
+});
+
+/** The built program's server, with the procedures of its page. */
+async function serve(site: Site) {
+  const server = await startServer(site.place);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  return { server, api };
+}
+
+/** The server itself also asks the agent program this and that, without a terminal. */
+const agentsOf = (site: Site) => startsOf(site.place).filter(({ terminal }) => terminal);
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
+
+/** Long enough for the upkeep to come by twice. */
+const UPKEEP_MS = 11_000;
+
+describe("when the server stops while an agent works", () => {
+  it("the same agent goes on, and the next server finds it", async () => {
+    const site = await openSite();
+    const id = await site.addCard({ prompt: "until: go\nreply: Fixed." });
+    const first = await serve(site);
+    await first.api.session.start.mutate({ slug: "site", cardId: id });
+    const { pid } = await agentEvent(site.place.agentDir, "turn");
+    expect(await first.server.stop()).toMatchObject({ code: 0 });
+    expect(await site.record(id)).toMatchObject({ state: "running", interruptedAt: expect.any(String) });
+    expect(isAlive(Number(pid))).toBe(true);
+
+    const { api, server } = await serve(site);
+    await server.waitForOutput(`/${id} (running)`);
+    await eventually(async () => (await site.record(id))?.interruptedAt).toBeUndefined();
+    await new Promise((resolve) => setTimeout(resolve, UPKEEP_MS));
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    expect((await api.session.list.query({ slug: "site" }))[id]).toMatchObject({
+      state: "running",
+      alive: true,
+    });
+    releaseAgent(site.place.agentDir, "go");
+    await reaches(site, id, "review");
+    expect(agentsOf(site)).toHaveLength(1);
+    expect(promptsOf(site.place)).toHaveLength(1);
+  });
+
+  it("an agent that was lost meanwhile goes on with its conversation, unless its card is done", async () => {
+    const site = await openSite();
+    const cards = [await site.addCard({ prompt: "until: go" }), await site.addCard({ prompt: "until: go" })];
+    const [lost = "", done = ""] = cards;
+    const first = await serve(site);
+    for (const cardId of cards) await first.api.session.start.mutate({ slug: "site", cardId });
+    for (const cardId of cards) {
+      await eventually(async () => (await site.record(cardId))?.pendingPrompt).toBeUndefined();
+    }
+    await first.server.stop();
+    for (const cardId of cards) await killTmuxServer(tmuxSocket(cardId));
+    const { getBoardManager } = createServerContext(await loadConfig());
+    await (await getBoardManager("site")).moveCard(done, "done");
+    const conversation = (await site.record(lost))?.claudeSessionId;
+
+    const { server, api } = await serve(site);
+    await server.waitForOutput(`/${lost}\n`);
+    await eventually(() => agentsOf(site)).toHaveLength(3);
+    expect(agentsOf(site)[2]?.args).toEqual(expect.arrayContaining(["--resume", conversation]));
+    expect(await site.record(lost)).not.toHaveProperty("interruptedAt");
+    const { [done]: left } = await api.session.list.query({ slug: "site" });
+    expect(left).toMatchObject({ alive: false });
+    expect(left?.state).not.toBe("running");
+  });
+});

@@ -1,0 +1,148 @@
+import type { Page } from "playwright-core";
+import { describe, expect, it } from "vitest";
+import { expectPageError, openPage } from "../bench/index.js";
+import { frameProjects, serveFrame } from "./zz-frame-page.js";
+
+const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
+const pathOf = (page: Page) => page.evaluate(() => location.pathname + location.search + location.hash);
+
+describe("the start", () => {
+  it("paints a light palette before any module runs", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(url);
+    await page.evaluate(() =>
+      localStorage.setItem("plenara:appearance", JSON.stringify({ themeId: "iris-light" })),
+    );
+    await page.route("**/assets/*.js", () => {});
+    await page.reload({ waitUntil: "commit" });
+    await expect.poll(() => page.evaluate(() => document.documentElement.className)).toBe("light");
+  });
+
+  it("tells when the page's own file is gone", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(url);
+    await heading(page, "All Projects").waitFor();
+    expectPageError(page, "ERR_FAILED");
+    await page.route("**/assets/index.*.js", (route) => route.abort());
+    await page.reload();
+    await expect
+      .poll(() => page.locator("#root pre").innerText())
+      .toMatch(/^Plenara failed to start\.\n\nScript/);
+  });
+});
+
+describe("links", () => {
+  it("open a card by its project's name, and Escape closes it", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(`${url}/?openCard=shop/7&x=1`);
+    await heading(page, "Card").waitFor();
+    expect(await pathOf(page)).toBe("/?x=1");
+    await page.keyboard.press("Escape");
+    await heading(page, "Board").waitFor();
+  });
+
+  it("open a design, and follow the studio", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(`${url}/#/studio/one`);
+    await heading(page, "Studio (Alpha)").waitFor();
+    await page.evaluate(() => {
+      location.hash = "#/studio/two";
+    });
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent("voxbury:open-focus")));
+    await heading(page, "Focus").waitFor();
+    expect(await pathOf(page)).toBe("/");
+    await page.reload();
+    await heading(page, "Focus").waitFor();
+  });
+});
+
+describe("keys", () => {
+  it("act where nobody has taken them, and not under a dialog", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(`${url}/?openCard=site/7`);
+    await heading(page, "Card").waitFor();
+    await page.keyboard.press("Escape");
+    await heading(page, "Board").waitFor();
+
+    await page.keyboard.press("Control+Alt+g");
+    await page.evaluate(() =>
+      document.body.addEventListener("keydown", (event) => event.preventDefault(), { once: true }),
+    );
+    await page.keyboard.press("g");
+    await page.keyboard.press("Control+g");
+    await heading(page, "Git history").waitFor();
+
+    await page.keyboard.press("Control+Shift+S");
+    const settings = page.getByRole("dialog", { name: "Settings" });
+    await settings.waitFor();
+    await page.keyboard.press("Control+g");
+    await page.keyboard.press("Escape");
+    await settings.waitFor({ state: "detached" });
+    await heading(page, "Git history").waitFor();
+  });
+});
+
+describe("a screen that can't be fetched", () => {
+  it("says so in its place, and is tried again when it is shown again", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(url);
+    await heading(page, "All Projects").waitFor();
+    expectPageError(page, "ERR_FAILED");
+    await page.route("**/assets/client-emails-view.*", (route) => route.abort());
+    await page.getByRole("button", { name: "Client Emails" }).click();
+    const failure = page.getByRole("alert");
+    await expect.poll(() => failure.innerText()).toContain("Plenara failed to start.");
+
+    await page.getByRole("button", { name: "All Projects" }).click();
+    await heading(page, "All Projects").waitFor();
+    await page.unroute("**/assets/client-emails-view.*");
+    await page.getByRole("button", { name: "Client Emails" }).click();
+    await heading(page, "Client Emails").waitFor();
+  });
+});
+
+describe("the server", () => {
+  it("may go: what is on the screen stays, and the page goes on by itself when it is back", async () => {
+    const site = await serveFrame();
+    const page = await openPage(site.url);
+    const name = page.getByText(frameProjects[0]?.name ?? "", { exact: true });
+    await name.waitFor();
+    expectPageError(page, /ERR_|Failed to load/);
+    await page.route("**/trpc/**", (route) => route.abort());
+    const asked = site.calls.length;
+    await page.waitForRequest("**/trpc/**project.list**", { timeout: 15_000 });
+    expect(await name.isVisible()).toBe(true);
+    site.procedures.set("project.list", () => [{ ...frameProjects[0], name: "Renamed" }]);
+    await page.unroute("**/trpc/**");
+    await page.getByText("Renamed", { exact: true }).waitFor();
+    expect(site.calls.length).toBeGreaterThan(asked);
+  });
+});
+
+describe("a hidden page", () => {
+  it.each([
+    ["goes on asking for sessions alone, once it may notify", "granted", ["session.list"]],
+    ["asks for nothing while it may not", "denied", []],
+  ] as const)("%s", async (_, permission, expected) => {
+    const site = await serveFrame();
+    const page = await openPage(`${site.url}/?openCard=site/7`);
+    await page.addInitScript((answer) => {
+      Object.assign(window, { Notification: { permission: answer } });
+      Object.defineProperty(document, "visibilityState", {
+        get: () => (sessionStorage.getItem("hidden") ? "hidden" : "visible"),
+      });
+    }, permission);
+    await page.goto(`${site.url}/?openCard=site/7`);
+    await heading(page, "Card").waitFor();
+    await page.evaluate(() => {
+      sessionStorage.setItem("hidden", "1");
+      document.dispatchEvent(new Event("visibilitychange"));
+    });
+    // What was under way may still arrive.
+    await page.waitForTimeout(500);
+    const before = site.calls.length;
+    await page.waitForTimeout(7000);
+    const asked = new Set(site.calls.slice(before).map(({ procedure }) => procedure));
+    expect([...asked]).toEqual(expected);
+  });
+});

@@ -1,0 +1,24 @@
+import { useMemo } from "react";
+import { type CloudMember, findCloudMemberByName } from "./cloud-member-rules.js";
+import { rpc } from "./rpc.js";
+
+/** All avatars of a screen share one answer. */
+const FRESH_MS = 60_000;
+
+function useCloudMembers(): readonly CloudMember[] | undefined {
+  return rpc.project.cloudMembers.useQuery(undefined, { staleTime: FRESH_MS }).data;
+}
+
+export function useCloudMemberByName(name: string | null | undefined): CloudMember | null {
+  return findCloudMemberByName(useCloudMembers(), name);
+}
+
+/** Members whom the identity service doesn't know are left out. */
+export function useCloudMembersBySub(): ReadonlyMap<string, CloudMember> {
+  const members = useCloudMembers();
+  return useMemo(
+    () =>
+      new Map((members ?? []).flatMap((member) => (member.quellanSub ? [[member.quellanSub, member]] : []))),
+    [members],
+  );
+}

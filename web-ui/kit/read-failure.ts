@@ -1,0 +1,26 @@
+import { useState } from "react";
+import { errorSentence } from "./error-sentence.js";
+import { isServerRefusal, NO_ANSWER } from "./rpc-links.js";
+
+/** As much of a query as is needed here. */
+interface Read {
+  status: "pending" | "error" | "success";
+  error: unknown;
+  errorUpdateCount: number;
+}
+
+export function readFailureText(error: unknown): string {
+  return isServerRefusal(error) ? errorSentence(error) : `${NO_ANSWER} Trying again…`;
+}
+
+/**
+ * Why there is nothing to show, or nothing newer; null while all is well. The text stays until an answer comes: the
+ * cache forgets the error at each new attempt, and it would flicker.
+ */
+export function useReadFailure({ status, error, errorUpdateCount }: Read): string | null {
+  const [kept, keep] = useState<string | null>(null);
+  const isTryingAgain = status === "pending" && errorUpdateCount > 0;
+  const text = status === "error" ? readFailureText(error) : isTryingAgain ? kept : null;
+  if (text !== kept) keep(text);
+  return text;
+}

@@ -1,0 +1,107 @@
+import { createServer } from "node:http";
+import { createTRPCUntypedClient } from "@trpc/client";
+import { initTRPC, TRPCError } from "@trpc/server";
+import { nodeHTTPRequestHandler } from "@trpc/server/adapters/node-http";
+import { applyWSSHandler } from "@trpc/server/adapters/ws";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { WebSocket, WebSocketServer } from "ws";
+import { isServerRefusal, NO_ANSWER, rpcLinks } from "./rpc-links.js";
+
+/** Browsers say no more about a failed socket than that it closed. */
+class BrowserSocket extends WebSocket {
+  constructor(url: string) {
+    super(url);
+    this.on("error", () => {});
+  }
+}
+
+const { router, procedure } = initTRPC.create();
+const text = (value: unknown) => String(value);
+
+async function serve() {
+  const requests: string[] = [];
+  const held: (() => void)[] = [];
+  const procedures = router({
+    length: procedure.input(text).mutation(({ input }) => input.length),
+    refuse: procedure.mutation(() => {
+      throw new TRPCError({ code: "CONFLICT", message: "Stop its session first." });
+    }),
+    quick: procedure.query(() => "quick"),
+    held: procedure.query(() => new Promise<string>((done) => held.push(() => done("held")))),
+  });
+  const server = createServer((req, res) => {
+    const path = (req.url ?? "").replace(/^\/trpc\/|\?.*$/g, "");
+    requests.push(`${req.method} ${path}`);
+    void nodeHTTPRequestHandler({ router: procedures, req, res, path, allowMethodOverride: true });
+  });
+  const wss = new WebSocketServer({ server, maxPayload: 1024 * 1024 });
+  wss.on("connection", () => requests.push("socket"));
+  applyWSSHandler({ wss, router: procedures });
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  const address = server.address();
+  const port = typeof address === "object" ? address?.port : 0;
+  const client = createTRPCUntypedClient({ links: rpcLinks(`http://127.0.0.1:${port}`) });
+  const stop = async () => {
+    for (const socket of wss.clients) socket.terminate();
+    server.closeAllConnections();
+    await new Promise((done) => server.close(done));
+  };
+  return { client, requests, held, stop };
+}
+
+/** What a call fails with. */
+const failureOf = (call: Promise<unknown>) =>
+  call.then(
+    () => new Error("It did not fail"),
+    (error: Error) => error,
+  );
+
+const isLong = { context: { isLong: true } };
+
+describe("the ways to the server", () => {
+  let site: Awaited<ReturnType<typeof serve>>;
+  beforeEach(async () => {
+    vi.stubGlobal("WebSocket", BrowserSocket);
+    site = await serve();
+  });
+  afterEach(async () => {
+    vi.unstubAllGlobals();
+    await site.stop();
+  });
+
+  it("joins calls in one request, and each settles with its own answer", async () => {
+    const slow = site.client.query("held");
+    expect(await site.client.query("quick")).toBe("quick");
+    const [first] = await Promise.all([site.client.query("quick"), site.client.query("quick")]);
+    expect(first).toBe("quick");
+    expect(site.requests).toEqual(["POST held,quick", "POST quick,quick"]);
+    site.held[0]?.();
+    expect(await slow).toBe("held");
+  });
+
+  it.each([
+    ["a long call by a socket", "x".repeat(10), isLong, "socket"],
+    ["one that fits no frame by HTTP", "ü".repeat(600_000), isLong, "POST length"],
+    ["every other one by HTTP", "x".repeat(10), {}, "POST length"],
+  ])("sends %s", async (_, input, options, way) => {
+    expect(await site.client.mutation("length", input, options)).toBe(input.length);
+    expect(site.requests).toEqual([way]);
+  });
+
+  it.each([
+    ["a socket", isLong],
+    ["HTTP", {}],
+  ])("tells a refusal from silence, by %s", async (_, options) => {
+    const refusal = await failureOf(site.client.mutation("refuse", undefined, options));
+    expect(refusal.message).toBe("Stop its session first.");
+    expect(isServerRefusal(refusal)).toBe(true);
+
+    const underWay = failureOf(site.client.query("held", undefined, options));
+    await vi.waitFor(() => expect(site.held).toHaveLength(1));
+    await site.stop();
+    for (const error of [await underWay, await failureOf(site.client.mutation("length", "x", options))]) {
+      expect(error.message).toBe(NO_ANSWER);
+      expect(isServerRefusal(error)).toBe(false);
+    }
+  });
+});

@@ -1,0 +1,109 @@
+import {
+  httpBatchStreamLink,
+  httpSubscriptionLink,
+  type Operation,
+  splitLink,
+  TRPCClientError,
+  type TRPCLink,
+} from "@trpc/client";
+import type { TRPCBuiltRouter } from "@trpc/server";
+import { observable } from "@trpc/server/observable";
+import type { AppRouter } from "../../server/api/app-router.js";
+
+type Root = AppRouter["_def"]["_config"]["$types"];
+
+/**
+ * The server's router as the page sees it: every result has the type that the server gave it, since all of them are
+ * plain JSON. Left to itself, the library works out what JSON makes of a type, and loses the optional fields of all
+ * records that keep unknown ones.
+ */
+export type PageRouter = TRPCBuiltRouter<
+  Omit<Root, "transformer"> & { transformer: true },
+  AppRouter["_def"]["record"]
+>;
+
+/** What the library wants of whoever sees to the types. */
+const transformer = { serialize: (value: unknown) => value, deserialize: (value: unknown) => value };
+
+/** The server takes no longer frame. */
+const MAX_FRAME_BYTES = 1024 * 1024;
+
+export const NO_ANSWER = "Plenara's server does not answer.";
+
+/**
+ * The ways from the page to the server's procedures. What is called together goes in one request, and each call
+ * settles with its own answer.
+ *
+ * A browser grants one address six HTTP connections for all its windows, and a call holds one until it is
+ * answered. So calls that can take minutes have a socket of their own: see `longCall`.
+ */
+export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
+  const url = `${origin}/trpc`;
+  return [
+    nameSilence,
+    splitLink({
+      condition: ({ type }) => type === "subscription",
+      true: httpSubscriptionLink({ url, transformer }),
+      false: splitLink({
+        condition: (operation) => operation.context.isLong === true && fitsFrame(operation),
+        true: socketPerCall(url.replace(/^http/, "ws")),
+        // By POST, since inputs can be longer than an address may be.
+        false: httpBatchStreamLink({ url, transformer, methodOverride: "POST" }),
+      }),
+    }),
+  ];
+}
+
+/** Whether the server itself refused: its sentence is then the error's message. */
+export function isServerRefusal(error: unknown): boolean {
+  return error instanceof TRPCClientError && error.shape != null;
+}
+
+/** Gives one sentence to all the ways in which an answer can fail to come. */
+const nameSilence: TRPCLink<PageRouter> =
+  () =>
+  ({ op, next }) =>
+    observable((observer) =>
+      next(op).subscribe({
+        next: (value) => observer.next(value),
+        complete: () => observer.complete(),
+        error: (error) =>
+          observer.error(isServerRefusal(error) || op.signal?.aborted ? error : silence(error)),
+      }),
+    );
+
+function silence(cause: unknown): TRPCClientError<PageRouter> {
+  return TRPCClientError.from(new Error(NO_ANSWER, { cause }));
+}
+
+/**
+ * The client library's own socket keeps a call that it can't send, and sends it when the server is back, minutes
+ * after the click. Here it fails at once.
+ */
+function socketPerCall(url: string): TRPCLink<PageRouter> {
+  return () =>
+    ({ op }) =>
+      observable((observer) => {
+        const socket = new WebSocket(url);
+        socket.addEventListener("open", () => socket.send(frameOf(op)));
+        socket.addEventListener("message", ({ data }) => {
+          const message: { result?: { data: unknown } } = JSON.parse(data);
+          if (message.result) {
+            observer.next({ result: { type: "data", data: message.result.data } });
+            observer.complete();
+          } else observer.error(TRPCClientError.from(message));
+          socket.close();
+        });
+        // After an answer this changes nothing any more.
+        socket.addEventListener("close", () => observer.error(silence(undefined)));
+        return () => socket.close();
+      });
+}
+
+function frameOf({ id, type, path, input }: Operation): string {
+  return JSON.stringify({ id, jsonrpc: "2.0", method: type, params: { path, input } });
+}
+
+function fitsFrame(operation: Operation): boolean {
+  return new Blob([frameOf(operation)]).size <= MAX_FRAME_BYTES;
+}

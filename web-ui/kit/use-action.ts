@@ -1,0 +1,49 @@
+import { errorSentence } from "./error-sentence.js";
+import type { longCall } from "./rpc.js";
+import { showToast } from "./toast-store.js";
+
+interface ActionOptions<Input, Output> {
+  /** Called also when the component is gone by then, and before what `run` was given. */
+  onDone?: (output: Output, input: Input) => unknown;
+  /** Takes the place of the toast. */
+  onFailed?: (error: unknown, input: Input) => void;
+  /** The toast's text when the failure has none. */
+  failureText?: string;
+  trpc?: typeof longCall;
+}
+
+export interface Action<Input, Output> {
+  /** Never throws. What it is given is called also when the component is gone, and for each of several runs. */
+  run(input: Input, then?: (output: Output) => void): void;
+  isBusy: boolean;
+}
+
+/** As much of a procedure's hook as is needed here. */
+interface MutationProcedure<Input, Output> {
+  useMutation(options: {
+    trpc?: typeof longCall;
+    onSuccess(output: Output, input: Input): unknown;
+    onError(error: unknown, input: Input): void;
+  }): { mutateAsync(input: Input): Promise<Output>; isPending: boolean };
+}
+
+/** A change whose failure shows the server's sentence in a toast. */
+export function useAction<Input, Output>(
+  procedure: MutationProcedure<Input, Output>,
+  options: ActionOptions<Input, Output> = {},
+): Action<Input, Output> {
+  const { onDone, onFailed, failureText, trpc } = options;
+  const mutation = procedure.useMutation({
+    trpc,
+    onSuccess: (output, input) => onDone?.(output, input),
+    onError: (error, input) => {
+      if (onFailed) onFailed(error, input);
+      else showToast(errorSentence(error, failureText), "error");
+    },
+  });
+  return {
+    // The library's own callbacks for one call end with the component.
+    run: (input, then) => void mutation.mutateAsync(input).then(then, () => {}),
+    isBusy: mutation.isPending,
+  };
+}

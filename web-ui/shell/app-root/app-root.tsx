@@ -1,0 +1,42 @@
+import { rpc } from "../../kit/rpc.js";
+import { useWhoami } from "../cloud-user.js";
+import { DevLayout } from "./dev-layout.js";
+import { ModeLayout } from "./mode-layout.js";
+import { usePageKeys, useWindowEvents } from "./navigation/page-events.js";
+import { useNavigation } from "./navigation/use-navigation.js";
+import { useAgentNotifications, useNotificationsAllowed } from "./notifications.js";
+import { PageHosts } from "./page-hosts.js";
+import { useProjectData } from "./project-data.js";
+
+const FEATURES_FRESH_MS = 60_000;
+
+/** The project that carries out what Cowork asks for. */
+const COWORK_PROJECT = "Cowork";
+
+/** The page: where the user is, and what is drawn for it. */
+export function AppRoot() {
+  const projects = rpc.project.list.useQuery().data;
+  const features = rpc.capabilities.features.useQuery(undefined, { staleTime: FEATURES_FRESH_MS }).data;
+  const me = useWhoami().data;
+  const canOpenAdmin = !!me && (me.isAdmin || me.canPlatformChips);
+
+  const [at, go] = useNavigation({ projects, features });
+  useWindowEvents(go);
+  usePageKeys(go, at.mode === "dev");
+
+  const isAllowed = useNotificationsAllowed();
+  const data = useProjectData(at.project, isAllowed);
+  const coworkProject = projects?.find(({ name }) => name === COWORK_PROJECT)?.id ?? null;
+  useAgentNotifications({ project: at.project, coworkProject, data, isAllowed });
+
+  return (
+    <>
+      {at.mode === "dev" ? (
+        <DevLayout at={at} go={go} data={data} canOpenAdmin={canOpenAdmin} />
+      ) : (
+        <ModeLayout at={at} go={go} features={features} canOpenAdmin={canOpenAdmin} />
+      )}
+      <PageHosts />
+    </>
+  );
+}

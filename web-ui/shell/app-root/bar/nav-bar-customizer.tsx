@@ -1,0 +1,5 @@
+import type { NavBarCustomizerProps } from "../frame.js";
+
+export function NavBarCustomizer(_: NavBarCustomizerProps) {
+  return null;
+}

@@ -1,0 +1,3 @@
+import type { SessionNotificationsOptions } from "../frame.js";
+
+export function useSessionNotifications(_: SessionNotificationsOptions): void {}

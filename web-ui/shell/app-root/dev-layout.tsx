@@ -1,0 +1,90 @@
+import { memo, useCallback } from "react";
+import { ContextWarning } from "../../board/context-warning.js";
+import { rpc } from "../../kit/rpc.js";
+import { AreaView } from "./area-view.js";
+import { DevHeader } from "./bar/dev-header.js";
+import type { Navigation } from "./navigation/navigation.js";
+import type { Navigator } from "./navigation/navigator.js";
+import type { ProjectData } from "./project-data.js";
+import { ProjectView } from "./project-view.js";
+import { ProjectSetupWizard } from "./screens.js";
+import { ProjectSidebar } from "./sidebar/project-sidebar.js";
+
+/** The sessions of the active project change every few seconds, which is nothing to these two. */
+const Sidebar = memo(ProjectSidebar);
+const Header = memo(DevHeader);
+
+interface DevLayoutProps {
+  at: Navigation;
+  go: Navigator;
+  data: ProjectData;
+  canOpenAdmin: boolean;
+}
+
+/** Projects in the sidebar, and beside it the board of the active one or what concerns all of them. */
+export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
+  const { project, card, area } = at;
+  const onSelectProject = useSelectProject(go);
+  return (
+    <div className="flex h-dvh">
+      {area !== "inbox" && (
+        <Sidebar
+          activeProject={project}
+          activeTaskId={card ?? at.activeTerminal}
+          onSelectProject={onSelectProject}
+          onAddProject={go.openWizard}
+          onShowGlobalInbox={go.showAllProjects}
+          onNavigateToTask={go.showTerminalOf}
+        />
+      )}
+      <div className="flex min-w-0 flex-1 flex-col">
+        <Header
+          slug={project}
+          settingsOpen={at.settings !== null}
+          settingsInitialTab={at.settings?.tab}
+          onOpenSettings={go.openSettings}
+          onCloseSettings={go.closeSettings}
+          onOpenTask={go.showOnBoard}
+          onSwitchToVoxbury={go.switchToVoxbury}
+          onSwitchToCoworker={go.switchToCoworker}
+          onSwitchToFocus={go.switchToFocus}
+          onSwitchToLab={go.switchToLab}
+          onSwitchToStudio={go.switchToStudio}
+          onSwitchToSites={go.switchToSites}
+          onSwitchToPage={go.switchToPage}
+          onOpenSuggestions={go.openSuggestions}
+          onOpenInbox={go.openInbox}
+          onOpenAdmin={canOpenAdmin ? go.openAdmin : undefined}
+        />
+        <main className="flex min-h-0 flex-1 flex-col">
+          {project === null ? (
+            <AreaView area={area} go={go} canOpenAdmin={canOpenAdmin} pendingCount={data.pendingCount} />
+          ) : (
+            <ProjectView at={at} go={go} project={project} data={data} />
+          )}
+        </main>
+      </div>
+      {at.isWizardOpen && (
+        <ProjectSetupWizard
+          onClose={go.closeWizard}
+          onDone={(id) => go.awaitProject(id, false)}
+          onOpenScope={(id) => go.awaitProject(id, true)}
+        />
+      )}
+      {project !== null && <ContextWarning slug={project} sessionMap={data.sessionMap} cards={data.cards} />}
+    </div>
+  );
+}
+
+/** Who had a card open and goes to another project sees the card that works there, if that is known already. */
+function useSelectProject(go: Navigator): (project: string) => void {
+  const cache = rpc.useUtils();
+  return useCallback(
+    (project) => {
+      const sessions = Object.values(cache.session.list.getData({ slug: project }) ?? {});
+      const working = sessions.find(({ state }) => state === "running" || state === "review");
+      go.selectProject(project, working?.taskId ?? null);
+    },
+    [cache, go],
+  );
+}

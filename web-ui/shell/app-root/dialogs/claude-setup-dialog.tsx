@@ -1,0 +1,3 @@
+export function ClaudeSetupDialog() {
+  return null;
+}

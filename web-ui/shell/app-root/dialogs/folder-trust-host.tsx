@@ -1,0 +1,3 @@
+export function FolderTrustHost() {
+  return null;
+}

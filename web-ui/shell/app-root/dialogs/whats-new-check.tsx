@@ -1,0 +1,3 @@
+export function WhatsNewCheck() {
+  return null;
+}

@@ -1,0 +1,86 @@
+import { HelpModeToggle } from "../../settings/help-mode.js";
+import { availableAppModes, type PageFeature, pageIdOfMode } from "../app-modes.js";
+import { useAttentionCounts } from "./bar/attention-counts.js";
+import { NavBarCustomizer } from "./bar/nav-bar-customizer.js";
+import { TopNav } from "./bar/top-nav.js";
+import { UsageMeter } from "./bar/usage-meter.js";
+import { WhatsNewCheck } from "./dialogs/whats-new-check.js";
+import type { Navigation } from "./navigation/navigation.js";
+import type { Navigator } from "./navigation/navigator.js";
+import {
+  CoworkerView,
+  FocusView,
+  LabView,
+  OrgPageView,
+  SettingsDialog,
+  SitesView,
+  StudioHost,
+} from "./screens.js";
+
+/** The texts that help mode shows for a mode's title. */
+const helpTopics: Partial<Record<string, string>> = { coworker: "cowork", focus: "focus", lab: "lab" };
+
+interface ModeLayoutProps {
+  at: Navigation;
+  go: Navigator;
+  features: readonly PageFeature[] | undefined;
+  canOpenAdmin: boolean;
+}
+
+/** One screen that fills the page, under a slim bar. */
+export function ModeLayout({ at, go, features, canOpenAdmin }: ModeLayoutProps) {
+  const { mode } = at;
+  const row = availableAppModes(features).find((other) => other.mode === mode);
+  const label = row?.label ?? pageIdOfMode(mode) ?? mode;
+  return (
+    <div className="flex h-dvh flex-col">
+      <header className="flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 px-3">
+        <h1 className="truncate font-semibold" data-help={helpTopics[mode]}>
+          Plenara · {label}
+        </h1>
+        <UsageMeter />
+        <TopNav
+          mode={mode}
+          counts={useAttentionCounts()}
+          onMode={(next) => (next === mode ? go.switchMode(next) : go.switchModeGuarded(next))}
+          onOpenInbox={() => go.openAreaGuarded("inbox")}
+          onOpenSuggestions={() => go.openAreaGuarded("suggestions")}
+          onOpenAdmin={canOpenAdmin ? () => go.openAreaGuarded("admin") : undefined}
+          onOpenSettings={go.openModeSettings}
+        />
+        <HelpModeToggle />
+        <NavBarCustomizer canOpenAdmin={canOpenAdmin} />
+      </header>
+      <main className="flex min-h-0 flex-1 flex-col">
+        <ModeScreen at={at} go={go} label={label} />
+      </main>
+      {at.isModeSettingsOpen && <SettingsDialog onClose={go.closeModeSettings} />}
+      <WhatsNewCheck />
+    </div>
+  );
+}
+
+function ModeScreen({ at, go, label }: { at: Navigation; go: Navigator; label: string }) {
+  const { mode } = at;
+  const pageId = pageIdOfMode(mode);
+  if (pageId !== null) return <OrgPageView key={pageId} pageId={pageId} label={label} />;
+  switch (mode) {
+    case "coworker":
+      return (
+        <CoworkerView
+          openItemId={at.coworkItem}
+          onOpenedItem={go.forgetCoworkItem}
+          openSiteUpdateId={at.siteUpdate}
+          onOpenedSiteUpdate={go.forgetSiteUpdate}
+        />
+      );
+    case "focus":
+      return <FocusView />;
+    case "sites":
+      return <SitesView tab={at.sitesTab} onTab={go.setSitesTab} />;
+    case "studio":
+      return <StudioHost openDesignId={at.design} onDesignOpened={go.showDesign} />;
+    default:
+      return <LabView />;
+  }
+}

@@ -1,0 +1,129 @@
+import { describe, expect, it } from "vitest";
+import { addressOf, readAddress } from "./address.js";
+import {
+  awaitProject,
+  type Navigation,
+  openArea,
+  openCard,
+  requestCard,
+  requestNewCard,
+  selectProject,
+  selectTerminal,
+  toggleSubView,
+} from "./navigation.js";
+import { settle } from "./settle.js";
+import { firstPlace } from "./stored-place.js";
+
+const projects = [
+  { id: "id-site", slug: "site", name: "Site" },
+  { id: "id-shop", slug: "shop-2", name: "The Shop!" },
+];
+const start = firstPlace({ search: "", hash: "" });
+const at = (part: Partial<Navigation>): Navigation => ({ ...start, ...part });
+const known = { projects, features: undefined };
+
+describe("a project chosen in the sidebar", () => {
+  it.each([
+    ["opens the card that works there when a card was open", "card-1", "working", "working"],
+    ["opens none when none works", "card-1", null, null],
+    ["opens none when none was open", null, "working", null],
+  ])("%s", (_, card, working, expected) => {
+    const place = at({ project: "id-site", card, subView: "git", activeTerminal: "card-1" });
+    expect(selectProject(place, "id-shop", working)).toMatchObject({
+      project: "id-shop",
+      card: expected,
+      subView: "board",
+      activeTerminal: null,
+    });
+  });
+
+  it("changes nothing when it is the active one", () => {
+    const place = at({ project: "id-site", card: "card-1", subView: "git" });
+    expect(selectProject(place, "id-site", "working")).toBe(place);
+  });
+});
+
+describe("what waits for the project list", () => {
+  const link = { slug: "the-shop", cardId: "7", search: false };
+
+  it("opens a linked card once the list is there, by id, slug or name", () => {
+    const asked = at({ cardRequest: link });
+    expect(settle(asked, { projects: undefined, features: undefined })).toBe(asked);
+    for (const slug of ["id-shop", "shop-2", "the-shop"]) {
+      const shown = settle(at({ cardRequest: { ...link, slug } }), known);
+      expect(shown).toMatchObject({ project: "id-shop", card: "7", cardRequest: null });
+    }
+  });
+
+  it("searches the board instead, when asked to", () => {
+    const asked = requestCard(at({ mode: "focus", card: "1" }), { ...link, search: true });
+    const search = { slug: "id-shop", query: "7", n: 5 };
+    expect(settle(asked, known, 5)).toMatchObject({ mode: "dev", project: "id-shop", card: null, search });
+  });
+
+  it("holds the id of a project that a caller named otherwise, and asks its board for the new card", () => {
+    const asked = requestNewCard(at({ card: "1", subView: "git" }), {
+      slug: "site",
+      initialValues: {},
+      n: 1,
+    });
+    const shown = settle(asked, known);
+    expect(shown).toMatchObject({ project: "id-site", card: null, subView: "board" });
+    expect(shown.newCard?.slug).toBe("id-site");
+    expect(settle(openCard(start, "nowhere", "1"), known).project).toBe("nowhere");
+  });
+
+  it("goes to an added project when it comes, unless the user has gone on", () => {
+    const added = awaitProject(at({ project: "id-site", isWizardOpen: true }), "id-new", true);
+    expect(settle(added, known)).toBe(added);
+    const withNew = { ...known, projects: [...projects, { id: "id-new", slug: "new", name: "New" }] };
+    expect(settle(added, withNew)).toMatchObject({ project: "id-new", subView: "scope", awaited: null });
+    const gone = settle(selectProject(added, "id-shop", null), withNew);
+    expect(gone).toMatchObject({ project: "id-shop", subView: "board", awaited: null });
+  });
+});
+
+describe("a mode that the organization has switched off", () => {
+  const off = (...ids: string[]) => ids.map((id) => ({ id, groupId: "page", enabled: false, label: id }));
+
+  it.each([
+    ["gives way to the first that is left", "coworker", "tasks", off("page-cowork"), "dev"],
+    ["also when it is the board", "dev", "tasks", off("page-voxbury", "page-cowork"), "focus"],
+    ["but not while an area shows", "dev", "suggestions", off("page-voxbury"), "dev"],
+    ["and stays while nothing is known", "coworker", "tasks", undefined, "coworker"],
+  ] as const)("%s", (_, mode, area, features, expected) => {
+    const place = settle(at({ mode, area }), { projects, features });
+    expect(place.mode).toBe(expected);
+    expect(settle(place, { projects, features })).toBe(place);
+  });
+});
+
+it("toggles between the board and one other view", () => {
+  expect(toggleSubView(at({ subView: "scope" }), "git").subView).toBe("board");
+  const scope = toggleSubView(at({ scopeTab: "out-of-scope" }), "scope");
+  expect(scope).toMatchObject({ subView: "scope", scopeTab: null });
+});
+
+it("leaves the project for an area, and folds no open terminal", () => {
+  const place = at({ mode: "lab", project: "id-site", card: "1", isTerminalOpen: true });
+  expect(openArea(place, "inbox")).toMatchObject({ mode: "dev", project: null, card: null, area: "inbox" });
+  expect(selectTerminal(place, "2", false)).toMatchObject({ activeTerminal: "2", isTerminalOpen: true });
+  expect(selectTerminal(start, "2", true).isTerminalOpen).toBe(true);
+});
+
+describe("the address", () => {
+  it.each([
+    ["?openCard=site/7&x=1", { slug: "site", cardId: "7", search: false }, "/?x=1"],
+    ["?openCard=site", null, "/"],
+    ["?x=a%20b", null, "/?x=a%20b"],
+  ])("of %s", (search, cardRequest, rest) => {
+    expect(readAddress({ search, hash: "" }).cardRequest).toEqual(cardRequest);
+    expect(addressOf({ mode: "dev", design: "d" }, { pathname: "/", search })).toBe(rest);
+  });
+
+  it("names the design while the studio shows it", () => {
+    const place = firstPlace({ search: "", hash: "#/studio/a%20b" });
+    expect(place).toMatchObject({ mode: "studio", design: "a b" });
+    expect(addressOf(place, { pathname: "/", search: "?x" })).toBe("/?x#/studio/a%20b");
+  });
+});

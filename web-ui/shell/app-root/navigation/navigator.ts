@@ -1,0 +1,88 @@
+import type { BoardSearchRequest } from "../../../board/board-view.js";
+import type { AppMode } from "../../app-modes.js";
+import { confirmDiscardUnsaved } from "../../unsaved-files.js";
+import type { Area, CardRequest, Navigation } from "./navigation.js";
+import * as steps from "./navigation.js";
+
+type Change = (step: (at: Navigation) => Navigation) => void;
+
+export type Navigator = ReturnType<typeof createNavigator>;
+
+/** Safari's page jumps when the panel unfolds by itself. */
+const mayUnfoldTerminal = !/^((?!chrome|android).)*safari/i.test(globalThis.navigator?.userAgent ?? "");
+
+/** The ways from place to place, as the frame and the screens call them. */
+export function createNavigator(change: Change) {
+  const set = (part: Partial<Navigation>) => change((at) => ({ ...at, ...part }));
+
+  /** Goes on only when no unsaved edits are lost, or the user lets them go. */
+  async function guarded(step: (at: Navigation) => Navigation): Promise<void> {
+    // Against whatever holds once the user has answered.
+    if (await confirmDiscardUnsaved()) change(step);
+  }
+
+  return {
+    switchMode: (mode: AppMode) => change((at) => steps.switchMode(at, mode)),
+    switchModeGuarded: (mode: AppMode) => void guarded((at) => steps.switchMode(at, mode)),
+    openAreaGuarded: (area: Area) => void guarded((at) => steps.openArea(at, area)),
+    showArea: (area: Area) => set({ area }),
+
+    // From the board's own bar, where no editor is open. All but the first keep the area.
+    switchToVoxbury: () => change((at) => steps.switchMode(at, "dev")),
+    switchToCoworker: () => set({ mode: "coworker" }),
+    switchToFocus: () => set({ mode: "focus" }),
+    switchToLab: () => set({ mode: "lab" }),
+    switchToStudio: () => set({ mode: "studio" }),
+    switchToSites: () => set({ mode: "sites" }),
+    switchToPage: (mode: AppMode) => set({ mode }),
+    openInbox: () => change((at) => steps.openArea(at, "inbox")),
+    openSuggestions: () => change((at) => steps.openArea(at, "suggestions")),
+    openAdmin: () => change((at) => steps.openArea(at, "admin")),
+
+    selectProject: (project: string, workingCard: string | null) =>
+      change((at) => steps.selectProject(at, project, workingCard)),
+    showAllProjects: () => change(steps.showAllProjects),
+    openCard: (project: string, card: string) => change((at) => steps.openCard(at, project, card)),
+    selectCard: (card: string) => set({ card }),
+    closeCard: () => set({ card: null }),
+    showOnBoard: (card: string) => set({ card, subView: "board" }),
+    showOutOfScope: () => set({ card: null, scopeTab: "out-of-scope", subView: "scope" }),
+    showBoard: () => set({ subView: "board" }),
+    leaveScope: () => set({ subView: "board", scopeTab: null }),
+    toggleGit: () => change((at) => steps.toggleSubView(at, "git")),
+    toggleMemory: () => change((at) => steps.toggleSubView(at, "memory")),
+    toggleScope: () => change((at) => steps.toggleSubView(at, "scope")),
+
+    selectTerminal: (taskId: string) => change((at) => steps.selectTerminal(at, taskId, mayUnfoldTerminal)),
+    showTerminalOf: (project: string, taskId: string) =>
+      change((at) => steps.showTerminalOf(at, project, taskId, mayUnfoldTerminal)),
+    toggleTerminal: () => change((at) => ({ ...at, isTerminalOpen: !at.isTerminalOpen })),
+
+    openWizard: () => set({ isWizardOpen: true }),
+    closeWizard: () => set({ isWizardOpen: false }),
+    awaitProject: (id: string, scope: boolean) => change((at) => steps.awaitProject(at, id, scope)),
+
+    openSettings: (tab?: string) => set({ settings: { tab } }),
+    closeSettings: () => set({ settings: null }),
+    openModeSettings: () => set({ isModeSettingsOpen: true }),
+    closeModeSettings: () => set({ isModeSettingsOpen: false }),
+
+    requestCard: (request: CardRequest) => void guarded((at) => steps.requestCard(at, request)),
+    requestNewCard: (slug: string, initialValues: object) =>
+      void guarded((at) => steps.requestNewCard(at, { slug, initialValues, n: Date.now() })),
+    forgetNewCard: () => set({ newCard: null }),
+    /** A search counts once: the board that comes back from a card shows all cards again. */
+    forgetSearch: (search: BoardSearchRequest) =>
+      change((at) => (at.search === search ? { ...at, search: null } : at)),
+
+    openCoworkItem: (coworkItem: string) =>
+      void guarded((at) => steps.switchMode({ ...at, coworkItem }, "coworker")),
+    forgetCoworkItem: () => set({ coworkItem: null }),
+    openSiteUpdate: (siteUpdate: string) =>
+      void guarded((at) => steps.switchMode({ ...at, siteUpdate }, "coworker")),
+    forgetSiteUpdate: () => set({ siteUpdate: null }),
+    openDesign: (design: string) => change((at) => steps.switchMode({ ...at, design }, "studio")),
+    showDesign: (design: string) => set({ design }),
+    setSitesTab: (sitesTab: string) => set({ sitesTab }),
+  };
+}

@@ -1,0 +1,58 @@
+import { useEffect } from "react";
+import { topmostModal } from "../../../kit/layer.js";
+import { isSettingsShortcut } from "../../shortcuts.js";
+import { onWindowEvent, openStudioDesign, studioDesignFromHash } from "../../window-events.js";
+import type { Navigator } from "./navigator.js";
+
+/** Ways that screens, links and the address ask for. */
+export function useWindowEvents(go: Navigator): void {
+  useEffect(() => {
+    const openLinkedDesign = () => {
+      const design = studioDesignFromHash(location.hash);
+      if (design !== null) openStudioDesign(design);
+    };
+    window.addEventListener("hashchange", openLinkedDesign);
+    const stops = [
+      () => window.removeEventListener("hashchange", openLinkedDesign),
+      onWindowEvent("voxbury:open-board-card", (card) => go.requestCard({ ...card, search: true })),
+      onWindowEvent("voxbury:open-new-card", ({ slug, initialValues }) =>
+        go.requestNewCard(slug, initialValues),
+      ),
+      onWindowEvent("voxbury:open-focus", () => go.switchMode("focus")),
+      onWindowEvent("voxbury:open-studio-design", ({ designId }) => go.openDesign(designId)),
+      onWindowEvent("voxbury:open-cowork-item", ({ itemId }) => go.openCoworkItem(itemId)),
+      onWindowEvent("voxbury:open-site-update", ({ siteId }) => go.openSiteUpdate(siteId)),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [go]);
+}
+
+/** The frame's own keys. Escape is not among them: an open card is a layer. */
+export function usePageKeys(go: Navigator, isDev: boolean): void {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const step = pageKey(event, isDev);
+      // Terminal and editor give the same keys another meaning, and come first.
+      if (!step || event.defaultPrevented || topmostModal()) return;
+      event.preventDefault();
+      if (step === "git") go.toggleGit();
+      else if (step === "terminal") go.toggleTerminal();
+      else go.openSettings();
+    };
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, [go, isDev]);
+}
+
+export function pageKey(event: KeyboardEvent, isDev: boolean): "git" | "terminal" | "settings" | null {
+  // Ctrl with Alt is AltGr on Windows, which types a character.
+  if (!(event.ctrlKey || event.metaKey) || event.altKey) return null;
+  if (isDev && isSettingsShortcut(event)) return "settings";
+  if (event.shiftKey) return null;
+  // Capital with caps lock.
+  const key = event.key.toLowerCase();
+  if (key === "g") return "git";
+  return key === "j" ? "terminal" : null;
+}

@@ -1,0 +1,24 @@
+import { useEffect, useState } from "react";
+import { addressOf } from "./address.js";
+import type { Navigation } from "./navigation.js";
+import { createNavigator, type Navigator } from "./navigator.js";
+import { type KnownPlaces, settle } from "./settle.js";
+import { firstPlace, storePlace } from "./stored-place.js";
+
+/** Where the user is, and the ways from there. The navigator is the same object for the life of the page. */
+export function useNavigation(known: KnownPlaces): [Navigation, Navigator] {
+  const [stored, setStored] = useState(firstPlace);
+  const [go] = useState(() => createNavigator(setStored));
+  // While drawing, so that no screen shows for a moment that the user did not ask for.
+  const at = settle(stored, known);
+  if (at !== stored) setStored(at);
+
+  const { mode, design, isTerminalOpen } = at;
+  useEffect(() => storePlace({ mode, isTerminalOpen }), [mode, isTerminalOpen]);
+  useEffect(() => {
+    const { pathname, search, hash } = location;
+    const address = addressOf({ mode, design }, location);
+    if (address !== pathname + search + hash) history.replaceState(history.state, "", address);
+  }, [mode, design]);
+  return [at, go];
+}

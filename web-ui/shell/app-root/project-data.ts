@@ -1,0 +1,51 @@
+import { skipToken } from "@tanstack/react-query";
+import { useMemo } from "react";
+import { rpc } from "../../kit/rpc.js";
+import type { ProjectCards, SessionMap } from "../project-records.js";
+
+const SESSIONS_POLL_MS = 3000;
+const CARDS_POLL_MS = 6000;
+const DONE_CARDS_POLL_MS = 60_000;
+const MEMORIES_POLL_MS = 60_000;
+
+const DONE = "done";
+/** A long column of done cards does not ride on the fast poll. */
+const MAX_DONE_CARDS = 100;
+
+export interface ProjectData {
+  sessionMap: SessionMap | undefined;
+  cards: ProjectCards;
+  /** Memories that wait for review. */
+  pendingCount: number;
+}
+
+/** What the board, the terminals and the notifications share of the active project. */
+export function useProjectData(project: string | null, goesOnHidden: boolean): ProjectData {
+  const active = rpc.board.getCards.useQuery(
+    project === null ? skipToken : { slug: project, excludeColumns: [DONE] },
+    { refetchInterval: CARDS_POLL_MS },
+  ).data;
+  const done = rpc.board.getCards.useQuery(
+    project === null ? skipToken : { slug: project, columnId: DONE, limit: MAX_DONE_CARDS },
+    { refetchInterval: DONE_CARDS_POLL_MS },
+  ).data;
+  const pending = rpc.memory.pending.useQuery(undefined, { refetchInterval: MEMORIES_POLL_MS }).data;
+  return {
+    sessionMap: useSessions(project, goesOnHidden),
+    // The same list until a poll brings something new.
+    cards: useMemo(() => (active || done ? [...(active ?? []), ...(done ?? [])] : undefined), [active, done]),
+    pendingCount: pending?.pending.length ?? 0,
+  };
+}
+
+/**
+ * The sessions tell when an agent waits, so they are read on while the page is hidden, once notifications are
+ * allowed. Without a retry: the query cache would hold it back until the page shows, and every later poll with it.
+ */
+export function useSessions(project: string | null, goesOnHidden: boolean): SessionMap | undefined {
+  return rpc.session.list.useQuery(project === null ? skipToken : { slug: project }, {
+    refetchInterval: SESSIONS_POLL_MS,
+    refetchIntervalInBackground: goesOnHidden,
+    retry: false,
+  }).data;
+}

@@ -1,0 +1,64 @@
+import { dialogOnDemand, onDemand, Waiting } from "../on-demand.js";
+
+/*
+ * Every screen that is fetched when it is shown for the first time. The project's board comes with the page.
+ */
+
+export const TaskDetailView = onDemand(() =>
+  import("../../card/task-detail-view.js").then((file) => file.TaskDetailView),
+);
+export const TerminalPanel = onDemand(
+  () => import("../../card/terminal-panel.js").then((file) => file.TerminalPanel),
+  null,
+);
+export const GitHistory = onDemand(() => import("../../card/git-history.js").then((file) => file.GitHistory));
+export const GlobalInbox = onDemand(() =>
+  import("../../card/global-inbox.js").then((file) => file.GlobalInbox),
+);
+export const ScopeView = onDemand(() => import("../../brain/scope-view.js").then((file) => file.ScopeView));
+export const MemoryView = onDemand(() =>
+  import("../../brain/memory-view.js").then((file) => file.MemoryView),
+);
+export const SuggestionsView = onDemand(() =>
+  import("../../brain/suggestions-view.js").then((file) => file.SuggestionsView),
+);
+export const AdminAnalytics = onDemand(() =>
+  import("../../brain/admin-analytics.js").then((file) => file.AdminAnalytics),
+);
+export const InboxManager = onDemand(() =>
+  import("../../sites/inbox-manager.js").then((file) => file.InboxManager),
+);
+export const ClientEmailsView = onDemand(() =>
+  import("../../sites/client-emails-view.js").then((file) => file.ClientEmailsView),
+);
+
+export const ProjectSetupWizard = dialogOnDemand(() =>
+  import("../../settings/project-setup-wizard.js").then((file) => file.ProjectSetupWizard),
+);
+export const SettingsDialog = dialogOnDemand(() =>
+  import("../../settings/settings-dialog.js").then((file) => file.SettingsDialog),
+);
+
+const fullPage = <Waiting text="Loading…" />;
+
+export const CoworkerView = onDemand(
+  () => import("../../cowork/coworker-view.js").then((file) => file.CoworkerView),
+  fullPage,
+);
+export const FocusView = onDemand(
+  () => import("../../focus/focus-view.js").then((file) => file.FocusView),
+  fullPage,
+);
+export const LabView = onDemand(() => import("../../lab/lab-view.js").then((file) => file.LabView), fullPage);
+export const SitesView = onDemand(
+  () => import("../../sites/sites-view.js").then((file) => file.SitesView),
+  fullPage,
+);
+export const StudioHost = onDemand(
+  () => import("../../sites/studio-host.js").then((file) => file.StudioHost),
+  fullPage,
+);
+export const OrgPageView = onDemand(
+  () => import("../../sites/org-page-view.js").then((file) => file.OrgPageView),
+  fullPage,
+);

@@ -1,0 +1,27 @@
+import { rpc } from "../kit/rpc.js";
+
+const FRESH_MS = 60_000;
+
+/** Who the team cloud says that the user is. One answer for the whole page. */
+export function useWhoami() {
+  return rpc.project.cloudWhoami.useQuery(undefined, { staleTime: FRESH_MS });
+}
+
+/** Empty while it is not known. */
+export function useMyCloudName(): string {
+  return useWhoami().data?.name.trim() ?? "";
+}
+
+/** The user's subject at the identity service. */
+export function useMyIdentitySub(): string | null {
+  return useWhoami().data?.quellanSub ?? null;
+}
+
+export function useCloudWhoamiLoading(): boolean {
+  return useWhoami().isLoading;
+}
+
+export function useMyProfile(): { name: string; picture: string | null; color: string | null } {
+  const { data } = useWhoami();
+  return { name: data?.name.trim() ?? "", picture: data?.picture ?? null, color: data?.color ?? null };
+}

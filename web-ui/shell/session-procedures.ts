@@ -1,0 +1,40 @@
+import { type RpcInputs, rpc, server } from "../kit/rpc.js";
+import { useAction } from "../kit/use-action.js";
+import { openCoworkItem } from "./window-events.js";
+
+const FRESH_MS = 30_000;
+
+const completionClient = {
+  approve: (input: RpcInputs["session"]["approve"]) => server.session.approve.mutate(input),
+  retryPush: (input: RpcInputs["session"]["retryPush"]) => server.session.retryPush.mutate(input),
+};
+
+/** Plain calls: the caller handles every outcome, a folder that is not trusted too. */
+export function useCompletionClient() {
+  return completionClient;
+}
+
+export function useCanTurnIntoSkill(slug: string, cardId: string, enabled = true): boolean {
+  const query = rpc.coworker.canTurnIntoSkill.useQuery(
+    { slug, cardId },
+    { enabled: enabled && slug !== "" && cardId !== "", staleTime: FRESH_MS },
+  );
+  return query.data === true;
+}
+
+/** Opens the new Cowork item, unless told otherwise. */
+export function useStartBuildYourOwn(onOpened: (itemId: string) => void = openCoworkItem) {
+  const cache = rpc.useUtils();
+  return useAction(rpc.coworker.startBuildYourOwn, {
+    failureText: "Couldn't start Build Your Own",
+    onDone: ({ itemId }) => {
+      void cache.coworker.listItems.invalidate();
+      onOpened(itemId);
+    },
+  });
+}
+
+/** Where the time of a board's cards is logged: see `cardTimeDestination`. */
+export function useCardTimeDestinations(slug: string) {
+  return rpc.time.cardDestinations.useQuery({ slug }, { staleTime: FRESH_MS });
+}

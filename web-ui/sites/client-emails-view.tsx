@@ -1,0 +1,5 @@
+import { NotYet } from "../shell/not-yet.js";
+
+export function ClientEmailsView() {
+  return <NotYet name="Client Emails" />;
+}
