@@ -12,10 +12,15 @@ interface Row {
   options?: readonly { flags: string; description?: string; default?: string; isRequired?: boolean }[];
   /** Runs until it is stopped, so an error in one of its tasks must not end it. */
   isService?: boolean;
+  /** Called by programs alone, so the help leaves it out. */
+  isHidden?: boolean;
+  /** Accepts any further words and options, whatever they are. */
+  takesAnything?: boolean;
 }
 
 interface OrdinaryRow extends Row {
   isHook?: false;
+  startUp?: undefined;
   /** The module is loaded only when its command runs. */
   load(startUpConfig: AppConfig): Promise<Action>;
 }
@@ -26,15 +31,30 @@ interface OrdinaryRow extends Row {
  */
 interface HookRow extends Row {
   isHook: true;
+  startUp?: undefined;
   load(): Promise<Action>;
 }
 
-export type CommandRow = OrdinaryRow | HookRow;
+/**
+ * Serves an agent and needs nothing of the configuration. With "optional" a damaged one does not cost the agent its
+ * tools; with "none" the data directory is not even looked at.
+ */
+interface ToolsRow extends Row {
+  isHook?: false;
+  startUp: "optional" | "none";
+  load(): Promise<Action>;
+}
+
+export type CommandRow = OrdinaryRow | HookRow | ToolsRow;
 
 /** Words that have commands below them. */
-export const GROUPS: Readonly<Record<string, string>> = { hooks: "Manage Claude Code hooks" };
+export const GROUPS: Readonly<Record<string, string>> = {
+  hooks: "Manage Claude Code hooks",
+  harness: "The Kelvaro team harness: CLAUDE.md, rules, hooks, commands and skills for every session",
+  brand: "The organization's own brand",
+};
 
-/** Each path also stands in `CLI_COMMANDS`, for code that can't look here. */
+/** Each path also stands in `CLI_COMMANDS`, for code that can't look here, unless it has nothing to offer yet. */
 export const COMMANDS: readonly CommandRow[] = [
   {
     path: "",
@@ -138,5 +158,87 @@ export const COMMANDS: readonly CommandRow[] = [
     options: [{ flags: "--slug <slug>", isRequired: true }],
     isHook: true,
     load: async () => (await import("./hooks/memory-capture.js")).memoryCaptureHook,
+  },
+  {
+    path: "harness install",
+    description:
+      "Install the team harness that ships with the app into ~/.claude. The packaged app does this itself after an " +
+      "update. A development install does it only after this command has been run once, on the first boot after the " +
+      "shipped harness changes.",
+    options: [{ flags: "--force", description: "Run setup.sh even when this version is already installed." }],
+    load: async () => (await import("./commands/harness-install.js")).installHarness,
+  },
+  {
+    path: "cursor-install",
+    description: "Register Plenara's docs and memory MCP servers with Cursor",
+    load: async () => (await import("./commands/cursor-install.js")).installForCursor,
+  },
+  {
+    path: "docs-prewarm",
+    description: "Pre-warm documentation for projects' context7Keywords",
+    options: [{ flags: "--slug <slug>", description: "Pre-warm only this project (default: all projects)" }],
+    async load(config) {
+      const { prewarmDocs } = await import("./commands/docs-prewarm.js");
+      return (options) => prewarmDocs(config, options);
+    },
+  },
+  {
+    path: "brand import",
+    description: "Moved to Quellan: php artisan brand:import <organization> --yaml=<file>",
+    takesAnything: true,
+    load: async () => (await import("./commands/brand-import.js")).explainBrandImport,
+  },
+  {
+    path: "board-mcp",
+    description:
+      "Run the board MCP stdio server for one session (used by spawned sessions): list cards, add Backlog cards, " +
+      "note on its card",
+    options: [
+      {
+        flags: "--url <url>",
+        description: "This Plenara server, as http://127.0.0.1:<port>",
+        isRequired: true,
+      },
+      { flags: "--slug <slug>", description: "Project slug", isRequired: true },
+      { flags: "--session <id>", description: "The session the card limit counts for", isRequired: true },
+      { flags: "--card <cardId>", description: "The session's own card" },
+    ],
+    isService: true,
+    startUp: "optional",
+    load: async () => (await import("../mcp/board/run-board-mcp.js")).runBoardMcp,
+  },
+  {
+    path: "marketing-tools-mcp",
+    description: "Run the marketing tools MCP stdio server for a chip run",
+    isService: true,
+    isHidden: true,
+    takesAnything: true,
+    startUp: "none",
+    load: async () => (await import("../mcp/marketing/server.js")).runMarketingToolsMcp,
+  },
+  {
+    path: "memory-mcp",
+    description: "Run the local memory MCP stdio proxy for a project (used by spawned sessions)",
+    options: [
+      { flags: "--slug <slug>", description: "Project slug", isRequired: true },
+      {
+        flags: "--no-scope",
+        description: "Leave out the scope tools (scope_item, scope_check); for agents that are not Claude",
+      },
+    ],
+    isHidden: true,
+    async load(config) {
+      const { runMemoryMcp } = await import("../mcp/memory/run-memory-mcp.js");
+      return (options) => runMemoryMcp(config, options);
+    },
+  },
+  {
+    path: "docs-mcp",
+    description: "Run the docs documentation MCP server (stdio)",
+    isHidden: true,
+    async load(config) {
+      const { runDocsMcp } = await import("../mcp/docs/run-docs-mcp.js");
+      return () => runDocsMcp(config);
+    },
   },
 ];

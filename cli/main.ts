@@ -1,5 +1,7 @@
 #!/usr/bin/env node
-import { fail } from "./output.js";
+import { errorMessage } from "../server/lib/log.js";
+import type { Action, CommandRow } from "./command-table.js";
+import { fail, printError } from "./output.js";
 import { plainCall } from "./plain-call.js";
 import { installProcessHooks, surviveErrors } from "./process-hooks.js";
 
@@ -16,10 +18,14 @@ async function run(): Promise<void> {
   if (!call) return;
   const { row, input } = call;
   if (row.isService || row.isHook) surviveErrors();
-  const action = row.isHook ? await row.load() : await row.load(await startUpFor(row.path));
+  const action = await prepare(row);
   await action(...input);
 }
 
-async function startUpFor(path: string) {
-  return (await import("./start-up.js")).startUp(path);
+async function prepare(row: CommandRow): Promise<Action> {
+  if (row.isHook || row.startUp === "none") return row.load();
+  const starting = import("./start-up.js").then(({ startUp }) => startUp(row.path));
+  if (row.startUp !== "optional") return row.load(await starting);
+  await starting.catch((error) => printError(errorMessage(error)));
+  return row.load();
 }

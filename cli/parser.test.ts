@@ -10,10 +10,13 @@ it.each([
   ["task", ["task", "site", "Fix it"], ["site", "Fix it", { base: "main" }]],
   ["task", ["task", "-d", "-b", "v2", "site", "--", "-x"], ["site", "-x", { base: "v2", direct: true }]],
   ["config", ["config", "set", "port", "-1"], ["set", "port", "-1", {}]],
+  ["brand import", ["brand", "import", "acme", "--yaml=brand.yml", "more"], [{}]],
+  ["memory-mcp", ["memory-mcp", "--slug", "site"], [{ slug: "site", scope: true }]],
 ])("calls the command %j for %j", (path, words, input) => {
   expect(parseCommandLine(words)).toMatchObject({ row: { path }, input });
 });
 
 it("knows the commands that other code may write into files", () => {
-  expect(COMMANDS.map(({ path }) => path)).toEqual(CLI_COMMANDS);
+  const idleServers = ["memory-mcp", "docs-mcp"];
+  expect(COMMANDS.map(({ path }) => path)).toEqual([...CLI_COMMANDS, ...idleServers]);
 });

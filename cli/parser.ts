@@ -24,7 +24,8 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
 
   for (const row of COMMANDS) {
     const [name = "", group = ""] = row.path.split(" ").reverse();
-    const command = name ? groupOf(group).command(name) : program;
+    const command = name ? groupOf(group).command(name, { hidden: row.isHidden }) : program;
+    if (row.takesAnything) command.allowUnknownOption().allowExcessArguments();
     command.description(row.description);
     for (const { name, description } of row.arguments ?? []) command.argument(name, description);
     for (const option of row.options ?? []) {

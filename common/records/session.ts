@@ -45,6 +45,8 @@ export interface SessionRecord {
   checkpoint: { ref: string; commit: string; createdAt: string } | null;
   /** Texts that the agent has not been given yet. */
   pendingPrompt?: string[];
+  /** The first of them stands in the agent's input box, and Enter was pressed or is about to be. */
+  promptEntered?: true;
   awaitingFirstTurn?: boolean;
   contextDismissedAt?: number;
   /** The agent's own id of the conversation, and when it was learnt. */

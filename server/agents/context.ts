@@ -50,7 +50,7 @@ export interface TicketFollower {
   idle(): Promise<void>;
 }
 
-export type BrainSyncPhase = "start" | "heartbeat" | "end";
+export type BrainSyncPhase = "start" | "heartbeat" | "end" | "sync-now";
 
 export interface BrainSyncResult {
   pulled: string[];

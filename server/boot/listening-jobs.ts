@@ -38,6 +38,15 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       },
     },
     {
+      tag: "dna-retry",
+      failure: "pass failed",
+      everyMs: 10 * MINUTE_MS,
+      async run(signal) {
+        const { retryAllDesignSyncs } = await import("./maintenance/retry-design-syncs.js");
+        await retryAllDesignSyncs(ctx, signal);
+      },
+    },
+    {
       tag: "audit",
       failure: "uploads failed to start",
       async run(signal) {

@@ -2,19 +2,25 @@ import type { ServerContext } from "../api/context.js";
 import type { ListeningJob } from "../http/start-jobs.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
 
+/** People open the page right after a start. What starts programs and reads much waits until that is done. */
+const PAGE_OPENED_MS = 2_000;
+
 /**
  * What every start looks after once, while the server answers already. Each job sees to one thing, and none of them
  * can fail the start.
  */
 export function startUpJobs(ctx: ServerContext): ListeningJob[] {
-  const { config } = ctx;
+  return [...forThePage(ctx), ...forLater(ctx).map((job) => ({ afterMs: PAGE_OPENED_MS, ...job }))];
+}
+
+function forThePage(ctx: ServerContext): ListeningJob[] {
   return [
     {
       tag: "brand",
       failure: "could not be loaded",
       async run() {
         const { loadOrgBrand } = await import("../sites/brand/load-org-brand.js");
-        await loadOrgBrand(usableCloud(cloudConfigOf(config)));
+        await loadOrgBrand(usableCloud(cloudConfigOf(ctx.config)));
       },
     },
     {
@@ -25,6 +31,11 @@ export function startUpJobs(ctx: ServerContext): ListeningJob[] {
         await loadOrgConnections(fetchOrgConnections(ctx));
       },
     },
+  ];
+}
+
+function forLater({ config }: ServerContext): ListeningJob[] {
+  return [
     {
       tag: "mcp",
       failure: "the agent's servers could not be listed",

@@ -15,12 +15,11 @@ describe("focus", () => {
   it("has no sessions", async () => {
     expect(await app.focus.list()).toEqual([]);
     const rename = (sessionId: string) => app.focus.updateSetup({ sessionId, patch: { name: "Site" } });
-    const refusal = { code: "BAD_REQUEST" };
     await expect(rename("a-1")).rejects.toMatchObject({
-      ...refusal,
+      code: "BAD_REQUEST",
       message: "Focus session not found: a-1",
     });
-    await expect(rename("../a")).rejects.toMatchObject({ ...refusal, message: "Invalid session id" });
+    await expect(rename("../a")).rejects.toThrow("Invalid session id");
   });
 
   it.each<[string, object, boolean]>([

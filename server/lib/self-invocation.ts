@@ -3,8 +3,9 @@ import { once } from "./once.js";
 import { programFile } from "./program.js";
 
 /**
- * The commands that this build's command line knows, by their path; the empty one starts the server. Code that
- * writes a command line into a file for an agent looks here first, since it can't import the command line.
+ * The commands that this build's command line offers, by their path; the empty one starts the server. Code that
+ * writes a command line into a file for an agent looks here first, since it can't import the command line. An MCP
+ * server without anything to serve is left out: every agent would begin with a failed server.
  */
 export const CLI_COMMANDS: readonly string[] = [
   "",
@@ -18,6 +19,12 @@ export const CLI_COMMANDS: readonly string[] = [
   "hooks scope-check",
   "hooks ingest",
   "memory-capture",
+  "harness install",
+  "cursor-install",
+  "docs-prewarm",
+  "brand import",
+  "board-mcp",
+  "marketing-tools-mcp",
 ];
 
 export function hasCliCommand(path: string): boolean {

@@ -1,4 +1,4 @@
-import { access } from "node:fs/promises";
+import { access, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Isolation } from "../../common/records/board.js";
 import { defaultConfig } from "../../common/records/default-config.js";
@@ -27,6 +27,7 @@ export async function openCardPlace(repos: readonly string[] = []): Promise<Card
   for (const at of repos.length > 0 ? repos.map((repo) => join(folder, repo)) : [folder]) {
     await makeRepo({ at, origin: true, files: { "a.txt": "one\n", "b.txt": "one\n" } });
   }
+  await emptyDocker(place);
   const ctx = createServerContext(defaultConfig());
   place.onClose(auditSettled);
   const slug = "shop";
@@ -52,6 +53,13 @@ export async function openCardPlace(repos: readonly string[] = []): Promise<Card
       return { id, workspace };
     },
   };
+}
+
+/** Asked in the background after each completion: on a busy machine the stand-in would outlast the test. */
+async function emptyDocker({ binDir }: Place): Promise<void> {
+  const path = join(binDir, "docker");
+  await rm(path, { force: true });
+  await writeFile(path, "#!/bin/sh\n", { mode: 0o755 });
 }
 
 /** Another clone of a repository's remote, where somebody else works. */

@@ -1,6 +1,8 @@
+import { basename } from "node:path";
+import { gzipSync } from "node:zlib";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
-import { expectPageError, openPage } from "../bench/index.js";
+import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
 
 const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
@@ -11,7 +13,7 @@ describe("the start", () => {
     const { url } = await serveFrame();
     const page = await openPage(url);
     await page.evaluate(() =>
-      localStorage.setItem("plenara:appearance", JSON.stringify({ themeId: "iris-light" })),
+      localStorage.setItem("voxbury-appearance", JSON.stringify({ themeId: "iris-light" })),
     );
     await page.route("**/assets/*.js", () => {});
     await page.reload({ waitUntil: "commit" });
@@ -28,6 +30,52 @@ describe("the start", () => {
     await expect
       .poll(() => page.locator("#root pre").innerText())
       .toMatch(/^Plenara failed to start\.\n\nScript/);
+  });
+});
+
+describe("the weight", () => {
+  it("of what loads by itself stays small", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage("about:blank");
+    const sizes = { script: 0, stylesheet: 0 };
+    page.on("requestfinished", async (request) => {
+      const type = request.resourceType();
+      if (type !== "script" && type !== "stylesheet") return;
+      const body = await (await request.response())?.body();
+      sizes[type] += body ? gzipSync(body).length : 0;
+    });
+    await page.goto(url, { waitUntil: "networkidle" });
+    await heading(page, "All Projects").waitFor();
+    expect(sizes.script).toBeGreaterThan(0);
+    expect(sizes.script).toBeLessThan(350_000);
+    expect(sizes.stylesheet).toBeLessThan(30_000);
+  });
+
+  it("of polls that bring nothing new is nothing", async () => {
+    const projects = Array.from({ length: 60 }, (_, index) => ({
+      ...frameProjects[0],
+      id: `${index}`.padStart(16, "0"),
+      slug: `project-${index}`,
+      name: `Project ${index}`,
+    }));
+    const site = await serveFrame({ "project.list": () => projects });
+    const page = await openPage(`${site.url}/?openCard=project-7/1`);
+    await heading(page, "Card").waitFor();
+    await page.keyboard.press("Escape");
+    await heading(page, "Board").waitFor();
+    await page.waitForTimeout(2000);
+    const asked = site.calls.length;
+    const changes = await page.evaluate(async () => {
+      const seen: string[] = [];
+      const observer = new MutationObserver((records) =>
+        seen.push(...records.map(({ type, target }) => `${type} ${target.textContent?.slice(0, 40)}`)),
+      );
+      observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+      await new Promise((done) => setTimeout(done, 11_000));
+      return seen;
+    });
+    expect(site.calls.length).toBeGreaterThan(asked + 3);
+    expect(changes).toEqual([]);
   });
 });
 
@@ -64,11 +112,16 @@ describe("keys", () => {
     await page.keyboard.press("Escape");
     await heading(page, "Board").waitFor();
 
+    // AltGr types a character, and a terminal or an editor comes first.
     await page.keyboard.press("Control+Alt+g");
-    await page.evaluate(() =>
-      document.body.addEventListener("keydown", (event) => event.preventDefault(), { once: true }),
-    );
-    await page.keyboard.press("g");
+    await page.evaluate(() => {
+      document.body.onkeydown = (event) => event.preventDefault();
+    });
+    await page.keyboard.press("Control+g");
+    expect(await heading(page, "Board").isVisible()).toBe(true);
+    await page.evaluate(() => {
+      document.body.onkeydown = null;
+    });
     await page.keyboard.press("Control+g");
     await heading(page, "Git history").waitFor();
 
@@ -93,7 +146,7 @@ describe("a screen that can't be fetched", () => {
     const failure = page.getByRole("alert");
     await expect.poll(() => failure.innerText()).toContain("Plenara failed to start.");
 
-    await page.getByRole("button", { name: "All Projects" }).click();
+    await page.getByRole("button", { name: "All Projects", exact: true }).click();
     await heading(page, "All Projects").waitFor();
     await page.unroute("**/assets/client-emails-view.*");
     await page.getByRole("button", { name: "Client Emails" }).click();
@@ -145,4 +198,29 @@ describe("a hidden page", () => {
     const asked = new Set(site.calls.slice(before).map(({ procedure }) => procedure));
     expect([...asked]).toEqual(expected);
   });
+});
+
+it("shows a project that the command line adds, and keeps what is set in the settings", async () => {
+  const place = openPlace();
+  const { url } = await startServer(place);
+  const page = await openPage(url);
+  await heading(page, "All Projects").waitFor();
+  const repo = await makeRepo({ place });
+  expect(await runProgram(place, ["add", repo])).toMatchObject({ code: 0 });
+  await page.getByText(basename(repo), { exact: true }).first().click({ timeout: 15_000 });
+  await heading(page, "Board").waitFor();
+
+  const openEditorSettings = async () => {
+    await page.keyboard.press("Control+Shift+S");
+    await page.getByRole("button", { name: "Editor", exact: true }).click();
+    return page.getByLabel("Key bindings");
+  };
+  await (await openEditorSettings()).selectOption("vim");
+  await expect
+    .poll(async () => (await runProgram(place, ["config", "get", "editor"])).stdout)
+    .toContain("vim");
+  await page.reload();
+  await heading(page, "All Projects").waitFor();
+  const keys = await openEditorSettings();
+  await expect.poll(() => keys.inputValue()).toBe("vim");
 });

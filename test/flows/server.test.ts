@@ -15,9 +15,13 @@ import {
   type Place,
   releaseAgent,
   runProgram,
+  startProgram,
   startServer,
+  toolCalls,
 } from "../bench/index.js";
 import { openSite, promptsOf, reaches, type Site, startsOf } from "./session-server.js";
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
 
 const start = (place: Place) => runProgram(place, ["--no-open"]);
 
@@ -49,6 +53,17 @@ describe("a start", () => {
       stdout: expect.stringContaining("Shutting down..."),
     });
     expect(Object.keys(filesOf(place)).filter((path) => path.includes("owner"))).toEqual([]);
+  });
+
+  it("opens the page for its user", async () => {
+    const place = openPlace();
+    const port = await freePort();
+    await setPort(place, port);
+    const server = startProgram(place, []);
+    await eventually(() => toolCalls(place, "xdg-open").map(({ args }) => args)).toEqual([
+      [`http://127.0.0.1:${port}`],
+    ]);
+    await server.stop();
   });
 
   it("gives way to a foreign program on its port, and leaves nothing behind", async () => {
@@ -89,8 +104,6 @@ async function serve(site: Site) {
 
 /** The server itself also asks the agent program this and that, without a terminal. */
 const agentsOf = (site: Site) => startsOf(site.place).filter(({ terminal }) => terminal);
-
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
 
 /** Long enough for the upkeep to come by twice. */
 const UPKEEP_MS = 11_000;

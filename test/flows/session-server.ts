@@ -1,7 +1,6 @@
 import { chmodSync, writeFileSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { createTRPCClient, httpLink } from "@trpc/client";
-import { build, stop } from "esbuild";
 import { expect } from "vitest";
 import type { Card } from "../../common/records/board.js";
 import type { SessionRecord } from "../../common/records/session.js";
@@ -15,34 +14,14 @@ import {
   openPlace,
   type Place,
   type PlaceOptions,
-  type RunningProgram,
-  startProgram,
+  type RunningServer,
+  startServer,
 } from "../bench/index.js";
-
-/** Beside the installed packages, where it finds the built program that the agents' hooks run. */
-const PROGRAM = resolve(import.meta.dirname, `../../node_modules/.cache/session-server-${process.pid}.mjs`);
-
-export async function buildSessionServer(): Promise<void> {
-  await build({
-    entryPoints: [resolve(import.meta.dirname, "session-server.fixture.ts")],
-    outfile: PROGRAM,
-    bundle: true,
-    platform: "node",
-    format: "esm",
-    external: ["@lydell/node-pty"],
-    banner: {
-      js: 'import { createRequire } from "node:module"; const require = createRequire(import.meta.url);',
-    },
-    logLevel: "error",
-  });
-  await stop();
-}
 
 export interface SessionServer {
   api: ReturnType<typeof createTRPCClient<AppRouter>>;
   /** Ends the server as a crash does. */
-  crash: RunningProgram["kill"];
-  output(): string;
+  crash: RunningServer["kill"];
 }
 
 export interface Site {
@@ -84,13 +63,10 @@ export async function openSite(options: PlaceOptions & { repos?: readonly string
     card: (id) => board.getCard(id),
     record: (id) => sessions.get(id),
     async serve() {
-      const program = startProgram(place, [], { program: PROGRAM });
-      await program.waitForOutput(/listening on \d+/);
-      const port = /listening on (\d+)/.exec(program.stdout())?.[1];
+      const server = await startServer(place);
       return {
-        api: createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}` })] }),
-        crash: program.kill,
-        output: () => program.stdout() + program.stderr(),
+        api: createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] }),
+        crash: server.kill,
       };
     },
   };

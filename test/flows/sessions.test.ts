@@ -1,21 +1,11 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeAll, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import { runProcess } from "../../server/lib/process/run-process.js";
 import { agentEvent, agentLog, bytesReceived, git, releaseAgent, steerAgent } from "../bench/index.js";
-import {
-  buildSessionServer,
-  hideTmux,
-  openSite,
-  promptsOf,
-  reaches,
-  type Site,
-  startsOf,
-} from "./session-server.js";
-
-beforeAll(buildSessionServer);
+import { hideTmux, openSite, promptsOf, reaches, type Site, startsOf } from "./session-server.js";
 
 const count = (text: string, part: string) => text.split(part).length - 1;
 

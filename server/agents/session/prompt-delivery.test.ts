@@ -170,4 +170,21 @@ describe("several prompts", () => {
     expect(agent.prompts()).toEqual(["One", "exit: 0", "Three"]);
     expect((await sessions.get(CARD))?.pendingPrompt).toBeUndefined();
   });
+
+  it("skip one that an earlier server had entered, and enter one that still stands in the box", async () => {
+    const agent = await startAgent();
+    const sessions = new SessionManager("site");
+    mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });
+    await sessions.create(CARD, agent.place.home);
+    const owed = async (...prompts: string[]) => {
+      await sessions.setPendingPrompt(CARD, prompts);
+      await sessions.markPromptEntered(CARD);
+      expect(await deliverPendingPrompt(agent.terminals, sessions, CARD)).toBe(true);
+    };
+    await owed("One", "Two");
+    expect(agent.prompts()).toEqual(["Two"]);
+    agent.terminals.write(CARD, "Three");
+    await owed("Three");
+    expect(agent.prompts()).toEqual(["Two", "Three"]);
+  });
 });

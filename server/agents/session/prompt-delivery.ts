@@ -37,33 +37,29 @@ export function typePromptsInOrder(
 }
 
 /**
- * Gives a session's agent what it is still owed. Each entry leaves the record as it is sent, so this can be called at
- * every moment when something may be owed: a second call finds what the first one left.
+ * Gives a session's agent what it is still owed. Each entry leaves the record as soon as it was sent, so this can be
+ * called at every moment when something may be owed: a second call finds what the first one left.
  */
 export function deliverPendingPrompt(
   terminals: PromptTerminals,
-  sessions: Pick<SessionManager, "get" | "setPendingPrompt">,
+  sessions: Pick<SessionManager, "get" | "setPendingPrompt" | "markPromptEntered">,
   taskId: string,
 ): Promise<boolean> {
-  const owedNow = async () => (await sessions.get(taskId))?.pendingPrompt ?? [];
-  const replace = async (before: readonly string[], after: readonly string[]) => {
-    // Another start may have recorded a list of its own meanwhile.
-    const now = await owedNow();
-    if (now.join("\0") === after.join("\0")) return true;
-    if (now.join("\0") !== before.join("\0")) return false;
-    await sessions.setPendingPrompt(taskId, after);
-    return true;
-  };
   return typing(terminals, taskId, async (terminal) => {
     for (;;) {
-      const owed = await owedNow();
+      const record = await sessions.get(taskId);
+      const owed = record?.pendingPrompt ?? [];
       const [next, ...left] = owed;
       if (next === undefined) return true;
-      // Before Enter: after a crash between the two, the next server would give the agent its prompt a second time.
-      const isSent = await typePrompt(terminal, next, () => replace(owed, left));
-      if (isSent) await replace(owed, left);
-      else if (terminal.state !== "replaced") await replace(left, owed);
+      const isSent = await typePrompt(terminal, next, {
+        wasEntered: record?.promptEntered,
+        beforeEnter: () => sessions.markPromptEntered(taskId),
+      });
       if (!isSent) return false;
+      const now = (await sessions.get(taskId))?.pendingPrompt;
+      // Another start may have recorded a list of its own meanwhile.
+      if (now?.join("\0") !== owed.join("\0")) return false;
+      await sessions.setPendingPrompt(taskId, left);
     }
   });
 }

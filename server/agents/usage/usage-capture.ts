@@ -82,7 +82,9 @@ type TeamCloud = CloudAccess & Pick<CloudSettings, "machineId">;
 
 /** Read anew each time, so that a report works in any process. Null when there is no team cloud to tell. */
 export async function teamCloud(): Promise<TeamCloud | null> {
-  const settings = platformCloudConfig(await loadConfig());
+  // A damaged configuration counts as none here: whoever changes a setting hears of it.
+  const config = await loadConfig().catch(() => null);
+  const settings = config && platformCloudConfig(config);
   const access = usableCloud(settings);
   return access && { ...access, machineId: settings?.machineId };
 }

@@ -4,6 +4,7 @@ import { procedure, router } from "../procedures.js";
 import { browseFolder, checkLocalRepo, createFolderOnDisk } from "./browse.js";
 import { reclaimBrainConflicts, scanBrainConflicts } from "./clean-up/brain-conflicts.js";
 import { reclaimStaleBranches, scanStaleGit } from "./clean-up/stale-branches.js";
+import { cloudProcedures } from "./cloud/procedures.js";
 import * as folders from "./folders.js";
 import { listProjectBranches } from "./git-views/branches.js";
 import { checkoutBranch } from "./git-views/checkout-branch.js";
@@ -111,6 +112,7 @@ export const projectRouter = router({
     .mutation(({ ctx, input }) => checkoutBranch(ctx, input)),
 
   ...runProcedures,
+  ...cloudProcedures,
 
   activeSessions: procedure.query(({ ctx }) => activeSessions(ctx)),
   globalInbox: procedure.query(({ ctx }) => globalInbox(ctx)),

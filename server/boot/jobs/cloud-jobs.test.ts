@@ -3,6 +3,8 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { openPlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { BoardManager } from "../../store/board/board-manager.js";
+import { cardInput } from "../../store/board/project.fixture.js";
 import type { CloudAccess } from "../../store/context.js";
 import { changeMeta, readProjects } from "../../store/projects/project-metas.js";
 import { ProjectRegistry } from "../../store/projects/project-registry.js";
@@ -55,6 +57,22 @@ describe("backfillCloudProjects", () => {
       local: [false, undefined],
       undecided: [undefined, undefined],
     });
+  });
+
+  it("attaches a project of the program's own when the cloud has all its cards", async () => {
+    const { cards } = cloud.addProject("cowork");
+    await registry.add("", "Cowork");
+    const { id } = await new BoardManager("cowork").createCard(cardInput("First"));
+    const synced = async () => (await registry.get("cowork"))?.cloudSynced;
+    const accept = cloud.replace("POST /api/projects/cowork/cards", { status: 400 });
+    await backfillCloudProjects(config);
+    expect([await synced(), lines]).toEqual([
+      undefined,
+      [`[backfill] attaching cowork failed: ${id}: HTTP 400`],
+    ]);
+    accept();
+    await backfillCloudProjects(config);
+    expect([await synced(), cards.map((card) => card.id)]).toEqual([true, [id]]);
   });
 
   it.each([

@@ -1,4 +1,5 @@
 import type { AppConfig } from "../../../common/records/config.js";
+import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
 import {
   platformCloudConfig,
@@ -9,6 +10,11 @@ import type { CloudAccess } from "../../store/context.js";
 import { changeMeta, readProjects } from "../../store/projects/project-metas.js";
 
 const LIST_LIMIT_MS = 5_000;
+/** The start waits for these, too. */
+const PUSH_TIMES = { silenceLimitMs: 5_000, retryBaseMs: 400 };
+
+/** Projects that the program makes itself. Whether another one joins the cloud is for its user to say. */
+const BUILT_IN_PROJECTS = ["Vediza DAV", "Cowork", "WordPress Deploys"];
 
 /**
  * Brings what this machine believes about its projects in the team cloud in line with the cloud's own list. The start
@@ -19,16 +25,41 @@ export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   const listed = cloud && (await listedSlugs(cloud));
   if (!listed) return;
   const identity = withoutTrailingSlashes(cloud.workersUrl);
-  for (const { slug, cloudSynced, cloudBrain } of await readProjects().catch(() => [])) {
+  for (const { slug, name, cloudSynced, cloudBrain } of await readProjects().catch(() => [])) {
     if (cloudBrain && cloudBrain !== identity) continue;
-    if (cloudSynced !== true) continue;
     const isListed = listed.has(slug);
-    if (isListed && cloudBrain === identity) continue;
-    await changeMeta(slug, (meta) => {
-      if (isListed) meta.cloudBrain = identity;
-      else meta.cloudSynced = false;
-    }).catch(() => undefined);
+    if (cloudSynced === undefined && isListed && BUILT_IN_PROJECTS.includes(name)) {
+      await attachProject(slug, cloud, identity);
+    } else if (cloudSynced && (!isListed || cloudBrain !== identity)) {
+      await changeMeta(slug, (meta) => {
+        if (isListed) meta.cloudBrain = identity;
+        else meta.cloudSynced = false;
+      }).catch(() => undefined);
+    }
   }
+}
+
+/** The board moves to the cloud when all of it is there. */
+async function attachProject(slug: string, cloud: CloudAccess, identity: string): Promise<void> {
+  try {
+    await pushStrandedCards(slug, cloud);
+    await changeMeta(slug, (meta) => {
+      meta.cloudSynced = true;
+      meta.cloudBrain = identity;
+    });
+  } catch (error) {
+    logWarning("backfill", `attaching ${slug} failed: ${errorMessage(error)}`);
+  }
+}
+
+/** Sends the cards that were made here before the project was attached. Throws when the cloud lacks any of them. */
+export async function pushStrandedCards(slug: string, cloud: CloudAccess): Promise<void> {
+  const { pushLocalBoard } = await import("../../store/board/push-board.js");
+  const pushed = await pushLocalBoard(slug, cloud, { times: PUSH_TIMES });
+  const { cards, cardsCreated, cardsAlreadyThere, failures } = pushed;
+  const arrived = cardsCreated + cardsAlreadyThere;
+  if (arrived > 0) log("backfill", `pushed ${arrived}/${cards} stranded cards for ${slug}`);
+  if (failures.length > 0) throw new Error(failures.join("; "));
 }
 
 /** Null when the cloud does not say. */

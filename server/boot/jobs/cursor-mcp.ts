@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
@@ -8,7 +7,7 @@ import { type CommandMcpServer, cliMcpServerEntry } from "../../agents/agent/mcp
 import { ensureMode } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
-import { type CliInvocation, cliInvocation, hasCliCommand } from "../../lib/self-invocation.js";
+import { type CliInvocation, cliInvocation } from "../../lib/self-invocation.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getBundledCursorWrapper } from "../../store/paths.js";
 import { isObject, type JsonObject } from "../../store/trust/json-object.js";
@@ -28,17 +27,17 @@ export function cursorMcpPath(): string {
   return join(homedir(), ".cursor", "mcp.json");
 }
 
-/** The servers that this build can offer. */
 export function cursorMcpEntries(cli: CliInvocation = cliInvocation()): Entries {
-  const entries: Entries = {};
-  if (hasCliCommand("docs-mcp")) entries["plenara-docs"] = cliMcpServerEntry(cli, ["docs-mcp"]);
-  const wrapper = getBundledCursorWrapper();
-  if (hasCliCommand("memory-mcp") && existsSync(wrapper)) {
-    // The script finds out which project the editor has open, and then starts the program.
-    const { command, args, env } = cliMcpServerEntry(cli, []);
-    entries["plenara-memory"] = { command: wrapper, args: [command, ...args], ...(env && { env }) };
-  }
-  return entries;
+  // The script finds out which project the editor has open, and then starts the program.
+  const { command, args, env } = cliMcpServerEntry(cli, []);
+  return {
+    "plenara-docs": cliMcpServerEntry(cli, ["docs-mcp"]),
+    "plenara-memory": {
+      command: getBundledCursorWrapper(),
+      args: [command, ...args],
+      ...(env && { env }),
+    },
+  };
 }
 
 /** Registers our servers with the editor. All else in its file stays, and so does a file that is damaged. */

@@ -49,9 +49,7 @@ async function sweepEmulators({ cards, sessions }: Work): Promise<void> {
 async function pruneChipArtifacts(ctx: ServerContext, { sessions }: Work): Promise<void> {
   const now = Date.now();
   const atWork = new Set(
-    sessions
-      .filter(({ state }) => state !== "completed" && state !== "failed")
-      .map(({ taskId }) => taskId),
+    sessions.filter(({ state }) => state !== "completed" && state !== "failed").map(({ taskId }) => taskId),
   );
   const isLive = (card: Readonly<Card>) =>
     isOpen(card) ||

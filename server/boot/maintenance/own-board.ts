@@ -11,14 +11,15 @@ import { getProjectMetaPath } from "../../store/paths.js";
  * switched off or set to another one, a project falls back to the old board on this machine, where cards are missing.
  */
 export async function readOwnCards(
-  { config }: Pick<StoreContext, "config">,
+  ctx: Pick<StoreContext, "config" | "getBoardManager">,
   slug: string,
 ): Promise<Readonly<Card>[] | null> {
-  // Opened anew, since the server may still hold the board from before a change of the settings.
-  const board = await openBoardStore(slug, config);
   const { value: meta } = await readStateFile<ProjectMeta>(getProjectMetaPath(slug));
-  if (!meta || (meta.cloudSynced && board instanceof BoardManager)) return null;
-  return board.getCards();
+  if (!meta) return null;
+  if (!meta.cloudSynced) return (await ctx.getBoardManager(slug)).getCards();
+  // Opened anew: the server may still hold the board from before a change of the settings.
+  const board = await openBoardStore(slug, ctx.config);
+  return board instanceof BoardManager ? null : board.getCards();
 }
 
 /** How long a card in the trash can still be taken back with all that it had. */

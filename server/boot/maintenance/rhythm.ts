@@ -19,7 +19,7 @@ export class Rhythm {
     this.ticks += 1;
   }
 
-  /** Never fails: the next time tries again. A step that finds its track taken stays due. */
+  /** Runs a step when it is due. One that finds its track taken stays due. */
   async run(
     { name, track = name, first = 1, every = 1 }: Pace,
     subject: string,
@@ -29,6 +29,12 @@ export class Rhythm {
     const place = `${track}/${subject}`;
     if (this.ticks < (this.dueAt.get(step) ?? first) || this.underWay.has(place)) return;
     this.dueAt.set(step, this.ticks + every);
+    await this.alone(place, work);
+  }
+
+  /** Does nothing while something is under way in this place. Never fails: the next time tries again. */
+  async alone(place: string, work: () => unknown): Promise<void> {
+    if (this.underWay.has(place)) return;
     this.underWay.add(place);
     try {
       await work();

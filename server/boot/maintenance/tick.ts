@@ -1,9 +1,94 @@
 import type { ServerContext } from "../../api/context.js";
+import { accountUsage } from "../../api/machine/account/usage-store.js";
+import { readPrefs } from "../../api/machine/claude-update/prefs.js";
+import { getStatus } from "../../api/machine/claude-update/status.js";
+import { wait } from "../../lib/wait.js";
+import { importProjectFeedback } from "./feedback/import-project-feedback.js";
+import { followLandedWork } from "./follow-landed-work.js";
+import { sweepLeftOvers } from "./left-overs.js";
+import type { Pass, ProjectPass } from "./pass.js";
+import { type Pace, Rhythm } from "./rhythm.js";
+import { reconcileSessions } from "./sessions/reconcile-sessions.js";
+import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 
-/** One pass of the upkeep. Once the signal is given, a pass under way changes nothing any more. */
+export { retryAllDesignSyncs } from "./retry-design-syncs.js";
+
+const FULL_PASS_EVERY_TICKS = 60;
+const LANDED_CHECK_EVERY_TICKS = 60;
+const FEEDBACK_EVERY_TICKS = 6;
+
+const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
+  { name: "buffers", run: saveBuffers },
+  { name: "focus", run: followFocusSessions },
+  { name: "left-overs", every: FULL_PASS_EVERY_TICKS, run: sweepLeftOvers },
+  { name: "worktrees", run: tidyWorktrees },
+  { name: "agent-update", run: checkForAgentUpdate },
+  { name: "account-usage", run: () => accountUsage.refresh() },
+];
+
+const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
+  {
+    name: "all-sessions",
+    track: "sessions",
+    every: FULL_PASS_EVERY_TICKS,
+    run: (pass) => reconcileSessions(pass, { all: true }),
+  },
+  { name: "active-sessions", track: "sessions", run: (pass) => reconcileSessions(pass, { all: false }) },
+  {
+    name: "landed-work",
+    first: LANDED_CHECK_EVERY_TICKS,
+    every: LANDED_CHECK_EVERY_TICKS,
+    run: followLandedWork,
+  },
+  { name: "feedback", first: FEEDBACK_EVERY_TICKS, every: FEEDBACK_EVERY_TICKS, run: importProjectFeedback },
+];
+
+/** Shorter than the time between two passes. */
+const LONGEST_PASS_MS = 4_000;
+
+const rhythms = new WeakMap<ServerContext, Rhythm>();
+
+/**
+ * One pass of the upkeep: brings what is stored back in line with what really runs. Every step, and in a step every
+ * project, goes its own way. What takes longer than a pass goes on behind it, and the next one leaves it alone.
+ */
 export async function runMaintenanceTick(
-  { terminalManager }: ServerContext,
-  _signal?: AbortSignal,
+  ctx: ServerContext,
+  signal: AbortSignal = new AbortController().signal,
+  { longestMs = LONGEST_PASS_MS } = {},
 ): Promise<void> {
-  for (const id of terminalManager.list()) await terminalManager.saveBufferToDisk(id);
+  const rhythm = rhythms.get(ctx) ?? new Rhythm();
+  rhythms.set(ctx, rhythm);
+  rhythm.tick();
+  const work: Promise<void>[] = [];
+  const passOf = ({ name, track = name }: Pace): Pass => ({
+    ctx,
+    signal,
+    aside: (subject, task) => void work.push(rhythm.alone(`${track}: ${subject}`, task)),
+  });
+  for (const step of MACHINE_STEPS) work.push(rhythm.run(step, "", () => step.run(passOf(step))));
+  for (const project of await ctx.registry.listWithSlugs().catch(() => [])) {
+    for (const step of PROJECT_STEPS) {
+      work.push(rhythm.run(step, project.slug, () => step.run({ ...passOf(step), project })));
+    }
+  }
+  await Promise.race([allOf(work), wait(longestMs, { unref: true })]);
+}
+
+/** Also of what is added meanwhile. */
+async function allOf(work: readonly Promise<void>[]): Promise<void> {
+  for (const part of work) await part;
+}
+
+async function saveBuffers({ ctx: { terminalManager } }: Pass): Promise<void> {
+  await Promise.all(terminalManager.list().map((id) => terminalManager.saveBufferToDisk(id)));
+}
+
+async function followFocusSessions({ ctx }: Pass): Promise<void> {
+  const manager = await ctx.getFocusManager();
+  await Promise.allSettled([manager.refreshTimeEntries(), manager.sweepTrackedCards()]);
+}
+
+async function checkForAgentUpdate(): Promise<void> {
+  if ((await readPrefs()).autoCheckEnabled) await getStatus();
 }

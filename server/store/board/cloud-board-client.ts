@@ -66,6 +66,15 @@ export class CloudBoardClient implements BoardStore {
     return column;
   }
 
+  /** Takes a column of another board over, under its own id. */
+  async copyColumn(column: Column): Promise<void> {
+    await this.request("POST", "/columns", column);
+  }
+
+  async changeColumn(columnId: string, change: Pick<Column, "title" | "position">): Promise<void> {
+    await this.request("PUT", `/columns/${part(columnId)}`, change);
+  }
+
   async reorderColumns(columnIds: string[]): Promise<void> {
     for (const [position, id] of columnIds.entries()) {
       await this.request("PUT", `/columns/${part(id)}`, { position });
@@ -89,6 +98,11 @@ export class CloudBoardClient implements BoardStore {
     const card = newCard(await drawCardId(), input);
     const answer = await this.request("POST", "/cards", newCardBody(card));
     return { ...card, id: cardFromRow(answer).id || card.id };
+  }
+
+  /** Takes a card of another board over, under its own id, with what a new card has. */
+  async copyCard(card: Readonly<Card>): Promise<void> {
+    await this.request("POST", "/cards", newCardBody(card));
   }
 
   async getCards(columnId?: string, { excludeColumns, limit }: CardQuery = {}): Promise<Card[]> {

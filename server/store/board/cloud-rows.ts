@@ -83,12 +83,12 @@ export function cardFromRow(value: unknown): Card {
 }
 
 /** What the team cloud takes for a new card. */
-export function newCardBody(card: Card): Row {
+export function newCardBody(card: Readonly<Card>): Row {
   return {
     id: card.id,
     title: card.title,
     prompt: card.prompt,
-    originalPrompt: card.prompt,
+    originalPrompt: card.originalPrompt ?? card.prompt,
     columnId: card.columnId,
     isolation: card.isolation,
     baseRef: card.baseRef,

@@ -146,8 +146,14 @@ export class SessionManager {
   /** Texts that the agent gets with its first turn. */
   async setPendingPrompt(taskId: string, texts?: readonly string[] | null): Promise<void> {
     await this.edit(taskId, () =>
-      texts?.length ? { pendingPrompt: [...texts], awaitingFirstTurn: true } : { pendingPrompt: undefined },
+      texts?.length
+        ? { pendingPrompt: [...texts], promptEntered: undefined, awaitingFirstTurn: true }
+        : { pendingPrompt: undefined, promptEntered: undefined },
     );
+  }
+
+  async markPromptEntered(taskId: string): Promise<void> {
+    await this.edit(taskId, (record) => (record.pendingPrompt ? { promptEntered: true } : null));
   }
 
   async markTurnStarted(taskId: string): Promise<void> {

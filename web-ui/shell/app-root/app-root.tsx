@@ -1,5 +1,6 @@
 import { rpc } from "../../kit/rpc.js";
 import { useWhoami } from "../cloud-user.js";
+import { useFeatures } from "./bar/use-features.js";
 import { DevLayout } from "./dev-layout.js";
 import { ModeLayout } from "./mode-layout.js";
 import { usePageKeys, useWindowEvents } from "./navigation/page-events.js";
@@ -8,15 +9,13 @@ import { useAgentNotifications, useNotificationsAllowed } from "./notifications.
 import { PageHosts } from "./page-hosts.js";
 import { useProjectData } from "./project-data.js";
 
-const FEATURES_FRESH_MS = 60_000;
-
 /** The project that carries out what Cowork asks for. */
 const COWORK_PROJECT = "Cowork";
 
 /** The page: where the user is, and what is drawn for it. */
 export function AppRoot() {
   const projects = rpc.project.list.useQuery().data;
-  const features = rpc.capabilities.features.useQuery(undefined, { staleTime: FEATURES_FRESH_MS }).data;
+  const features = useFeatures();
   const me = useWhoami().data;
   const canOpenAdmin = !!me && (me.isAdmin || me.canPlatformChips);
 

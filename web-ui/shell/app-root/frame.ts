@@ -11,6 +11,7 @@ import type { AppMode } from "../app-modes.js";
  *   bar/attention-counts.ts           useAttentionCounts
  *   bar/session-notifications.ts      useSessionNotifications
  *   dialogs/claude-setup-dialog.tsx   ClaudeSetupDialog
+ *   dialogs/claude-upgrade-banner.tsx ClaudeUpgradeBanner, which the sidebar shows
  *   dialogs/folder-trust-host.tsx     FolderTrustHost
  *   dialogs/whats-new-check.tsx       WhatsNewCheck
  *

@@ -14,14 +14,22 @@ const LOGGED_LINES = 12;
 /** Terminals whose agent draws no input box that we know, by process: the next prompt need not wait for one. */
 const withoutBox = new Map<string, number | undefined>();
 
+/** For prompts that are recorded, so that a crash at any moment neither loses nor repeats one. */
+interface Recorded {
+  /** An earlier server was about to press Enter, and may have done so. */
+  wasEntered?: boolean;
+  /** Called right before Enter, perhaps several times. */
+  beforeEnter?(): Promise<void>;
+}
+
 /**
  * Types a prompt as a person would: when the input box is there, and with Enter when the text is. False when the
- * agent did not get it. `mayEnter` is asked right before Enter, perhaps several times.
+ * agent did not get it.
  */
 export async function typePrompt(
   terminal: TypingTerminal,
   prompt: string,
-  mayEnter: () => Promise<boolean> = async () => true,
+  { wasEntered = false, beforeEnter }: Recorded = {},
 ): Promise<boolean> {
   const text = cleanPrompt(prompt);
   if (text.trim() === "") return terminal.state === "alive";
@@ -30,12 +38,19 @@ export async function typePrompt(
   for (;;) {
     if (!(await waitForInput(terminal))) return false;
     await terminal.endScrolling();
-    const { input } = terminal.look();
+    const { input, unchangedMs } = terminal.look();
     if (terminal.state !== "alive") return false;
     if (input.kind === "choice") continue;
+    const isFirstLook = wasEntered && !isTyped;
+    if (isFirstLook && unchangedMs < QUIET_MS) {
+      // The screen has just been drawn anew for this server, and may not be complete.
+      await terminal.nextTick();
+      continue;
+    }
     const box = input.kind === "box" ? input.text : null;
     // After a crash, or a question that came in between, only Enter may be missing.
     const isThere = box !== null && (inBox.fills(box) || (isTyped && inBox.hasArrived(box)));
+    if (isFirstLook && !isThere) return true;
     if (!isThere) terminal.write(typedForm(text));
     isTyped = true;
 
@@ -43,7 +58,7 @@ export async function typePrompt(
     if (outcome === "sent") return true;
     if (outcome === "failed") return false;
     if (outcome !== "shown") continue;
-    if (!(await mayEnter())) return false;
+    await beforeEnter?.();
     if (await pressEnter(terminal)) return isTaken(terminal, inBox);
   }
 }

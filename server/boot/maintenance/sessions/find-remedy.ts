@@ -32,6 +32,9 @@ export type Remedy =
 
 export const ACTIVE_SESSION_STATES: readonly SessionState[] = ["running", "failed", "review"];
 
+/** Shown as the session's latest activity. */
+export const FIRST_TURN_NOTICE = "The card's prompt has not run yet. Open the terminal and press Enter.";
+
 const COMPLETED_KEEP_MS = 7 * 24 * 60 * 60_000;
 
 /** Hooks say all of this, but some get lost. Null when everything fits. */
@@ -58,17 +61,21 @@ export async function findRemedy(
   return state === "running" ? followAgent(record, card, agent, now) : null;
 }
 
-function findSettlement({ state, interruptedAt }: Readonly<SessionRecord>, card: Readonly<Card>): Remedy | null {
+function findSettlement(
+  { state, interruptedAt }: Readonly<SessionRecord>,
+  card: Readonly<Card>,
+): Remedy | null {
   const { columnId, autoReview } = card;
   if (columnId === DONE_COLUMN) return { kind: "settle", state: "completed" };
   // The last shut-down cut it off, and this server or a person goes on with it.
   if (state === "running" && interruptedAt) return null;
-  if (isInProgress(columnId) && autoReview) return { kind: "settle", columnId: REVIEW_COLUMN, state: "review" };
+  if (isInProgress(columnId) && autoReview)
+    return { kind: "settle", columnId: REVIEW_COLUMN, state: "review" };
   return { kind: "settle", state: columnId === REVIEW_COLUMN ? "review" : "paused" };
 }
 
 async function followAgent(
-  { awaitingFirstTurn, backgroundWork }: Readonly<SessionRecord>,
+  { awaitingFirstTurn, backgroundWork, latestActivity }: Readonly<SessionRecord>,
   card: Readonly<Card>,
   agent: AgentSigns,
   now: number,
@@ -77,8 +84,9 @@ async function followAgent(
   if (columnId === REVIEW_COLUMN || columnId === BACKLOG_COLUMN) {
     return (await agent.isIdle()) ? null : { kind: "follow", columnId: "in-progress" };
   }
-  if (!isInProgress(columnId) || isBackgroundWorkLive(backgroundWork, now) || !(await agent.isIdle())) return null;
-  if (awaitingFirstTurn) return { kind: "remind" };
+  if (!isInProgress(columnId) || isBackgroundWorkLive(backgroundWork, now) || !(await agent.isIdle()))
+    return null;
+  if (awaitingFirstTurn) return latestActivity?.text === FIRST_TURN_NOTICE ? null : { kind: "remind" };
   const outcome = stopOutcome(card);
   if (outcome === "approve") return { kind: "complete" };
   return { kind: "follow", state: outcome, ...(outcome === "review" && { columnId: REVIEW_COLUMN }) };

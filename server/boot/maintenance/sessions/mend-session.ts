@@ -12,9 +12,8 @@ import { invalidateActiveSessionCards } from "../../../store/board/active-sessio
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import { exists } from "../../../store/trust/git-scan/git-folders.js";
 import { isTrashedForGood, readOwnCards } from "../own-board.js";
-import { findRemedy, type Remedy } from "./find-remedy.js";
+import { FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
-const FIRST_TURN_NOTICE = "The card's prompt has not run yet. Open the terminal and press Enter.";
 /** Whoever started the agent may still be typing its prompt. */
 const TYPING_MS = 60_000;
 
@@ -29,12 +28,10 @@ export async function mendSession(
   place: SessionPlace,
   signal: AbortSignal,
 ): Promise<void> {
-  const { cardId, board, sessions, project } = place;
+  const { cardId, board, sessions } = place;
   const [record, card] = await Promise.all([sessions.get(cardId), board.getCard(cardId)]);
   const remedy = record && (await findRemedy(record, card, signsOf(ctx, cardId)));
-  if (!remedy || signal.aborted) return;
-  await applyRemedy(ctx, place, remedy, signal);
-  invalidateActiveSessionCards(project.id);
+  if (remedy && !signal.aborted) await applyRemedy(ctx, place, remedy, signal);
 }
 
 async function applyRemedy(
@@ -49,7 +46,8 @@ async function applyRemedy(
       if ((await isGoneForGood(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
       return;
     case "forget":
-      if ((await resolveWorktreePath(getDefaultWorktreeDir(), cardId)) === null) await sessions.remove(cardId);
+      if ((await resolveWorktreePath(getDefaultWorktreeDir(), cardId)) === null)
+        await sessions.remove(cardId);
       return;
     case "settle":
       // A command may have started the agent, which this server has not met then.
@@ -59,7 +57,7 @@ async function applyRemedy(
     case "follow":
       return follow(place, remedy, signal);
     case "remind":
-      return remind(place);
+      return sessions.updateActivity(cardId, FIRST_TURN_NOTICE);
     case "complete":
       return complete(ctx, place);
   }
@@ -74,11 +72,12 @@ async function isGoneForGood(ctx: ServerContext, slug: string, cardId: string): 
 }
 
 async function tearDown({ terminalManager }: ServerContext, place: SessionPlace): Promise<void> {
-  const { cardId, sessions, board } = place;
+  const { cardId, sessions, board, project } = place;
   const reported = terminalManager.isAlive(cardId) && reportSessionUsage(sessions, board, cardId);
   await Promise.all([terminalManager.killSession(cardId), Promise.resolve(reported).catch(() => undefined)]);
   void stopCardEmulator(cardId);
   await sessions.remove(cardId);
+  invalidateActiveSessionCards(project.id);
 }
 
 async function takeOver(ctx: ServerContext, place: SessionPlace, signal: AbortSignal): Promise<void> {
@@ -93,18 +92,14 @@ async function takeOver(ctx: ServerContext, place: SessionPlace, signal: AbortSi
 }
 
 async function follow(
-  { cardId, board, sessions }: SessionPlace,
+  { cardId, board, sessions, project }: SessionPlace,
   { columnId, state }: { columnId?: string; state?: SessionState },
   signal: AbortSignal,
 ): Promise<void> {
   // First, since a card that does not follow is moved by a later pass.
   if (state) await sessions.setState(cardId, state);
   if (columnId && !signal.aborted) await board.moveCard(cardId, columnId);
-}
-
-async function remind({ cardId, sessions }: SessionPlace): Promise<void> {
-  if ((await sessions.get(cardId))?.latestActivity?.text === FIRST_TURN_NOTICE) return;
-  await sessions.updateActivity(cardId, FIRST_TURN_NOTICE);
+  invalidateActiveSessionCards(project.id);
 }
 
 async function complete(ctx: ServerContext, { slug, cardId }: SessionPlace): Promise<void> {

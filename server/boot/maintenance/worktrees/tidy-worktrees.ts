@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionMap } from "../../../../common/records/session.js";
 import { branchForWorktree } from "../../../../common/worktree-label.js";
 import { realPathOf } from "../../../agents/git/refs.js";
@@ -80,8 +81,9 @@ async function isOnBoard(
 ): Promise<boolean> {
   for (const { slug, cloudSynced } of owners) {
     const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
-    // On this machine the trash keeps the worktree until it is emptied.
-    if (card && !(cloudSynced && card.trashedAt && isTrashedForGood(card, Date.now()))) return true;
+    // A board on this machine keeps the worktrees of trashed cards until the trash is emptied.
+    const isLeft = cloudSynced && card?.columnId === TRASH_COLUMN && isTrashedForGood(card, Date.now());
+    if (card && !isLeft) return true;
   }
   return false;
 }

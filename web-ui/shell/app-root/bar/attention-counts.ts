@@ -1,7 +1,62 @@
+import { skipToken } from "@tanstack/react-query";
+import { useActiveSessions } from "../../../board/active-sessions.js";
+import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
+import { coworkItemStatus } from "../../cowork-status.js";
 import type { AttentionCounts } from "../frame.js";
 
-const NOT_KNOWN: AttentionCounts = { dev: 0, coworker: null, inbox: null, sites: null };
+const COWORK_POLL_MS = 30_000;
+const COUNTS_POLL_MS = 60_000;
 
+type CoworkItem = RpcOutputs["coworker"]["listItems"][number];
+type CardStatuses = RpcOutputs["coworker"]["linkedCardStatus"];
+
+/** Kept current by polls that all who ask share. */
 export function useAttentionCounts(): AttentionCounts {
-  return NOT_KNOWN;
+  const { sessions } = useActiveSessions();
+  const inbox = rpc.inbox.unreadCount.useQuery(undefined, { retry: false, refetchInterval: COUNTS_POLL_MS });
+  const reviews = rpc.review.inbox.useQuery(undefined, { refetchInterval: COUNTS_POLL_MS });
+  return {
+    dev: sessions.length,
+    coworker: useCoworkCount(),
+    inbox: inbox.data ?? null,
+    sites: reviews.data?.length ?? null,
+  };
+}
+
+function useCoworkCount(): number | null {
+  const items = rpc.coworker.listItems.useQuery(undefined, {
+    retry: false,
+    refetchInterval: COWORK_POLL_MS,
+  }).data;
+  const cards = linkedCards(items ?? []);
+  const statuses = rpc.coworker.linkedCardStatus.useQuery(cards.length > 0 ? { cards } : skipToken, {
+    refetchInterval: COWORK_POLL_MS,
+  }).data;
+  return items ? countWaiting(items, statuses) : null;
+}
+
+/** The cards that carry out the items. */
+function linkedCards(items: readonly CoworkItem[]): { slug: string; cardId: string }[] {
+  return items.flatMap(({ archived, links }) => {
+    const slug = textOf(links?.boardProjectSlug);
+    const cardId = textOf(links?.boardCardId);
+    return slug && cardId && !archived ? [{ slug, cardId }] : [];
+  });
+}
+
+/** The items that get no further without the user. */
+export function countWaiting(
+  items: readonly Pick<CoworkItem, "status" | "archived" | "links">[],
+  statuses: CardStatuses = {},
+): number {
+  const waiting = items.filter((item) => {
+    const cardId = textOf(item.links?.boardCardId);
+    const status = coworkItemStatus(item, cardId ? statuses[cardId] : null);
+    return !item.archived && ["needs-you", "stalled", "failed"].includes(status);
+  });
+  return waiting.length;
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
 }

@@ -1,31 +1,60 @@
+import { skipToken } from "@tanstack/react-query";
+import { useCallback } from "react";
+import { rpc } from "../../../kit/rpc.js";
+import { HelpModeToggle } from "../../../settings/help-mode.js";
+import type { AppMode } from "../../app-modes.js";
 import type { DevHeaderProps } from "../frame.js";
 import { SettingsDialog } from "../screens.js";
 import { useAttentionCounts } from "./attention-counts.js";
+import { DependencyBanner } from "./dependency-banner.js";
+import { NavBarCustomizer } from "./nav-bar-customizer.js";
+import { ProjectFolder } from "./project-folder.js";
 import { TopNav } from "./top-nav.js";
+import { UsageMeter } from "./usage-meter.js";
+import { useFirstRun } from "./use-first-run.js";
 
 export function DevHeader(props: DevHeaderProps) {
-  const { slug, settingsOpen, settingsInitialTab, onOpenSettings, onCloseSettings } = props;
+  const { slug, settingsOpen, settingsInitialTab, onOpenSettings, onCloseSettings, onOpenAdmin } = props;
+  const isPlatform = useFirstRun(useCallback(() => onOpenSettings("gettingStarted"), [onOpenSettings]));
+  const project = rpc.project.get.useQuery(slug === null ? skipToken : { slug }).data;
+  const switchMode = (mode: AppMode) => {
+    switch (mode) {
+      case "dev":
+        return props.onSwitchToVoxbury();
+      case "coworker":
+        return props.onSwitchToCoworker();
+      case "focus":
+        return props.onSwitchToFocus();
+      case "lab":
+        return props.onSwitchToLab();
+      case "studio":
+        return props.onSwitchToStudio();
+      case "sites":
+        return props.onSwitchToSites();
+      default:
+        return props.onSwitchToPage(mode);
+    }
+  };
   return (
     <>
-      <header className="flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 px-3">
+      {isPlatform && <DependencyBanner />}
+      <header className="@container flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 px-3">
+        {slug !== null && project && (
+          <ProjectFolder key={slug} slug={slug} repoPath={project.repoPath} onOpenTask={props.onOpenTask} />
+        )}
+        <UsageMeter />
         <TopNav
           mode="dev"
           counts={useAttentionCounts()}
           slug={slug}
-          onMode={(mode) => {
-            if (mode === "coworker") props.onSwitchToCoworker();
-            else if (mode === "focus") props.onSwitchToFocus();
-            else if (mode === "lab") props.onSwitchToLab();
-            else if (mode === "studio") props.onSwitchToStudio();
-            else if (mode === "sites") props.onSwitchToSites();
-            else if (mode === "dev") props.onSwitchToVoxbury();
-            else props.onSwitchToPage(mode);
-          }}
+          onMode={switchMode}
           onOpenInbox={props.onOpenInbox}
           onOpenSuggestions={props.onOpenSuggestions}
-          onOpenAdmin={props.onOpenAdmin}
+          onOpenAdmin={onOpenAdmin}
           onOpenSettings={() => onOpenSettings()}
         />
+        <HelpModeToggle />
+        <NavBarCustomizer canOpenAdmin={onOpenAdmin !== undefined} />
       </header>
       {settingsOpen && <SettingsDialog initialTab={settingsInitialTab} onClose={onCloseSettings} />}
     </>

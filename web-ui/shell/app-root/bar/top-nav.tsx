@@ -1,26 +1,106 @@
+import { useRef } from "react";
 import { Button } from "../../../kit/button.js";
-import { availableAppModes } from "../../app-modes.js";
-import type { TopNavProps } from "../frame.js";
+import { classNames } from "../../../kit/class-names.js";
+import { DropdownMenu } from "../../../kit/dropdown-menu.js";
+import { formatNavCount, NavCountBadge } from "../../nav-count-badge.js";
+import type { AttentionCounts, TopNavProps } from "../frame.js";
+import { joinLabels, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
+import { useNavLayout } from "./nav-layout.js";
+import { OrganizationPicker } from "./organization-picker.js";
+import { SkerrowBadge } from "./skerrow-badge.js";
+import { useFeatures } from "./use-features.js";
+import { useWrapped } from "./use-wrapped.js";
 
-export function TopNav({ mode, onMode, onOpenSettings }: TopNavProps) {
+/** The ways to every screen. What has no room in the bar waits under "More", whatever the stored layout says. */
+export function TopNav(props: TopNavProps) {
+  const { mode, counts, slug } = props;
+  const entries = navEntries(useFeatures(), props.onOpenAdmin !== undefined);
+  const { row, more } = splitNavEntries(entries, useNavLayout());
+  const list = useRef<HTMLDivElement>(null);
+  const wrapped = useWrapped(list);
+
+  const open = (entry: NavEntry) => {
+    if (entry.mode) props.onMode(entry.mode);
+    else if (entry.key === "inbox") props.onOpenInbox();
+    else if (entry.key === "suggestions") props.onOpenSuggestions();
+    else if (entry.key === "admin") props.onOpenAdmin?.();
+    else props.onOpenSettings();
+  };
   return (
-    <nav className="ml-auto flex gap-1">
-      {availableAppModes(null).map((row) => (
-        <Button
-          key={row.mode}
-          type="button"
-          variant="ghost"
-          size="sm"
-          title={row.title}
-          aria-current={row.mode === mode ? "page" : undefined}
-          onClick={() => onMode(row.mode)}
-        >
-          {row.label}
-        </Button>
-      ))}
-      <Button type="button" variant="ghost" size="sm" onClick={onOpenSettings}>
-        Settings
-      </Button>
+    <nav aria-label="Screens" className="flex min-w-14 items-center gap-1">
+      <OrganizationPicker />
+      {/* Entries that don't fit wrap to a second line, which nobody sees. */}
+      <div ref={list} className="flex h-7 min-w-0 flex-wrap justify-end gap-x-0.5 gap-y-4 overflow-clip">
+        {row.map((entry) => (
+          <Button
+            key={entry.key}
+            type="button"
+            variant="ghost"
+            size="sm"
+            data-entry={entry.key}
+            title={entry.title}
+            aria-current={entry.mode === mode ? "page" : undefined}
+            className={classNames("focus-inset px-2!", wrapped.has(entry.key) && "invisible")}
+            onClick={() => open(entry)}
+          >
+            <EntryLabel isCurrent={entry.mode === mode}>{entry.label}</EntryLabel>
+            <NavCountBadge count={countOf(counts, entry)} />
+          </Button>
+        ))}
+      </div>
+      <MoreMenu
+        entries={[...row.filter(({ key }) => wrapped.has(key)), ...more]}
+        mode={mode}
+        counts={counts}
+        slug={slug}
+        onOpen={open}
+      />
     </nav>
   );
+}
+
+interface MoreMenuProps extends Pick<TopNavProps, "mode" | "counts" | "slug"> {
+  entries: readonly NavEntry[];
+  onOpen: (entry: NavEntry) => void;
+}
+
+function MoreMenu({ entries, mode, counts, slug, onOpen }: MoreMenuProps) {
+  const waiting = entries.filter((entry) => formatNavCount(countOf(counts, entry)) !== null);
+  const waitingText = `${joinLabels(waiting.map(({ label }) => label))} waiting`;
+  return (
+    <DropdownMenu
+      align="right"
+      triggerVariant="ghost"
+      triggerClassName="px-2!"
+      triggerTitle={joinLabels(entries.map(({ label }) => label))}
+      trigger={
+        <>
+          <EntryLabel isCurrent={entries.some((entry) => entry.mode === mode)}>More</EntryLabel>
+          {waiting.length > 0 && (
+            <span
+              role="img"
+              aria-label={waitingText}
+              title={waitingText}
+              className="size-1.5 rounded-pill bg-accent"
+            />
+          )}
+          <SkerrowBadge slug={slug} />
+        </>
+      }
+      items={entries.map((entry) => ({
+        label: entry.label,
+        title: entry.title,
+        badge: <NavCountBadge count={countOf(counts, entry)} />,
+        onSelect: () => onOpen(entry),
+      }))}
+    />
+  );
+}
+
+function EntryLabel({ isCurrent, children }: { isCurrent: boolean; children: string }) {
+  return <span className={isCurrent ? "font-bold text-ink" : undefined}>{children}</span>;
+}
+
+function countOf(counts: AttentionCounts, { key }: NavEntry): number | null {
+  return key === "dev" || key === "coworker" || key === "inbox" || key === "sites" ? counts[key] : null;
 }

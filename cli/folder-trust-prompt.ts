@@ -1,0 +1,123 @@
+import { createInterface } from "node:readline";
+import { escapeInvisibleChars } from "../common/visible-text.js";
+import { ServerRpcError } from "../server/lib/loopback-rpc.js";
+import { displayText } from "../server/store/trust/display-text.js";
+import {
+  approveFolder,
+  StaleFingerprintError,
+  trustStateOfScan,
+} from "../server/store/trust/folder-trust.js";
+import { scanFolder } from "../server/store/trust/scan-folder.js";
+import type { MarkedTrustEntry } from "../server/store/trust/types.js";
+
+/** A person at a terminal, who may have to decide. */
+export interface Prompter {
+  isTTY: boolean;
+  /** Empty when the person gave no answer, as with Ctrl-C. */
+  ask(question: string): Promise<string>;
+  log(line: string): void;
+}
+
+const LONGEST_TEXT = 300;
+const MOST_QUESTIONS = 2;
+
+/** Shows what the folder's own settings would run, and asks whether they may. False when the agent must not start. */
+export async function confirmFolderTrust(folder: string, prompter: Prompter): Promise<boolean> {
+  const scan = await scanFolder(folder, { fresh: true });
+  const { state, displayName, entries } = await trustStateOfScan(scan, "all");
+  if (state === "nothing-found" || state === "allowed") return true;
+
+  prompter.log(`${displayText(displayName)}'s settings run programs:`);
+  for (const line of entries.flatMap(linesOf)) prompter.log(line);
+  if (!prompter.isTTY) {
+    prompter.log("Allow the folder in the app first.");
+    return false;
+  }
+  const answer = await prompter.ask("Allow this folder? [y/N] ");
+  if (!/^(y|yes)$/i.test(answer.trim())) return false;
+  try {
+    await approveFolder(folder, scan.fingerprint);
+    return true;
+  } catch (error) {
+    if (!(error instanceof StaleFingerprintError)) throw error;
+    prompter.log("The folder's settings changed while you were answering. Run the command again.");
+    return false;
+  }
+}
+
+/**
+ * The repository wrote both texts. A terminal would obey their escape sequences, which could wipe a line and draw a
+ * harmless one, so these are written out; and no line of theirs may look like one of ours.
+ */
+function linesOf({ key, value, source, when, mark }: MarkedTrustEntry): string[] {
+  const ending = `: ${value}`;
+  const name = key.endsWith(ending) ? key.slice(0, -ending.length) : key;
+  const shownName = escapeInvisibleChars(shorten(name)).replaceAll("\n", "\\u000A");
+  const shownValue = escapeInvisibleChars(shorten(value)).replaceAll("\n", "\n      ");
+  const head = `${mark ? `[${mark}] ` : ""}${shownName}`;
+  return [`  ${head}  (${displayText(source)}, ${displayText(when)})`, `      ${shownValue}`];
+}
+
+function shorten(text: string): string {
+  const rest = text.length - LONGEST_TEXT;
+  return rest > 0 ? `${text.slice(0, LONGEST_TEXT)} ... (${rest} more characters)` : text;
+}
+
+/**
+ * Has the server start an agent, and asks the person as often as the server finds something new that the folder
+ * would run. False when the person refuses; everything else that goes wrong is thrown.
+ */
+export async function startWithTrustPrompt(
+  call: () => Promise<unknown>,
+  confirmTrust: (folder: string) => Promise<boolean>,
+): Promise<boolean> {
+  for (let questions = 0; ; questions++) {
+    try {
+      await call();
+      return true;
+    } catch (error) {
+      const folder = untrustedFolderOf(error);
+      if (folder === null || questions === MOST_QUESTIONS) throw error;
+      if (!(await confirmTrust(folder))) return false;
+    }
+  }
+}
+
+function untrustedFolderOf(error: unknown): string | null {
+  const cause = error instanceof ServerRpcError ? error.cause : null;
+  if (typeof cause !== "object" || cause === null) return null;
+  if (!("type" in cause && cause.type === "FOLDER_NOT_TRUSTED" && "folder" in cause)) return null;
+  return typeof cause.folder === "string" && cause.folder ? cause.folder : null;
+}
+
+export function terminalPrompter(
+  input: NodeJS.ReadableStream & { isTTY?: boolean },
+  output: NodeJS.WritableStream,
+): Prompter {
+  return {
+    isTTY: input.isTTY === true,
+    ask: (question) => readAnswer(question, input, output),
+    log: (line) => void output.write(`${line}\n`),
+  };
+}
+
+/** Lets go of the terminal before it answers: whatever follows may want to read the keys itself. */
+function readAnswer(
+  question: string,
+  input: NodeJS.ReadableStream,
+  output: NodeJS.WritableStream,
+): Promise<string> {
+  return new Promise((resolve) => {
+    const reader = createInterface({ input, output });
+    let answer: string | null = null;
+    reader.on("close", () => {
+      // Ctrl-C and Ctrl-D leave the cursor behind the question.
+      if (answer === null) output.write("\n");
+      resolve(answer ?? "");
+    });
+    reader.question(question, (line) => {
+      answer = line;
+      reader.close();
+    });
+  });
+}

@@ -1,0 +1,44 @@
+import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
+import type { boardRouter } from "../../server/api/board/router.js";
+import { mutate, query, ServerRpcError } from "../../server/lib/loopback-rpc.js";
+
+type Inputs = inferRouterInputs<typeof boardRouter>;
+type Outputs = inferRouterOutputs<typeof boardRouter>;
+
+export type NewCards = Inputs["agentCreateCards"]["cards"];
+export type TimeDraft = Pick<Inputs["agentRunEnd"], "description" | "tagIds">;
+export type BoardApi = ReturnType<typeof httpBoardApi>;
+
+/** What a session may do with its project's board. The local server decides about each call. */
+export function httpBoardApi({ url, slug, session }: { url: string; slug: string; session: string }) {
+  const ask = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
+    inWords(query<Outputs[Name]>(url, `board.${name}`, input));
+  const change = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
+    inWords(mutate<Outputs[Name]>(url, `board.${name}`, input));
+  const agent = { slug, session };
+
+  return {
+    getColumns: () => ask("getColumns", { slug }),
+    getCards: () => ask("getCards", { slug }),
+    getCard: (cardId: string) => ask("getCard", { slug, cardId }),
+    createCards: (cards: NewCards, baseRef?: string) =>
+      change("agentCreateCards", { ...agent, cards, baseRef }),
+    addNote: (cardId: string, text: string) => change("agentAddNote", { slug, cardId, text }),
+    cardStatus: () => ask("agentCardStatus", agent),
+    addDependency: (cardId: string, after: string) =>
+      change("agentAddDependency", { ...agent, cardId, after }),
+    startCard: (cardId: string) => change("agentStartCard", { ...agent, cardId }),
+    completeCard: (cardId: string) => change("agentCompleteCard", { ...agent, cardId }),
+    runStart: (cardId: string, name?: string) => change("agentRunStart", { ...agent, cardId, agent: name }),
+    runEnd: (cardId: string, draft: TimeDraft) => change("agentRunEnd", { ...agent, cardId, ...draft }),
+  };
+}
+
+async function inWords<Output>(call: Promise<Output>): Promise<Output> {
+  try {
+    return await call;
+  } catch (error) {
+    if (!(error instanceof ServerRpcError) || error.message) throw error;
+    throw new Error(`Plenara answered ${error.status}`);
+  }
+}

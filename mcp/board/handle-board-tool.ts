@@ -1,0 +1,165 @@
+import type { BoardApi, NewCards, TimeDraft } from "./board-api.js";
+import { AGENT_TAG, LIMITS } from "./board-tools.js";
+
+interface Call {
+  api: BoardApi;
+  /** The card whose agent asks, when there is one. */
+  ownCard: string | undefined;
+  args: Record<string, unknown>;
+}
+
+const TOOLS = new Map<string, (call: Call) => Promise<string>>([
+  ["board_list_cards", listCards],
+  ["board_get_card", getCard],
+  ["board_create_cards", createCards],
+  ["board_add_note", addNote],
+  ["board_card_status", async ({ api }) => asJson(await api.cardStatus())],
+  ["board_add_dependency", addDependency],
+  ["board_start_card", startCard],
+  ["board_complete_card", completeCard],
+  ["board_run_start", startRun],
+  ["board_run_end", endRun],
+]);
+
+/** Gives the text of the result. Throws what the agent has to read when there is none. */
+export async function handleBoardTool(
+  api: BoardApi,
+  ownCard: string | undefined,
+  name: string,
+  args: Record<string, unknown>,
+): Promise<string> {
+  const tool = TOOLS.get(name);
+  if (!tool) throw new Error(`Unknown tool: ${name}`);
+  return tool({ api, ownCard, args });
+}
+
+async function listCards({ api, args }: Call): Promise<string> {
+  const titleOf = await columnTitles(api);
+  const [wanted, search] = [filterOf(args.column), filterOf(args.search)];
+  const cards = (await api.getCards()).filter(
+    ({ columnId, title, prompt }) =>
+      (!wanted || titleOf(columnId).toLowerCase() === wanted) &&
+      `${title}\n${prompt}`.toLowerCase().includes(search),
+  );
+  const summaries = cards.map(({ id, title, columnId, primaryAssigneeName, tags }) => ({
+    id,
+    title,
+    column: titleOf(columnId),
+    owner: primaryAssigneeName ?? null,
+    byClaude: tags?.includes(AGENT_TAG) ?? false,
+  }));
+  return asJson(summaries);
+}
+
+function filterOf(value: unknown): string {
+  return typeof value === "string" ? value.trim().toLowerCase() : "";
+}
+
+async function getCard({ api, args: { cardId } }: Call): Promise<string> {
+  const titleOf = await columnTitles(api);
+  const card = typeof cardId === "string" && cardId ? await api.getCard(cardId) : null;
+  if (!card) throw new Error(`No card ${cardId} on this board.`);
+  const { id, title, columnId, prompt, notes = "" } = card;
+  return asJson({ id, title, column: titleOf(columnId), prompt, notes });
+}
+
+async function columnTitles(api: BoardApi): Promise<(columnId: string) => string> {
+  const columns = await api.getColumns();
+  return (columnId) => columns.find(({ id }) => id === columnId)?.title ?? columnId;
+}
+
+async function createCards({ api, args }: Call): Promise<string> {
+  const baseRef = isText(args.baseRef, LIMITS.baseRef) ? args.baseRef.trim() : undefined;
+  const { created, refused } = await api.createCards(newCardsOf(args.cards), baseRef);
+  const cards = `${created.length} ${created.length === 1 ? "card" : "cards"}`;
+  const names = created.map(({ id, title }) => `${id} ${title}`).join(", ");
+  const limit = `this session has made the most cards it may (${LIMITS.cardsPerSession})`;
+  const rest = refused > 0 ? ` ${refused} more were refused: ${limit}.` : "";
+  return `Created ${cards} in Backlog: ${names}.${rest}`;
+}
+
+function newCardsOf(cards: unknown): NewCards {
+  if (!Array.isArray(cards) || cards.length < 1 || cards.length > LIMITS.cardsPerCall) {
+    throw new Error(`Give 1 to ${LIMITS.cardsPerCall} cards.`);
+  }
+  return cards.map((card: unknown) => {
+    const { title, prompt, marrowbyIssueKey }: Record<string, unknown> = Object(card);
+    if (!isText(title, LIMITS.title) || !isText(prompt, LIMITS.prompt)) {
+      throw new Error("Every card needs a title (up to 200 characters) and a prompt (up to 20,000).");
+    }
+    const ticket = isText(marrowbyIssueKey, LIMITS.issueKey) ? marrowbyIssueKey.trim() : undefined;
+    return { title: title.trim(), prompt: prompt.trim(), marrowbyIssueKey: ticket };
+  });
+}
+
+async function addNote({ api, ownCard, args: { text } }: Call): Promise<string> {
+  if (!ownCard) throw new Error("This session has no card of its own to note on.");
+  if (!isText(text, LIMITS.note)) throw new Error("Give the note's text (up to 10,000 characters).");
+  await api.addNote(ownCard, text);
+  return `Added the note to card ${ownCard}.`;
+}
+
+async function addDependency({ api, args: { cardId, after } }: Call): Promise<string> {
+  if (!isText(cardId, LIMITS.cardId) || !isText(after, LIMITS.cardId)) {
+    throw new Error("Give cardId (the card that waits) and after (the card it waits for).");
+  }
+  await api.addDependency(cardId, after);
+  return `Card ${cardId} now waits for ${after}.`;
+}
+
+async function startCard({ api, args }: Call): Promise<string> {
+  const cardId = cardIdOf(args);
+  await api.startCard(cardId);
+  return `Started card ${cardId}. Follow it with board_card_status.`;
+}
+
+async function completeCard({ api, args }: Call): Promise<string> {
+  const cardId = cardIdOf(args);
+  await api.completeCard(cardId);
+  return `Completed card ${cardId}: it is in Done and its branch is merged.`;
+}
+
+async function startRun({ api, args }: Call): Promise<string> {
+  const cardId = cardIdOf(args);
+  const { agent } = args;
+  if (agent !== undefined && !isText(agent, LIMITS.agent)) {
+    throw new Error("The agent is text of up to 100 characters, such as a model id.");
+  }
+  const { startedAt } = await api.runStart(cardId, agent?.trim());
+  return `Run on card ${cardId} started at ${startedAt}. Call board_run_end when the agent finishes.`;
+}
+
+async function endRun({ api, args }: Call): Promise<string> {
+  const cardId = cardIdOf(args);
+  const { endedAt } = await api.runEnd(cardId, timeDraftOf(args));
+  return `Run on card ${cardId} ended at ${endedAt}. Its time is logged when the card reaches Done.`;
+}
+
+function timeDraftOf({ description, tagIds }: Call["args"]): TimeDraft {
+  if (description !== undefined && !isText(description, LIMITS.runDescription)) {
+    throw new Error("The description is text of up to 2,000 characters.");
+  }
+  if (tagIds !== undefined && !areTagIds(tagIds)) {
+    throw new Error("tagIds is a list of up to 20 Marrowby tag ids (whole numbers).");
+  }
+  return { description, tagIds };
+}
+
+function areTagIds(value: unknown): value is number[] {
+  const isTagId = (id: unknown) => typeof id === "number" && Number.isSafeInteger(id) && id > 0;
+  return Array.isArray(value) && value.length <= LIMITS.tagIds && value.every(isTagId);
+}
+
+function cardIdOf({ cardId }: Call["args"]): string {
+  if (!isText(cardId, LIMITS.cardId)) throw new Error("Give the cardId.");
+  return cardId;
+}
+
+/** Blanks alone are no text. */
+function isText(value: unknown, longest: number): value is string {
+  return typeof value === "string" && value.trim() !== "" && value.length <= longest;
+}
+
+function asJson(value: unknown): string {
+  return JSON.stringify(value, null, 2);
+}

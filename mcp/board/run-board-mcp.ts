@@ -1,0 +1,27 @@
+import { createToolServer, serveStdio } from "../tool-server.js";
+import { httpBoardApi } from "./board-api.js";
+import { BOARD_TOOLS } from "./board-tools.js";
+import { handleBoardTool } from "./handle-board-tool.js";
+
+interface BoardMcpOptions {
+  /** The local server's address. */
+  url: string;
+  slug: string;
+  /** Whose cards are counted and may be run. */
+  session: string;
+  /** The card that the session works on, when it works on one. */
+  card?: string;
+}
+
+/** Gives an agent tools over its own project's board. */
+export function runBoardMcp({ card, ...board }: BoardMcpOptions): Promise<void> {
+  const api = httpBoardApi(board);
+  return serveStdio(
+    createToolServer({
+      name: "plenara-board",
+      version: "1.0.0",
+      tools: BOARD_TOOLS,
+      call: (name, args) => handleBoardTool(api, card, name, args),
+    }),
+  );
+}

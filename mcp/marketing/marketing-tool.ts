@@ -1,0 +1,55 @@
+import { type Tool, ToolSchema } from "@modelcontextprotocol/sdk/types.js";
+import { z } from "zod";
+
+/** A tool that calculates from its input alone. */
+export interface MarketingTool extends Tool {
+  /** As JSON. */
+  answer(args: unknown): string;
+}
+
+interface Definition<Input extends z.ZodObject> {
+  name: string;
+  description: string;
+  input: Input;
+  /** Throws when it refuses, with the reason as the agent shall read it. */
+  run(input: z.output<Input>): object;
+}
+
+export function marketingTool<Input extends z.ZodObject>({
+  name,
+  description,
+  input,
+  run,
+}: Definition<Input>): MarketingTool {
+  return {
+    name,
+    description,
+    inputSchema: schemaOf(input),
+    answer(args) {
+      const checked = input.safeParse(args);
+      if (checked.success) return JSON.stringify(run(checked.data));
+      throw new Error(`Invalid input. ${checked.error.issues.map(told).join("; ")}`);
+    },
+  };
+}
+
+/** Made for what the agent sends: the form for what is read would forbid further fields, which do no harm. */
+function schemaOf(input: z.ZodObject): Tool["inputSchema"] {
+  const { $schema, ...schema } = z.toJSONSchema(input, { io: "input" });
+  return ToolSchema.shape.inputSchema.parse(schema);
+}
+
+function told({ path, message }: z.core.$ZodIssue): string {
+  return `${path.join(".") || "input"}: ${message}`;
+}
+
+/** The keys of a table as the choices of a field. */
+export function keysOf<Key extends string>(table: Record<Key, unknown>) {
+  const keys: Record<string, Key> = {};
+  for (const key in table) keys[key] = key;
+  return z.enum(keys);
+}
+
+export function areDistinct(values: readonly unknown[]): boolean {
+  return new Set(values).size === values.length;
+}

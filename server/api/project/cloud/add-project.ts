@@ -1,0 +1,109 @@
+import { basename, join, resolve } from "node:path";
+import type { ProjectMeta } from "../../../../common/records/project.js";
+import { slugify } from "../../../../common/slug.js";
+import { installMemoryCaptureHook } from "../../../agents/agent/agent-hooks.js";
+import { enhanceClaudeMd } from "../../../agents/agent/enhance-claude-md.js";
+import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
+import { signatureOf } from "../../../lib/atomic-write.js";
+import { log, logFailure, logWarning } from "../../../lib/log.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { CloudAccess } from "../../../store/context.js";
+import type { ServerContext } from "../../context.js";
+import { asBadRequest } from "../find-project.js";
+import { writeInstructionsFile } from "../instructions-file.js";
+import { reasonOf } from "./ask-cloud.js";
+import { moveAlone, moveBoardToCloud, setCloudSynced } from "./move-board.js";
+import { createCloudProject, PROJECT_EXISTS } from "./sync-project.js";
+
+type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;
+
+export interface NewProject {
+  repoPath: string;
+  name?: string;
+  parentFolderId?: string | null;
+  cloudSync?: boolean;
+}
+
+export type AddedProject = ProjectMeta & {
+  slug: string;
+  cloudSynced: boolean;
+  /** Why the project is not, or not wholly, in the team cloud. It is on this machine all the same. */
+  cloudError: string | null;
+};
+
+const RETRY_HINT = "Click Sync to Voxbury in Project Settings to try again.";
+const REFUSAL_CHARACTERS = 200;
+
+/** Makes a folder a project of this machine and, unless it is to stay here, one of the team cloud. */
+export async function addProject(
+  ctx: Context,
+  { repoPath, name, parentFolderId = null, cloudSync = true }: NewProject,
+): Promise<AddedProject> {
+  const { registry } = ctx;
+  const folder = resolve(repoPath);
+  // Empty for a name without Latin letters: then the registry finds one.
+  const wanted = slugify(name?.trim() || basename(folder));
+  if (wanted && (await registry.resolveSlug(wanted)) === wanted) {
+    throw new RpcError(
+      "CONFLICT",
+      `A project named "${wanted}" is already on this machine. Choose another name.`,
+    );
+  }
+  const added = await asBadRequest("Failed to register project", () =>
+    registry.add(folder, name, parentFolderId),
+  );
+  const slug = (await registry.resolveSlug(added.id)) ?? wanted;
+
+  const cloud = cloudSync ? ctx.getCloudConfig() : null;
+  const cloudError = cloud && (await moveAlone(slug, () => shareProject(ctx, cloud, slug, added)));
+  const isSynced = (await registry.get(slug))?.cloudSynced === true;
+  if (!isSynced) await registry.updateMeta(slug, { cloudSynced: false });
+  void draftInstructions(folder, added.name);
+  return { ...((await registry.get(slug)) ?? added), slug, cloudSynced: isSynced, cloudError };
+}
+
+/** Gives what went wrong, for the user. */
+async function shareProject(
+  ctx: Context,
+  cloud: CloudAccess,
+  slug: string,
+  project: ProjectMeta,
+): Promise<string | null> {
+  try {
+    const { ok, status, text } = await createCloudProject(cloud, slug, project);
+    if (status === PROJECT_EXISTS) {
+      return `Voxbury already has a project named "${slug}". Remove this project from this machine, then add it again with another name.`;
+    }
+    if (!ok) return `Voxbury answered HTTP ${status}: ${text.slice(0, REFUSAL_CHARACTERS)}. ${RETRY_HINT}`;
+    await enterCloud(ctx, cloud, slug);
+    await installMemoryCaptureHook(project.repoPath, slug).catch(() => undefined);
+    await linkMarrowbyProject(ctx.config, slug, project.repoPath);
+    return null;
+  } catch (error) {
+    const reason = reasonOf(error);
+    logWarning("project.add", `cloud project create failed for ${project.name}: ${reason}`);
+    return `Could not sync to Voxbury: ${reason}. ${RETRY_HINT}`;
+  }
+}
+
+/** A project that was on this machine before may find its old cards here. */
+async function enterCloud(ctx: Context, cloud: CloudAccess, slug: string): Promise<void> {
+  const board = await ctx.registry.getBoard(slug);
+  if (!board?.cards?.length) return setCloudSynced(ctx, slug, true);
+  const { failures } = await moveBoardToCloud(ctx, slug, cloud);
+  if (failures.length > 0) throw new Error(failures.join("; "));
+}
+
+/** Agents work better with an instructions file. The user may write one of their own meanwhile. */
+async function draftInstructions(folder: string, name: string): Promise<void> {
+  const path = join(folder, "CLAUDE.md");
+  try {
+    if ((await signatureOf(path)) !== null) return;
+    const { enhancedContent } = await enhanceClaudeMd({ rawContent: "", projectName: name });
+    if (!enhancedContent.trim() || (await signatureOf(path)) !== null) return;
+    await writeInstructionsFile(folder, enhancedContent);
+    log("project.add", `auto-generated CLAUDE.md for ${name} at ${path}`);
+  } catch (error) {
+    logFailure("project.add", `CLAUDE.md auto-init failed for ${name}`, error);
+  }
+}

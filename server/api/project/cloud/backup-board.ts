@@ -1,0 +1,78 @@
+import type { Board } from "../../../../common/records/board.js";
+import { boardFrom } from "../../../store/board/board-file.js";
+import { columnFromRow, dependencyFromRow } from "../../../store/board/cloud-rows.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { updateJsonFile } from "../../../store/json-file.js";
+import { getProjectBoardPath } from "../../../store/paths.js";
+import { isObject, type JsonObject } from "../../../store/trust/json-object.js";
+import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { part } from "../../board/team-cloud.js";
+import type { ServerContext } from "../../context.js";
+import { askCloud, type CloudAnswer, unreadableAnswer } from "./ask-cloud.js";
+import { type CloudBoard, mergeBoards } from "./merge-boards.js";
+
+const CARDS_AT_ONCE = 8;
+
+type CardRow = CloudBoard["cards"][number];
+
+/**
+ * Writes the cloud's board of a project into its `board.json`, which the project does not use meanwhile. Gives the
+ * number of cards; fails when any part of the board can't be had.
+ */
+export async function backupCloudBoard(
+  { registry }: Pick<ServerContext, "registry">,
+  cloud: CloudAccess,
+  slug: string,
+): Promise<number> {
+  const board = await readCloudBoard(cloud, slug);
+  const project = await registry.get(slug);
+  if (!board || (!project && board.cards.length === 0)) return 0;
+  const path = getProjectBoardPath(slug);
+  // For a project that never was on this machine this is the only copy that remains.
+  const options = { createFolder: project === null };
+  // A board that is kept here may be newer than what an earlier try to sync it left in the cloud.
+  const isCloudRight = !project || project.cloudSynced === true;
+  await updateJsonFile<Board>(
+    path,
+    (stored) => mergeBoards(boardFrom(stored, path), board, { isCloudRight }),
+    options,
+  );
+  return board.cards.length;
+}
+
+/** Null when the cloud has no such project. */
+async function readCloudBoard(cloud: CloudAccess, slug: string): Promise<CloudBoard | null> {
+  const address = `/api/projects/${part(slug)}`;
+  const listed = await askCloud(cloud, `${address}/cards`);
+  if (listed.status === 404) return null;
+  const rows = rowsOf(listed).map(asCardRow);
+  const columns = rowsOf(await askCloud(cloud, `${address}/columns`)).map(columnFromRow);
+  const dependencies = rowsOf(await askCloud(cloud, `${address}/dependencies`)).map(dependencyFromRow);
+  const cards = await mapSideBySide(rows, CARDS_AT_ONCE, (row) => withNotes(cloud, address, row));
+  return { columns, dependencies, cards };
+}
+
+/** A list may leave the notes out, being long. */
+async function withNotes(cloud: CloudAccess, address: string, row: CardRow): Promise<CardRow> {
+  if (row.notes !== undefined) return row;
+  const answer = await askCloud(cloud, `${address}/cards/${part(row.id)}`);
+  // Taken away since the list was made. It does no harm here.
+  if (answer.status === 404) return row;
+  if (!answer.ok) throw refusal(answer);
+  return { ...row, ...asCardRow(answer.json) };
+}
+
+function rowsOf(answer: CloudAnswer): unknown[] {
+  if (!answer.ok) throw refusal(answer);
+  if (!Array.isArray(answer.json)) throw unreadableAnswer();
+  return answer.json;
+}
+
+function asCardRow(row: unknown): CardRow {
+  const fields: JsonObject = isObject(row) ? row : {};
+  const { id } = fields;
+  if (typeof id !== "string" && typeof id !== "number") throw unreadableAnswer();
+  return { ...fields, id: String(id) };
+}
+
+const refusal = ({ status }: CloudAnswer) => new Error(`HTTP ${status}`);

@@ -1,0 +1,29 @@
+import { vi } from "vitest";
+import { defaultConfig } from "../../../../common/records/default-config.js";
+import { openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../../test/bench/index.js";
+import { createServerContext } from "../../../boot/create-server-context.js";
+import type { ServerContext } from "../../context.js";
+import { projectRouter } from "../router.js";
+
+export type ProjectCaller = ReturnType<typeof projectRouter.createCaller>;
+
+/** A server of its own that knows a team cloud. For tests. */
+export async function openCloudSite(): Promise<{
+  place: Place;
+  cloud: TeamCloud;
+  ctx: ServerContext;
+  project: ProjectCaller;
+}> {
+  const place = openPlace({ apply: true });
+  const cloud = await openTeamCloud();
+  cloud.handle("POST /api/projects", ({ body }) => {
+    const isTaken = cloud.projects.has(String(Reflect.get(Object(body), "slug")));
+    return isTaken ? { status: 422, json: { error: "Project already exists" } } : undefined;
+  });
+  vi.stubEnv("VOXBURY_API_TOKEN", cloud.token);
+  const ctx = createServerContext({
+    ...defaultConfig(),
+    cloud: { enabled: true, workersUrl: `${cloud.url}/`, mcpTransport: "http" },
+  });
+  return { place, cloud, ctx, project: projectRouter.createCaller(ctx) };
+}

@@ -1,0 +1,160 @@
+import { resolve } from "node:path";
+import { isPlainName } from "../../../../common/plain-name.js";
+import type { ProjectMeta } from "../../../../common/records/project.js";
+import { slugify } from "../../../../common/slug.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../agents/designs/design-gate.js";
+import {
+  assertCloneOf,
+  cloneForJoin,
+  isRemoteRepoUrl,
+  NoSuchFolderError,
+  NotThatRepositoryError,
+} from "../../../agents/git/repo-identity.js";
+import { pullBrain } from "../../../cloud/brain/brain-sync.js";
+import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
+import { errorMessage, logFailure } from "../../../lib/log.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import { prepareDesignDnaRepo } from "../../../sites/designs/design-dna-repo.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
+import type { ServerContext } from "../../context.js";
+import { asBadRequest } from "../find-project.js";
+import { assertOfThisCloud } from "./ask-cloud.js";
+import { moveAlone, moveBoardToCloud, setCloudSynced } from "./move-board.js";
+import { type CloudProject, listCloudProjects, requireCloud } from "./team-projects.js";
+
+type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;
+
+export interface JoinInput {
+  slug: string;
+  /** Empty for somebody who only browses the board. */
+  localPath: string;
+  clone?: boolean;
+}
+
+export interface JoinedProject {
+  id: string | undefined;
+  slug: string;
+  name: string;
+  localPath: string;
+  browseOnly: boolean;
+}
+
+/** Brings a project of the team cloud onto this machine. */
+export async function joinProject(ctx: Context, input: JoinInput): Promise<JoinedProject> {
+  const { slug } = input;
+  const cloud = requireCloud(ctx);
+  const listed = await listCloudProjects(cloud, "Failed to fetch projects from Voxbury");
+  const shared = listed.find((project) => project.slug === slug);
+  if (!shared) throw new RpcError("NOT_FOUND", `Project '${slug}' not found in Voxbury.`);
+  // It becomes a folder here, and has to be the same name as there.
+  if (!isPlainName(slug) || slugify(slug) !== slug) {
+    throw new RpcError("BAD_REQUEST", `${shared.name} can't be joined: "${slug}" is no name for a project.`);
+  }
+  // A second click waits for the clone of the first, and finds the project joined.
+  return moveAlone(slug, () => join(ctx, cloud, shared, input));
+}
+
+async function join(
+  ctx: Context,
+  cloud: CloudAccess,
+  shared: CloudProject,
+  { localPath, clone = false }: JoinInput,
+): Promise<JoinedProject> {
+  const { registry } = ctx;
+  const { slug, name } = shared;
+  const browseOnly = !localPath.trim();
+  const isDesigns = name === DESIGN_DNA_PROJECT_NAME;
+  const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : resolve(localPath);
+  const address = shared.repo_url && isRemoteRepoUrl(shared.repo_url) ? shared.repo_url.trim() : null;
+
+  const known = (await registry.resolveSlug(slug)) === slug ? await registry.get(slug) : null;
+  assertOfThisCloud(known, cloud);
+  await assertFreePlace(ctx, slug, known, folder);
+  const hasCode = !browseOnly && !isDesigns;
+  if (hasCode) await provideClone(folder, shared, address, clone);
+
+  await asBadRequest("Failed to register project", async () => {
+    if (!known) await registry.add(folder, name, null, slug);
+    else if (folder && !known.repoPath) await registry.setRepoPath(slug, folder);
+  });
+  await enterCloud(ctx, cloud, slug, known);
+
+  // The project is joined by now, whatever becomes of the rest.
+  if (hasCode && address) {
+    await linkMarrowbyProject(ctx.config, slug, folder).catch((error: unknown) =>
+      logFailure("project.join", `${slug} could not be linked to its tickets`, error),
+    );
+  }
+  if (!browseOnly) {
+    await pullBrain(slug, folder, cloud).catch((error: unknown) =>
+      logFailure("project.join", `The memory of ${slug} could not be fetched`, error),
+    );
+  }
+  return { id: (await registry.get(slug))?.id, slug, name, localPath: folder, browseOnly };
+}
+
+/** Before anything is written: neither the project may be elsewhere, nor another one in this folder. */
+async function assertFreePlace(
+  { registry }: Context,
+  slug: string,
+  known: ProjectMeta | null,
+  folder: string,
+): Promise<void> {
+  if (known?.repoPath) {
+    if (folder && resolve(known.repoPath) === folder) return;
+    throw new RpcError("CONFLICT", `${known.name} is already on this machine at ${known.repoPath}.`);
+  }
+  if (!folder) return;
+  const projects = await registry.listWithSlugs();
+  const owner = projects.find(
+    (project) => project.slug !== slug && project.repoPath && resolve(project.repoPath) === folder,
+  );
+  if (owner) {
+    const sentence = `${folder} is already registered as "${owner.name}". Choose another folder.`;
+    throw new RpcError("CONFLICT", sentence);
+  }
+}
+
+async function provideClone(
+  folder: string,
+  { name, repo_url: repoUrl }: CloudProject,
+  address: string | null,
+  clone: boolean,
+): Promise<void> {
+  if (!address) {
+    if (!clone) return;
+    const elsewhere = repoUrl && !repoUrl.includes("::") ? `: ${repoUrl} is a folder on another machine` : "";
+    throw new RpcError(
+      "BAD_REQUEST",
+      `${name} has no shared repository to clone${elsewhere}. Choose a folder you already have, or join browse-only.`,
+    );
+  }
+  try {
+    await (clone ? cloneForJoin(folder, address) : assertCloneOf(folder, address));
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    if (error instanceof NotThatRepositoryError) throw new RpcError("CONFLICT", error.message);
+    if (error instanceof NoSuchFolderError) throw new RpcError("BAD_REQUEST", error.message);
+    throw new RpcError("INTERNAL_SERVER_ERROR", `Git clone failed: ${errorMessage(error)}`);
+  }
+}
+
+/**
+ * A project that never was in a cloud has all its cards here: they go along, or they would vanish. One that was has
+ * an old board here, whose cards the team may have done with.
+ */
+async function enterCloud(
+  ctx: Context,
+  cloud: CloudAccess,
+  slug: string,
+  known: ProjectMeta | null,
+): Promise<void> {
+  if (!known || known.cloudBrain || known.cloudSynced) return setCloudSynced(ctx, slug, true);
+  const { failures } = await moveBoardToCloud(ctx, slug, cloud);
+  if (failures.length === 0) return;
+  throw new RpcError(
+    "INTERNAL_SERVER_ERROR",
+    `${known.name} was not joined, since its cards could not be put into Voxbury: ${failures.join("; ")}.`,
+  );
+}

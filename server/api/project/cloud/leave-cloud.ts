@@ -1,0 +1,78 @@
+import { slugOf } from "../../../agents/session/card-session.js";
+import { logFailure } from "../../../lib/log.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { part } from "../../board/team-cloud.js";
+import type { ServerContext } from "../../context.js";
+import { askCloud, assertOfThisCloud, reasonOf } from "./ask-cloud.js";
+import { backupCloudBoard } from "./backup-board.js";
+import { moveAlone, setCloudSynced } from "./move-board.js";
+
+type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
+
+export type ProjectRemoval =
+  | { ok: true; removed: false; reason: string; cardsBackedUp: number }
+  | { ok: true; removed: true; slug: string; cardsBackedUp: number };
+
+/** Deletes a project in the team cloud, for everybody. Its board comes to this machine first. */
+export async function removeProjectFromVoxbury(
+  ctx: Context,
+  { slug: key }: { slug: string },
+): Promise<ProjectRemoval> {
+  const cloud = ctx.getCloudConfig();
+  if (!cloud) {
+    const reason = "Voxbury sync is off — nothing on the server to remove.";
+    return { ok: true, removed: false, reason, cardsBackedUp: 0 };
+  }
+  const slug = await slugOf(ctx, key);
+  const address = `/api/projects/${part(slug)}`;
+  return moveAlone(slug, async () => {
+    const cardsBackedUp = await backup(ctx, cloud, slug, "Couldn't pull cards from Voxbury before delete");
+    await deleteProject(cloud, address, cardsBackedUp);
+    await leaveDeletedProject(ctx, slug);
+    return { ok: true, removed: true, slug, cardsBackedUp };
+  });
+}
+
+async function deleteProject(cloud: CloudAccess, address: string, cardsBackedUp: number): Promise<void> {
+  const failure = (what: string) =>
+    new RpcError("INTERNAL_SERVER_ERROR", `Backed up ${cardsBackedUp} card(s) locally, but ${what}.`);
+  const { ok, status } = await askCloud(cloud, address, { method: "DELETE" }).catch((error: unknown) => {
+    throw failure(`Voxbury delete failed: ${reasonOf(error)}`);
+  });
+  if (!ok && status !== 404) throw failure(`Voxbury delete returned HTTP ${status}`);
+}
+
+/** What is deleted stays so. Where this fails, the next start sees that the cloud has no such project. */
+async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
+  if (!(await ctx.registry.get(slug))) return;
+  await setCloudSynced(ctx, slug, false).catch((error: unknown) =>
+    logFailure("project", `${slug} is gone from the team cloud, but still marked as synced`, error),
+  );
+}
+
+/** Brings a project's board to this machine and keeps it here. The cloud's copy stays for the others. */
+export async function disconnectProjectFromVoxbury(
+  ctx: Context,
+  { slug: key }: { slug: string },
+): Promise<{ ok: true; slug: string; cardsBackedUp: number }> {
+  const slug = await slugOf(ctx, key);
+  const cloud = ctx.getCloudConfig();
+  return moveAlone(slug, async () => {
+    const cardsBackedUp = cloud
+      ? await backup(ctx, cloud, slug, "Couldn't back up cards from Voxbury before disconnect")
+      : 0;
+    await setCloudSynced(ctx, slug, false);
+    return { ok: true, slug, cardsBackedUp };
+  });
+}
+
+async function backup(ctx: Context, cloud: CloudAccess, slug: string, failure: string): Promise<number> {
+  assertOfThisCloud(await ctx.registry.get(slug), cloud);
+  try {
+    return await backupCloudBoard(ctx, cloud, slug);
+  } catch (error) {
+    const sentence = `${failure}: ${reasonOf(error)}. Aborting — your data is safe.`;
+    throw new RpcError("INTERNAL_SERVER_ERROR", sentence);
+  }
+}

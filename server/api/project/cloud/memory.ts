@@ -1,0 +1,97 @@
+import { slugOf } from "../../../agents/session/card-session.js";
+import {
+  buildPlan,
+  NO_CLOUD_MESSAGE,
+  removeSkerrowForProject,
+  type SkerrowRemovalResult,
+} from "../../../cloud/skerrow/removal-plan.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import { part } from "../../board/team-cloud.js";
+import type { ServerContext } from "../../context.js";
+import { fieldsOf, readFromCloud } from "./ask-cloud.js";
+import { requireCloud } from "./team-projects.js";
+
+type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "brain">;
+
+/** How much of a project's memory the team cloud holds. Never fails. */
+export async function brainSyncStatus(
+  ctx: Context,
+  { slug: key }: { slug: string },
+): Promise<{ enabled: boolean; fileCount: number; lastSyncAt: string | null }> {
+  const cloud = ctx.getCloudConfig();
+  if (!cloud) return { enabled: false, fileCount: 0, lastSyncAt: null };
+  const slug = part(await slugOf(ctx, key));
+  const files = await readFromCloud(cloud, `/api/brain/${slug}/_index`);
+  if (!Array.isArray(files)) return { enabled: true, fileCount: 0, lastSyncAt: null };
+  const times = files.map((file) => fieldsOf(file).uploaded).filter((time) => typeof time === "string");
+  return { enabled: true, fileCount: files.length, lastSyncAt: times.sort().at(-1) ?? null };
+}
+
+export async function syncBrainNow(ctx: Context, { slug: key }: { slug: string }) {
+  const cloud = requireCloud(ctx, "Voxbury sync is off — enable it in Settings → Connections → Voxbury.");
+  const slug = await slugOf(ctx, key);
+  const project = await ctx.registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", "Project not found.");
+  if (!project.cloudSynced) throw new RpcError("PRECONDITION_FAILED", "Sync this project to Voxbury first.");
+  if (!project.repoPath) {
+    throw new RpcError("PRECONDITION_FAILED", "This project is browse-only (no local repo to sync).");
+  }
+  const result = await ctx.brain.syncBrain(
+    slug,
+    project.repoPath,
+    cloud,
+    project.syncExtra ?? [],
+    "sync-now",
+  );
+  const { pulled, pushed, merged, conflicts, unchanged, errors } = result;
+  return { pulled, pushed, merged, conflicts, unchanged: unchanged.length, errors };
+}
+
+/** Whether a project's repository still holds anything of the retired memory tool. */
+export async function skerrowStatus(
+  ctx: Context,
+  { slug }: { slug: string },
+): Promise<{ installed: boolean }> {
+  const project = await ctx.registry.get(slug);
+  if (!project?.repoPath) return { installed: false };
+  const plan = await buildPlan(project.repoPath);
+  return {
+    installed:
+      plan.deleteSkerrow ||
+      plan.hooksToRemove > 0 ||
+      plan.editClaudeMd ||
+      plan.rulesToDelete.length > 0 ||
+      plan.leftAlone.length > 0,
+  };
+}
+
+export async function removeSkerrow(
+  ctx: Context,
+  { slug: key, apply }: { slug: string; apply: boolean },
+): Promise<SkerrowRemovalResult> {
+  const slug = await slugOf(ctx, key);
+  const project = await ctx.registry.get(slug);
+  if (!project?.repoPath) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "This project has no local repo, so there is no Skerrow to remove.",
+    );
+  }
+  const cloud = ctx.getCloudConfig();
+  if (apply && !cloud) throw new RpcError("PRECONDITION_FAILED", NO_CLOUD_MESSAGE);
+  if (apply && !project.cloudSynced) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Sync this project to Voxbury first. Its .skerrow knowledge moves into the project's memory there.",
+    );
+  }
+  return removeSkerrowForProject({
+    slug,
+    repoPath: project.repoPath,
+    apply,
+    cloud: project.cloudSynced ? cloud : null,
+    async setSyncSkerrowOff() {
+      await ctx.registry.updateMeta(slug, { syncSkerrow: false });
+    },
+  });
+}

@@ -1,0 +1,81 @@
+import type { Board, Card, Column, Dependency } from "../../../../common/records/board.js";
+import { defaultColumns } from "../../../../common/records/columns.js";
+import { cardFromRow } from "../../../store/board/cloud-rows.js";
+import { mergeColumns } from "../../../store/board/merge-columns.js";
+import { asStored } from "../../../store/board/new-card.js";
+import type { JsonObject } from "../../../store/trust/json-object.js";
+
+/** A board as the team cloud told it. Cards are its rows, since what a row leaves out says nothing. */
+export interface CloudBoard {
+  columns: Column[];
+  dependencies: Dependency[];
+  cards: (JsonObject & { id: string })[];
+}
+
+/**
+ * The board of this machine together with that of the cloud, without losing anything of either. Where both have
+ * something, the one that the project used last is right.
+ */
+export function mergeBoards(
+  here: Board,
+  cloud: CloudBoard,
+  { isCloudRight }: { isCloudRight: boolean },
+): Board {
+  const rows = new Map(cloud.cards.map((row) => [row.id, row]));
+  const own = here.cards.map((card) => {
+    const row = rows.get(card.id);
+    rows.delete(card.id);
+    return row && isCloudRight ? cardFromCloud(row, card) : card;
+  });
+  const columns = isCloudRight
+    ? mergeColumns(cloud.columns.map(withOwnKind(here.columns)), here.columns)
+    : mergeColumns(here.columns, cloud.columns);
+  return {
+    ...here,
+    columns: columns.length > 0 ? columns : defaultColumns(),
+    dependencies: [...here.dependencies, ...cloud.dependencies.filter(isMissingIn(here.dependencies))],
+    cards: [...own, ...[...rows.values()].map((row) => cardFromCloud(row))],
+  };
+}
+
+/** Only titles and places change in the cloud. */
+function withOwnKind(own: readonly Column[]): (column: Column) => Column {
+  return (column) => {
+    const known = own.find(({ id }) => id === column.id);
+    return known ? { ...known, title: column.title } : column;
+  };
+}
+
+function isMissingIn(known: readonly Dependency[]): (pair: Dependency) => boolean {
+  return ({ from, to }) => !known.some((pair) => pair.from === from && pair.to === to);
+}
+
+/** Some rows carry the names that cards have here. */
+const ROW_NAMES: Record<string, string> = { dangerouslySkipPermissions: "yolo", assignee: "assigned_user" };
+
+const rowName = (field: string) =>
+  ROW_NAMES[field] ?? field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+function cardFromCloud(row: JsonObject & { id: string }, own?: Card): Card {
+  const renamed = Object.entries(row).map(([name, value]) => [rowName(name), value]);
+  const given: JsonObject = { ...Object.fromEntries(renamed), ...row };
+  const card = cardFromRow(given);
+  const now = new Date().toISOString();
+  const isUntold = (field: string) => {
+    const value = given[rowName(field)];
+    return value === undefined || (value !== null && card[field] === undefined);
+  };
+  const kept = Object.fromEntries(Object.entries(own ?? {}).filter(([field]) => isUntold(field)));
+  return asStored({
+    ...card,
+    updatedAt: card.updatedAt || now,
+    ...kept,
+    createdAt: earliest(own?.createdAt, card.createdAt) ?? now,
+  });
+}
+
+/** For the cloud, a card begins when it arrives there. */
+function earliest(...dates: (string | undefined)[]): string | undefined {
+  const known = dates.filter((date) => date !== undefined && !Number.isNaN(Date.parse(date)));
+  return known.sort((a = "", b = "") => Date.parse(a) - Date.parse(b))[0];
+}

@@ -1,0 +1,68 @@
+import { TRASH_COLUMN } from "../../../../common/records/columns.js";
+import { signatureOf } from "../../../lib/atomic-write.js";
+import { KeyedQueue } from "../../../lib/keyed-queue.js";
+import { pushLocalBoard } from "../../../store/board/push-board.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { UNCHANGED, updateJsonFile } from "../../../store/json-file.js";
+import { getProjectBoardPath } from "../../../store/paths.js";
+import type { ServerContext } from "../../context.js";
+
+type Context = Pick<ServerContext, "registry" | "evictBoardManager">;
+
+export interface BoardMove {
+  cardsCreated: number;
+  cardsAlreadyThere: number;
+  /** What the cloud lacks, each with the reason. */
+  failures: string[];
+}
+
+const moves = new KeyedQueue();
+
+/** A project's board moves one way at a time. */
+export function moveAlone<T>(slug: string, move: () => Promise<T>): Promise<T> {
+  return moves.run(slug, move);
+}
+
+/** From here on the project has its board in the team cloud, or on this machine. */
+export async function setCloudSynced(ctx: Context, slug: string, cloudSynced: boolean): Promise<void> {
+  await ctx.registry.updateMeta(slug, { cloudSynced });
+  await ctx.evictBoardManager(slug);
+}
+
+/**
+ * Sends a project's board to the team cloud, and lets the project use it there once all of it has arrived. With any
+ * failure it stays as it was.
+ */
+export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudAccess): Promise<BoardMove> {
+  const path = getProjectBoardPath(slug);
+  let cardsCreated = 0;
+  let cardsAlreadyThere: number | undefined;
+  for (;;) {
+    const sent = await signatureOf(path);
+    const { failures, ...push } = await pushLocalBoard(slug, cloud, {
+      isWanted: ({ columnId }) => columnId !== TRASH_COLUMN,
+    });
+    cardsCreated += push.cardsCreated;
+    cardsAlreadyThere ??= push.cardsAlreadyThere;
+    if (failures.length > 0 || (await leaveLocalBoard(ctx, slug, path, sent))) {
+      return { cardsCreated, cardsAlreadyThere, failures };
+    }
+  }
+}
+
+/** False when somebody has worked on the board since it was sent. While it is locked, nobody can. */
+async function leaveLocalBoard(
+  ctx: Context,
+  slug: string,
+  path: string,
+  sent: string | null,
+): Promise<boolean> {
+  let isLeft = false;
+  const leave = async () => {
+    isLeft = (await signatureOf(path)) === sent;
+    if (isLeft) await setCloudSynced(ctx, slug, true);
+    return UNCHANGED;
+  };
+  await updateJsonFile(path, leave, { createFolder: false });
+  return isLeft;
+}

@@ -1,0 +1,61 @@
+import type { ProjectMeta } from "../../../../common/records/project.js";
+import { normalizeRemoteUrl } from "../../../../common/repo-identity.js";
+import { originUrlOf } from "../../../agents/git/repo-identity.js";
+import { slugOf } from "../../../agents/session/card-session.js";
+import { signatureOf } from "../../../lib/atomic-write.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { getProjectBoardPath } from "../../../store/paths.js";
+import type { ServerContext } from "../../context.js";
+import { askCloud, assertOfThisCloud, type CloudAnswer, reasonOf } from "./ask-cloud.js";
+import { type BoardMove, moveAlone, moveBoardToCloud } from "./move-board.js";
+import { requireCloud } from "./team-projects.js";
+
+type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
+
+/** How the cloud says that it has a project of that slug. */
+export const PROJECT_EXISTS = 422;
+
+export interface ProjectSync extends BoardMove {
+  slug: string;
+}
+
+/** Puts a project of this machine and its board into the team cloud. */
+export async function syncToVoxbury(ctx: Context, { slug: key }: { slug: string }): Promise<ProjectSync> {
+  const cloud = requireCloud(
+    ctx,
+    "Voxbury sync is off. Enable it in Settings → Connections → Voxbury first.",
+  );
+  const slug = await slugOf(ctx, key);
+  const project = await ctx.registry.get(slug);
+  if (!project) throw new RpcError("NOT_FOUND", "Project not found locally.");
+  assertOfThisCloud(project, cloud);
+  if ((await signatureOf(getProjectBoardPath(slug))) === null) {
+    throw new RpcError("NOT_FOUND", `Local board.json missing for ${slug}.`);
+  }
+  return moveAlone(slug, async () => {
+    try {
+      const { ok, status } = await createCloudProject(cloud, slug, project);
+      if (!ok && status !== PROJECT_EXISTS) throw new Error(`HTTP ${status}`);
+      return { slug, ...(await moveBoardToCloud(ctx, slug, cloud)) };
+    } catch (error) {
+      return { slug, cardsCreated: 0, cardsAlreadyThere: 0, failures: [`${slug}: ${reasonOf(error)}`] };
+    }
+  });
+}
+
+export async function createCloudProject(
+  cloud: CloudAccess,
+  slug: string,
+  { name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">,
+): Promise<CloudAnswer> {
+  const repoUrl = repoPath ? await sharedOrigin(repoPath) : null;
+  return askCloud(cloud, "/api/projects", { method: "POST", body: { slug, name, repoUrl } });
+}
+
+/** Everybody in the team can read it, so a password that stands in it stays here. */
+async function sharedOrigin(folder: string): Promise<string | null> {
+  const origin = await originUrlOf(folder);
+  if (!origin || origin.includes("::")) return null;
+  return normalizeRemoteUrl(origin) ?? origin;
+}

@@ -1,0 +1,71 @@
+import { z } from "zod";
+import { recordMainBrainIsPlatform } from "../../../cloud/identity/platform-flag.js";
+import { resolveQuellanSettings } from "../../../cloud/identity/quellan-settings.js";
+import {
+  activeOrgCloudConfig,
+  usableCloud,
+  withoutTrailingSlashes,
+} from "../../../store/cloud/platform-cloud-config.js";
+import type { ServerContext } from "../../context.js";
+import { fieldsOf, readFromCloud } from "./ask-cloud.js";
+
+type Context = Pick<ServerContext, "config">;
+
+const optionalText = z.string().nullable().catch(null);
+
+/** Nobody knows the user when the cloud does not say: then these are the rights and the name of a stranger. */
+const whoamiSchema = z.object({
+  name: z.string().catch(""),
+  role: z.string().catch("member"),
+  isAdmin: z.boolean().catch(false),
+  canPlatformChips: z.boolean().catch(false),
+  departments: z.array(z.unknown()).catch([]),
+  mainDepartment: z.unknown().default(null),
+  isPlatform: z.boolean().nullable().catch(null),
+  picture: optionalText,
+  color: optionalText,
+  /** The user's subject at the identity service. */
+  quellanSub: optionalText,
+  canDeploySites: z.boolean().catch(false),
+});
+export type CloudWhoami = z.infer<typeof whoamiSchema>;
+
+const memberSchema = z.looseObject({
+  name: z.string(),
+  picture: z.string().nullable(),
+  color: z.string().nullable(),
+  quellanSub: optionalText,
+});
+export type CloudMember = z.infer<typeof memberSchema>;
+
+const activeCloud = ({ config }: Context) => usableCloud(activeOrgCloudConfig(config));
+
+/** Who the user is to the team cloud. Never fails. */
+export async function cloudWhoami(ctx: Context): Promise<CloudWhoami> {
+  const answer = await readFromCloud(activeCloud(ctx), "/api/whoami");
+  const whoami = whoamiSchema.parse(fieldsOf(answer));
+  if (answer && !hasActiveClient(ctx)) {
+    await recordMainBrainIsPlatform(ctx.config, whoami.isPlatform).catch(() => undefined);
+  }
+  return whoami;
+}
+
+function hasActiveClient({ config: { activeOrganization, clientOrganizations } }: Context): boolean {
+  return Boolean(activeOrganization) && Object.hasOwn(clientOrganizations ?? {}, activeOrganization ?? "");
+}
+
+export async function cloudMembers(ctx: Context): Promise<CloudMember[]> {
+  const { members } = fieldsOf(await readFromCloud(activeCloud(ctx), "/api/members"));
+  if (!Array.isArray(members)) return [];
+  return members.flatMap((member) => memberSchema.safeParse(member).data ?? []);
+}
+
+/** What the organization wants to be read beside its pages. */
+export async function cloudPageNote(ctx: Context): Promise<{ note: string | null }> {
+  const { note } = fieldsOf(await readFromCloud(activeCloud(ctx), "/api/pages/note"));
+  return { note: typeof note === "string" && note ? note : null };
+}
+
+export function quellanSettingsUrl({ config }: Context): string {
+  return `${withoutTrailingSlashes(resolveQuellanSettings(config).baseUrl)}/settings`;
+}

@@ -1,0 +1,30 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { defaultConfig } from "../../common/records/default-config.js";
+import { freePort, openPlace } from "../../test/bench/index.js";
+import { bootServer } from "./boot-server.js";
+import { findLiveOwner } from "./ownership.js";
+
+it("serves until it is told to stop, and is not to be joined from then on", async () => {
+  const place = openPlace({ apply: true });
+  const port = await freePort();
+  const timings = { checkpointCapMs: 300 };
+  const server = await bootServer({ config: defaultConfig(), port, timings });
+  place.onClose(server.close);
+  const health = async () => {
+    const answer = await fetch(`${server.url}/api/health`);
+    return [answer.status, await answer.json()];
+  };
+  expect(server).toMatchObject({ port, url: `http://127.0.0.1:${port}`, ctx: { port } });
+  expect(await health()).toEqual([200, { app: "plenara", version: expect.any(String) }]);
+  expect(await findLiveOwner()).toMatchObject({ pid: process.pid, port });
+
+  vi.spyOn(server.ctx.registry, "listWithSlugs").mockReturnValue(new Promise(() => undefined));
+  const end = server.shutdown();
+  expect(await health()).toEqual([503, { closing: true }]);
+  expect(server.shutdown()).toBe(end);
+  await end;
+  expect(["owner.json", "owner.json.lock"].some((name) => existsSync(join(place.dataDir, name)))).toBe(false);
+  await expect(health()).rejects.toThrow();
+});

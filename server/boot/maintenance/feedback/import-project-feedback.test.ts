@@ -1,0 +1,139 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { notesData } from "../../../../common/design-link.js";
+import type { CloudReply, TeamCloud } from "../../../../test/bench/index.js";
+import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
+import { buildFeedbackCard } from "./build-feedback-card.js";
+import { importProjectFeedback } from "./import-project-feedback.js";
+
+let site: UpkeepSite;
+let cloud: TeamCloud;
+/** What the cloud still offers. */
+let rows: Record<string, unknown>[];
+let claimed: Set<string>;
+
+const annotation = {
+  id: "t1",
+  comment: "Bigger",
+  pageUrl: "https://demo.test/home?a=1",
+  location: { elementText: "Buy", x: 0, y: 0 },
+};
+
+beforeEach(async () => {
+  site = await openUpkeepSite();
+  cloud = await site.joinCloud();
+  claimed = new Set();
+  rows = [
+    {
+      id: `f-${site.place.root.slice(-6)}`,
+      version: 3,
+      reviewer_name: "Kim",
+      page_url: "https://demo.test/home",
+      annotations_json: JSON.stringify([annotation]),
+      screenshot_url: "s.png",
+    },
+  ];
+  cloud.handle("GET /api/review/site/feedback", () => ({ json: rows }));
+  cloud.handle("GET /api/review-files", () => ({
+    json: [{ id: "12345678-9", name: "a/b.png", thread_id: "t1" }],
+  }));
+  cloud.handle("POST /api/review/site/feedback/*/claim", (_, id = ""): CloudReply => {
+    const isFree = !claimed.has(id);
+    claimed.add(id);
+    return { json: { claimed: isFree } };
+  });
+  cloud.handle("POST /api/review/site/feedback/*/consume", (_, id) => {
+    rows = rows.filter((row) => row.id !== id);
+    return { json: {} };
+  });
+});
+
+async function importFeedback(): Promise<void> {
+  const project = (await site.ctx.registry.listWithSlugs()).find((one) => one.slug === slug);
+  if (!project) throw new Error("The project is missing.");
+  const { signal } = new AbortController();
+  await importProjectFeedback({ ctx: site.ctx, project, signal, aside: () => undefined });
+}
+
+const cards = async () => (await site.ctx.getBoardManager(slug)).getCards();
+
+describe("reviews of clients", () => {
+  it("become cards that know their design", async () => {
+    const design = await site.addCard({ previewVersion: 3, previewTitle: "Shop", model: "opus" });
+    await importFeedback();
+    const card = (await cards()).find(({ id }) => id !== design);
+    expect(card).toMatchObject({
+      title: "Kim submitted 1 change: Shop v3",
+      columnId: "client-feedback",
+      model: "opus",
+      autoReview: false,
+      dangerouslySkipPermissions: false,
+    });
+    expect(card?.prompt.split("\n").slice(3)).toEqual([
+      "Client review of Shop (v3).",
+      "Reviewer: Kim",
+      "Reviewed at: https://demo.test/home",
+      "",
+      `Annotated screenshot: ${cloud.url}/api/review-screenshot/s.png`,
+      "",
+      "1 change requests:",
+      "",
+      '1. [/home?a=1] on "Buy": Bigger',
+      "   Files: review-files/12345678-a_b.png",
+    ]);
+    expect(notesData(card?.notes)).toEqual({
+      feedbackId: expect.stringContaining("f-"),
+      reviewThreadIds: ["t1"],
+      designLink: { designCardId: design, version: 3, pageUrl: "https://demo.test/home" },
+    });
+    expect(rows).toEqual([]);
+  });
+
+  it.each(["POST /api/projects/*/cards", "PUT /api/projects/*/cards/*"] as const)(
+    "are not lost when %s fails after the claim, and make one card",
+    async (route) => {
+      const restore = cloud.replace(route, { status: 422, json: { error: "Full" } });
+      await importFeedback();
+      restore();
+      expect(rows).toHaveLength(1);
+      await importFeedback();
+      expect((await cards()).map(({ notes }) => Boolean(notes))).toEqual([true]);
+      expect(rows).toEqual([]);
+    },
+  );
+
+  it("are left to whoever has claimed them, and taken off the list when they have their card", async () => {
+    const [row] = rows;
+    claimed.add(String(row?.id));
+    await importFeedback();
+    expect([await cards(), rows]).toEqual([[], [row]]);
+    await site.addCard({ notes: `{"feedbackId": "${row?.id}"}\n\nSeen.` });
+    await importFeedback();
+    expect([(await cards()).length, rows]).toEqual([1, []]);
+  });
+
+  it.each([
+    ["Feedback not found", 0],
+    ["Not found", 1],
+  ])("with a claim that is answered 404 and %s make %s cards", async (error, count) => {
+    cloud.replace("POST /api/review/site/feedback/*/claim", { status: 404, json: { error } });
+    await importFeedback();
+    expect(await cards()).toHaveLength(count);
+  });
+});
+
+it("says where a change is wanted", () => {
+  const at = (location: object) => ({ ...annotation, location: { x: 0.256, y: 1, ...location } });
+  const { title, body } = buildFeedbackCard({
+    designTitle: "Shop",
+    version: 2,
+    reviewerName: "Kim",
+    pageUrl: "/",
+    annotations: [at({ selector: ".a" }), { ...at({}), pageUrl: "https://demo.test" }],
+    screenshotUrl: null,
+  });
+  expect([title, ...body.split("\n").slice(-2)]).toEqual([
+    "Kim submitted 2 changes: Shop v2",
+    "1. [/home?a=1] on `.a`: Bigger",
+    "2. [/] near (26%, 100%): Bigger",
+  ]);
+});

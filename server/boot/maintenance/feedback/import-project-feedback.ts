@@ -1,0 +1,150 @@
+import { z } from "zod";
+import { notesData } from "../../../../common/design-link.js";
+import type { Card } from "../../../../common/records/board.js";
+import { resolveSkillAliases } from "../../../agents/git/skills.js";
+import { cloudReviewFiles } from "../../../agents/session/context-files/review-files.js";
+import { assertPlainName } from "../../../lib/plain-name.js";
+import type { BoardStore } from "../../../store/board/board-store.js";
+import { cloudFetch } from "../../../store/cloud/cloud-fetch.js";
+import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { readOwnCards } from "../own-board.js";
+import type { ProjectPass } from "../pass.js";
+import {
+  type Feedback,
+  type FeedbackCard,
+  feedbackSchema,
+  importReviewFeedback,
+} from "./import-review-feedback.js";
+
+const REQUEST_LIMIT_MS = 20_000;
+const COLUMN_ID = "client-feedback";
+/** Some lists of cards come without notes; by its title a card can still be one of ours. */
+const FEEDBACK_TITLE = / submitted \d+ changes?: /;
+
+interface Claim {
+  /** The card that was made, though it may not have its notes yet. */
+  cardId?: string;
+}
+
+/** What this process has claimed and not finished: the team cloud grants each claim once. */
+const claims = new Map<string, Claim>();
+
+/** Turns the reviews that clients gave of a project's designs into cards. */
+export async function importProjectFeedback({ ctx, project, signal }: ProjectPass): Promise<void> {
+  const cloud = ctx.getCloudConfig();
+  if (!cloud) return;
+  const { slug } = project;
+  const feedback = feedbackClient(cloud, slug);
+  const rows = await feedback.list();
+  // On the board that stands in for the project's own one, nobody would find the cards.
+  const cards = rows.length > 0 ? await readOwnCards(ctx, slug) : null;
+  if (!cards) return;
+  const board = await ctx.getBoardManager(slug);
+  const claimOf = (id: string) => claims.get(`${slug}/${id}`);
+  await importReviewFeedback({
+    screenshotBaseUrl: `${withoutTrailingSlashes(cloud.workersUrl)}/api/review-screenshot/`,
+    fetchUnconsumed: async () => rows,
+    hasCardForFeedback: (id) => hasCardFor(board, id),
+    async claim(id) {
+      signal.throwIfAborted();
+      if (claimOf(id)) return true;
+      const isGranted = await feedback.claim(id);
+      if (isGranted) claims.set(`${slug}/${id}`, {});
+      return isGranted;
+    },
+    resolveDesign: (row) => resolveDesign(row, cards, slug),
+    fetchFiles: (ids) => cloudReviewFiles(cloud).listFiles(ids),
+    async ensureColumn(title) {
+      const columns = await board.getColumns();
+      const column = columns.find((column) => column.title === title || column.id === COLUMN_ID);
+      signal.throwIfAborted();
+      return (column ?? (await board.addColumn(title, columns.length))).id;
+    },
+    async createCard(card) {
+      signal.throwIfAborted();
+      await createFeedbackCard(board, card, claimOf(card.feedbackId) ?? {});
+    },
+    async markConsumed(id) {
+      signal.throwIfAborted();
+      await feedback.consume(id);
+      claims.delete(`${slug}/${id}`);
+    },
+  });
+}
+
+async function hasCardFor(board: BoardStore, feedbackId: string): Promise<boolean> {
+  const isOurs = ({ notes }: Pick<Card, "notes">) => notesData(notes).feedbackId === feedbackId;
+  const cards = await board.getCards();
+  if (cards.some(isOurs)) return true;
+  for (const { id } of cards.filter(({ notes, title }) => !notes && FEEDBACK_TITLE.test(title))) {
+    const card = await board.getCard(id);
+    if (card && isOurs(card)) return true;
+  }
+  return false;
+}
+
+function resolveDesign(
+  { design_card_id, version }: Feedback,
+  cards: readonly Readonly<Card>[],
+  slug: string,
+): { designCardId: string; designTitle: string } {
+  const card =
+    cards.find(({ id }) => id === design_card_id) ??
+    cards.find(({ previewVersion }) => version !== null && previewVersion === version);
+  return {
+    designCardId: card?.id ?? design_card_id ?? "",
+    designTitle: card?.previewTitle || card?.title || slug,
+  };
+}
+
+async function createFeedbackCard(board: BoardStore, card: FeedbackCard, claim: Claim): Promise<void> {
+  const { columnId, title, prompt, feedbackId, reviewThreadIds, designLink } = card;
+  if (!claim.cardId) {
+    const { designCardId } = designLink;
+    const isSite = designCardId === "" || designCardId.startsWith("site:");
+    const design = isSite ? null : await board.getCard(designCardId).catch(() => null);
+    const { id } = await board.createCard({
+      columnId,
+      title,
+      prompt,
+      isolation: "worktree",
+      baseRef: "main",
+      autoReview: false,
+      skills: resolveSkillAliases(design?.skills ?? []),
+      ...(design?.model && { model: design.model }),
+      ...(design?.effort && { effort: design.effort }),
+    });
+    claim.cardId = id;
+  }
+  await board.updateCard(claim.cardId, {
+    notes: JSON.stringify({ feedbackId, reviewThreadIds, designLink }),
+  });
+}
+
+/** The part of the team cloud that keeps clients' reviews. */
+function feedbackClient(cloud: CloudAccess, slug: string) {
+  const base = `${withoutTrailingSlashes(cloud.workersUrl)}/api/review/${part(slug)}/feedback`;
+  const ask = (path: string, method: string) =>
+    cloudFetch(cloud, base + path, { method, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
+  return {
+    async list(): Promise<Feedback[]> {
+      const response = await ask("?unconsumed=1", "GET");
+      const rows = response.ok ? z.array(z.unknown()).parse(await response.json()) : [];
+      return rows.flatMap((row) => feedbackSchema.safeParse(row).data ?? []);
+    },
+    async claim(id: string): Promise<boolean> {
+      const response = await ask(`/${part(id)}/claim`, "POST");
+      const answer: { claimed?: unknown; error?: unknown } = Object(await response.json().catch(() => null));
+      if (response.ok) return answer.claimed === true;
+      // An older cloud lets everybody have everything.
+      return response.status === 404 && answer.error !== "Feedback not found";
+    },
+    async consume(id: string): Promise<void> {
+      const response = await ask(`/${part(id)}/consume`, "POST");
+      if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    },
+  };
+}
+
+const part = (name: string) => encodeURIComponent(assertPlainName(name, "id"));

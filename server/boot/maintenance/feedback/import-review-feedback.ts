@@ -1,0 +1,114 @@
+import { z } from "zod";
+import type { DesignLink } from "../../../../common/design-link.js";
+import type { ReviewFile } from "../../../agents/session/context-files/review-files.js";
+import { type Annotation, buildFeedbackCard } from "./build-feedback-card.js";
+
+const text = z.string().nullish();
+
+/** A client's review, as the team cloud keeps it until a card has been made of it. */
+export const feedbackSchema = z.object({
+  id: z.string().min(1),
+  version: z.number().nullable().catch(null),
+  reviewer_name: text,
+  page_url: text,
+  /** JSON: what the client remarked, place by place. */
+  annotations_json: text,
+  /** Below the cloud's address for screenshots. */
+  screenshot_url: text,
+  design_card_id: text,
+});
+export type Feedback = z.infer<typeof feedbackSchema>;
+
+const fraction = z.number().catch(0);
+const word = z.string().optional().catch(undefined);
+const annotationsSchema = z.array(
+  z.object({
+    id: word,
+    comment: z.string().catch(""),
+    pageUrl: z.string().catch(""),
+    location: z
+      .object({ elementText: word, selector: word, x: fraction, y: fraction })
+      .catch({ elementText: undefined, selector: undefined, x: 0, y: 0 }),
+  }),
+);
+
+export interface FeedbackCard {
+  columnId: string;
+  title: string;
+  prompt: string;
+  feedbackId: string;
+  reviewThreadIds: string[];
+  designLink: DesignLink & { pageUrl: string };
+}
+
+export interface FeedbackImport {
+  screenshotBaseUrl: string;
+  fetchUnconsumed(): Promise<Feedback[]>;
+  hasCardForFeedback(id: string): Promise<boolean>;
+  /** Whether this machine may make the card: several may be asking. */
+  claim(id: string): Promise<boolean>;
+  resolveDesign(row: Feedback): { designCardId: string; designTitle: string };
+  fetchFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;
+  ensureColumn(title: string): Promise<string>;
+  createCard(card: FeedbackCard): Promise<void>;
+  markConsumed(id: string): Promise<void>;
+}
+
+/** Makes a card of each review that has none yet, and gives how many. What fails is offered again. */
+export async function importReviewFeedback(deps: FeedbackImport): Promise<number> {
+  let count = 0;
+  for (const row of await deps.fetchUnconsumed()) {
+    try {
+      if (!(await deps.hasCardForFeedback(row.id))) {
+        if (!(await deps.claim(row.id))) continue;
+        await makeCard(deps, row);
+        count += 1;
+      }
+      await deps.markConsumed(row.id);
+    } catch {
+      // The other reviews have nothing to do with it.
+    }
+  }
+  return count;
+}
+
+async function makeCard(deps: FeedbackImport, row: Feedback): Promise<void> {
+  const { id, version, reviewer_name, page_url, screenshot_url } = row;
+  const { designCardId, designTitle } = deps.resolveDesign(row);
+  const pageUrl = page_url ?? "";
+  const annotations = annotationsSchema.parse(JSON.parse(row.annotations_json || "[]"));
+  const threadIds = annotations.flatMap((annotation) => annotation.id || []);
+  const { title, body } = buildFeedbackCard({
+    designTitle,
+    version,
+    reviewerName: reviewer_name ?? "",
+    pageUrl,
+    annotations: await withFiles(deps, annotations, threadIds),
+    screenshotUrl: screenshot_url ? deps.screenshotBaseUrl + screenshot_url : null,
+  });
+  await deps.createCard({
+    columnId: await deps.ensureColumn("Client Feedback"),
+    title,
+    prompt: [
+      `A client reviewed v${version} of this design and requested the changes below.`,
+      "Apply them to the design files in `output/`. Do not republish; the operator will review and publish.",
+      "",
+      body,
+    ].join("\n"),
+    feedbackId: id,
+    reviewThreadIds: threadIds,
+    designLink: { designCardId, version: version ?? 0, pageUrl },
+  });
+}
+
+async function withFiles(
+  { fetchFiles }: FeedbackImport,
+  annotations: readonly Annotation[],
+  threadIds: readonly string[],
+): Promise<Annotation[]> {
+  const files = threadIds.length > 0 ? await fetchFiles(threadIds).catch(() => []) : [];
+  return annotations.map((annotation) => ({
+    ...annotation,
+    files: files.filter(({ thread_id }) => annotation.id && thread_id === annotation.id),
+  }));
+}

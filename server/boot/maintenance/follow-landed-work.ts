@@ -1,0 +1,87 @@
+import { join } from "node:path";
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { branchForWorktree } from "../../../common/worktree-label.js";
+import { detectRemote } from "../../agents/git/detect-remote.js";
+import {
+  detectMergedUpstream,
+  type LandedUpstream,
+  landedFor,
+  recordLanded,
+} from "../../agents/git/landed-upstream.js";
+import { repoBranches, resolveRepoBaseRefs } from "../../agents/git/repo-branches.js";
+import { repoShape } from "../../agents/git/repo-shape.js";
+import { isCardInTurn } from "../../agents/session/card-queue.js";
+import { projectCloud } from "../../agents/session/project-cloud.js";
+import { tracePullRequest } from "../../cloud/scope/card-scope.js";
+import type { ProjectWithSlug } from "../../store/projects/project-registry.js";
+import type { ProjectPass } from "./pass.js";
+
+const NOT_LANDED: LandedUpstream = { landed: false };
+
+/** Notes which cards' work reached its base without this program, for cards whose agent has ended. */
+export async function followLandedWork({ ctx, project, signal }: ProjectPass): Promise<void> {
+  const { slug, repoPath } = project;
+  if (!repoPath) return;
+  const sessions = await (await ctx.getSessionManager(slug)).list();
+  const left = Object.values(sessions).filter(
+    ({ taskId, state, workspacePath }) =>
+      state !== "completed" &&
+      workspacePath &&
+      workspacePath !== repoPath &&
+      !ctx.terminalManager.isAlive(taskId),
+  );
+  if (left.length === 0) return;
+  const board = await ctx.getBoardManager(slug);
+  const look = await lookerFor(project);
+  for (const session of left) {
+    const { taskId } = session;
+    const card = await board.getCard(taskId);
+    if (signal.aborted) return;
+    if (!isOpen(card)) continue;
+    const result = await look(session, card);
+    // It may have been completed meanwhile, which has settled the question.
+    if (signal.aborted || isCardInTurn(taskId) || !isOpen(await board.getCard(taskId))) continue;
+    const cloud = projectCloud(ctx, project);
+    if (cloud && result.landed && result.via === "merge-request" && !isKnown(taskId, result.ref)) {
+      void tracePullRequest({ slug, cardId: taskId, url: result.ref, ...cloud });
+    }
+    recordLanded(taskId, result);
+  }
+}
+
+function isOpen(card: Readonly<Card> | null): card is Readonly<Card> {
+  return card !== null && card.columnId !== DONE_COLUMN && card.columnId !== TRASH_COLUMN;
+}
+
+function isKnown(taskId: string, ref: string): boolean {
+  const known = landedFor(taskId);
+  return known?.via === "merge-request" && known.ref === ref;
+}
+
+type Look = (session: Readonly<SessionRecord>, card: Readonly<Card>) => Promise<LandedUpstream>;
+
+async function lookerFor({ repoPath, repoBaseRefs }: ProjectWithSlug): Promise<Look> {
+  const remotes = new Map<string, ReturnType<typeof detectRemote>>();
+  const remoteOf = (path: string) => {
+    const remote = remotes.get(path) ?? detectRemote(path).catch(() => null);
+    remotes.set(path, remote);
+    return remote;
+  };
+  const detect = async (path: string, branch: string, baseRef: string) =>
+    detectMergedUpstream({ repoPath: path, branch, baseRef, remote: await remoteOf(path) });
+
+  const isMulti = (await repoShape(repoPath)).kind === "multi";
+  return async ({ workspacePath }, card) => {
+    const branch = branchForWorktree(workspacePath);
+    if (!isMulti) return detect(repoPath, branch, card.baseRef);
+    const repos = card.repos ?? [];
+    const listings = await repoBranches(repoPath, repos);
+    const bases = resolveRepoBaseRefs(repos, card.repoBaseRefs, repoBaseRefs, listings, card.baseRef);
+    const results: LandedUpstream[] = [];
+    for (const repo of repos) results.push(await detect(join(repoPath, repo), branch, bases[repo] ?? ""));
+    // The card has landed when all of it has.
+    return results.every(({ landed }) => landed) ? (results[0] ?? NOT_LANDED) : NOT_LANDED;
+  };
+}

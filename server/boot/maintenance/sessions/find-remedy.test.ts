@@ -1,0 +1,155 @@
+import { describe, expect, it } from "vitest";
+import type { Card } from "../../../../common/records/board.js";
+import type { SessionRecord } from "../../../../common/records/session.js";
+import { newCard } from "../../../store/board/new-card.js";
+import { FIRST_TURN_NOTICE, findRemedy } from "./find-remedy.js";
+
+const HOUR_MS = 60 * 60_000;
+const now = Date.parse("2026-03-01T12:00:00Z");
+const ago = (hours: number) => new Date(now - hours * HOUR_MS).toISOString();
+
+type Agent = "gone" | "busy" | "idle";
+
+const look = (session: Partial<SessionRecord>, card: Partial<Card> | null, agent: Agent) => {
+  const record: SessionRecord = {
+    taskId: "a1b2c",
+    state: "running",
+    pid: null,
+    workspacePath: "/w",
+    startedAt: ago(1),
+    updatedAt: ago(1),
+    lastOutputAt: ago(1),
+    exitCode: null,
+    latestActivity: null,
+    checkpoint: null,
+    claudeSessionId: null,
+    claudeSessionCapturedAt: null,
+    ...session,
+  };
+  const input = {
+    title: "",
+    prompt: "",
+    columnId: "in-progress",
+    isolation: "worktree",
+    baseRef: "main",
+  } as const;
+  const whole = card && { ...newCard("a1b2c", { ...input, autoReview: false }), ...card };
+  const signs = { isAlive: agent !== "gone", isIdle: async () => agent !== "busy" };
+  return findRemedy(record, whole, signs, now);
+};
+
+const work = (hours: number, more = {}) => ({
+  backgroundWork: { count: 1, kinds: [], descriptions: [], observedAt: ago(hours), ...more },
+});
+
+describe("what is to be done about a session", () => {
+  it.each<[string, Partial<SessionRecord>, Partial<Card> | null, Agent, unknown]>([
+    ["its agent works", {}, {}, "busy", null],
+    ["its agent has ended", {}, {}, "gone", { kind: "settle", state: "paused" }],
+    [
+      "its agent has ended and its card wants a review",
+      { state: "failed" },
+      { autoReview: true },
+      "gone",
+      { kind: "settle", columnId: "review", state: "review" },
+    ],
+    ["its agent has ended in Done", {}, { columnId: "done" }, "gone", { kind: "settle", state: "completed" }],
+    [
+      "its agent has ended in Review",
+      {},
+      { columnId: "review" },
+      "gone",
+      { kind: "settle", state: "review" },
+    ],
+    ["the last shut-down cut it off", { interruptedAt: ago(1) }, {}, "gone", null],
+    [
+      "it was cut off and is done",
+      { interruptedAt: ago(1) },
+      { columnId: "done" },
+      "gone",
+      { kind: "settle", state: "completed" },
+    ],
+    ["it is reviewed", { state: "review" }, { columnId: "review" }, "gone", null],
+    [
+      "it was reviewed",
+      { state: "review" },
+      { columnId: "done" },
+      "gone",
+      { kind: "settle", state: "completed" },
+    ],
+    [
+      "its card has not followed to Review",
+      { state: "review" },
+      {},
+      "idle",
+      { kind: "follow", columnId: "review" },
+    ],
+    [
+      "its agent works on a card in the backlog",
+      {},
+      { columnId: "backlog" },
+      "busy",
+      { kind: "follow", columnId: "in-progress" },
+    ],
+    ["its agent waits beside a card in Review", {}, { columnId: "review" }, "idle", null],
+    ["its agent is through", {}, {}, "idle", { kind: "follow", state: "paused" }],
+    [
+      "its agent is through and its card wants a review",
+      {},
+      { autoReview: true },
+      "idle",
+      { kind: "follow", columnId: "review", state: "review" },
+    ],
+    [
+      "its agent is through and its card completes by itself",
+      {},
+      { autoComplete: true },
+      "idle",
+      { kind: "complete" },
+    ],
+    [
+      "its agent never began",
+      { awaitingFirstTurn: true },
+      { autoComplete: true },
+      "idle",
+      { kind: "remind" },
+    ],
+    [
+      "its user has been told so",
+      { awaitingFirstTurn: true, latestActivity: { text: FIRST_TURN_NOTICE, toolName: null, timestamp: "" } },
+      {},
+      "idle",
+      null,
+    ],
+    ["its agent left work running", work(1), {}, "idle", null],
+    ["that work is old", work(3), {}, "idle", { kind: "follow", state: "paused" }],
+    [
+      "that work is an old shell",
+      work(1, { shellOnly: true }),
+      {},
+      "idle",
+      { kind: "follow", state: "paused" },
+    ],
+    ["its card is gone", { state: "paused" }, null, "idle", { kind: "tear-down" }],
+    ["its card was trashed", {}, { columnId: "trash", trashedAt: now - 23 * HOUR_MS }, "gone", null],
+    [
+      "its card was trashed a day ago",
+      {},
+      { columnId: "trash", trashedAt: now - 25 * HOUR_MS },
+      "idle",
+      { kind: "tear-down" },
+    ],
+    ["it was completed", { state: "completed" }, { columnId: "done" }, "gone", null],
+    [
+      "it was completed last week",
+      { state: "completed", updatedAt: ago(8 * 24) },
+      { columnId: "done" },
+      "gone",
+      { kind: "forget" },
+    ],
+    ["nobody knows when", { state: "completed", updatedAt: "" }, { columnId: "done" }, "gone", null],
+    ["it is paused", { state: "paused" }, {}, "gone", null],
+  ])("%s", async (_, session, card, agent, remedy) => {
+    expect(await look(session, card, agent)).toEqual(remedy);
+  });
+});

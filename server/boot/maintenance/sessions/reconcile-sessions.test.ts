@@ -1,0 +1,123 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { beforeEach, describe, expect, it } from "vitest";
+import type { Board } from "../../../../common/records/board.js";
+import { agentLog, isAlive, steerAgent } from "../../../../test/bench/index.js";
+import { withCard } from "../../../agents/session/card-queue.js";
+import { createTmuxSession, tmuxSocket } from "../../../agents/terminal/tmux.js";
+import { getProjectBoardPath } from "../../../store/paths.js";
+import { runMaintenanceTick } from "../tick.js";
+import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
+
+let site: UpkeepSite;
+
+beforeEach(async () => {
+  site = await openUpkeepSite();
+});
+
+/** A card whose agent sits in a terminal of this server. */
+async function startAgent(): Promise<{ id: string; pid: number }> {
+  const id = await site.addCard();
+  await site.addSession(id, "running");
+  const before = agentLog(site.place.agentDir).length;
+  await site.ctx.terminalManager.spawn(id, "claude", [], { cwd: site.repo, useTmux: true });
+  const starts = () =>
+    agentLog(site.place.agentDir)
+      .slice(before)
+      .filter(({ event }) => event === "ready");
+  await expect.poll(starts, { timeout: 10_000 }).toHaveLength(1);
+  return { id, pid: starts()[0]?.pid ?? 0 };
+}
+
+describe("agents and their board", () => {
+  it("lets agents work while the board is damaged, and ends only the one whose card is gone then", async () => {
+    const [kept, gone] = [await startAgent(), await startAgent()];
+    const path = getProjectBoardPath(slug);
+    const board: Board = JSON.parse(readFileSync(path, "utf8"));
+    writeFileSync(path, "{");
+    await site.tick(2);
+    writeFileSync(path, JSON.stringify({ ...board, cards: [] }));
+    await site.tick(2);
+    expect([isAlive(kept.pid), isAlive(gone.pid)]).toEqual([true, true]);
+
+    writeFileSync(path, JSON.stringify({ ...board, cards: board.cards.filter(({ id }) => id !== gone.id) }));
+    await site.tick(2);
+    expect([isAlive(kept.pid), isAlive(gone.pid)]).toEqual([true, false]);
+    expect([await site.record(kept.id), await site.record(gone.id)]).toEqual([
+      expect.objectContaining({ state: "running" }),
+      null,
+    ]);
+  });
+
+  it("judges nobody by the old board on this machine while the team cloud is out of reach", async () => {
+    const cloud = await site.joinCloud();
+    const agent = await startAgent();
+    const local = JSON.parse(readFileSync(getProjectBoardPath(slug), "utf8"));
+    writeFileSync(getProjectBoardPath(slug), JSON.stringify({ ...local, cards: [{ id: "other" }] }));
+    const { config } = site.ctx;
+    const connected = config.cloud;
+    for (const section of [
+      { enabled: false, workersUrl: cloud.url, mcpTransport: "http" as const },
+      { enabled: true, workersUrl: "https://other.test", mcpTransport: "http" as const },
+    ]) {
+      config.cloud = section;
+      await site.ctx.evictBoardManager(slug);
+      await site.tick(2);
+    }
+    // The server may go on with the board that it opened meanwhile.
+    config.cloud = connected;
+    await site.tick(2);
+    expect(isAlive(agent.pid)).toBe(true);
+
+    await site.ctx.evictBoardManager(slug);
+    cloud.projects.get(slug)?.cards.splice(0, 1, { id: "other", title: "Other" });
+    await site.tick(2);
+    expect(isAlive(agent.pid)).toBe(false);
+  });
+});
+
+it("meets an agent that a command started", async () => {
+  const id = await site.addCard();
+  await site.addSession(id, "running");
+  await createTmuxSession(tmuxSocket(id), site.repo, "sleep", ["60"], process.env);
+  await site.tick(2);
+  expect(site.ctx.terminalManager.isAlive(id)).toBe(true);
+  expect([(await site.record(id))?.state, (await site.card(id))?.columnId]).toEqual([
+    "running",
+    "in-progress",
+  ]);
+});
+
+it("lets sessions follow agents that have ended, but not those that it may go on with", async () => {
+  const reviewed = await site.addCard({ autoReview: true });
+  const cutOff = await site.addCard();
+  for (const id of [reviewed, cutOff]) await site.addSession(id, "running");
+  await (await site.ctx.getSessionManager(slug)).markInterrupted(cutOff);
+  await site.tick();
+  expect([(await site.record(reviewed))?.state, (await site.card(reviewed))?.columnId]).toEqual([
+    "review",
+    "review",
+  ]);
+  expect((await site.record(cutOff))?.state).toBe("running");
+});
+
+it("changes nothing about a card that is being started, nor when the server closes", async () => {
+  const id = await site.addCard();
+  await site.addSession(id, "running");
+  const before = await site.record(id);
+  await withCard(id, () => site.tick());
+  await runMaintenanceTick(site.ctx, AbortSignal.abort());
+  expect(await site.record(id)).toEqual(before);
+  await site.tick();
+  expect((await site.record(id))?.state).toBe("paused");
+});
+
+it("completes a card whose agent is through", async () => {
+  steerAgent(site.place.agentDir, { replyDelayMs: 0 });
+  const id = await site.addCard({ autoComplete: true, isolation: "direct" });
+  await site.addSession(id, "running");
+  await site.ctx.terminalManager.spawn(id, "claude", [], { cwd: site.repo });
+  site.ctx.terminalManager.isIdle = async () => true;
+  await site.tick();
+  await expect.poll(async () => (await site.card(id))?.columnId).toBe("done");
+  expect((await site.record(id))?.state).toBe("completed");
+});

@@ -1,0 +1,70 @@
+import { onTestFinished, vi } from "vitest";
+import type { Card } from "../../../common/records/board.js";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { SessionState } from "../../../common/records/session.js";
+import { makeRepo, openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../test/bench/index.js";
+import type { ServerContext } from "../../api/context.js";
+import { changeMeta } from "../../store/projects/project-metas.js";
+import { createServerContext } from "../create-server-context.js";
+import { runMaintenanceTick } from "./tick.js";
+
+export const slug = "site";
+
+/** A server's context without the server, over a project with a repository. */
+export interface UpkeepSite {
+  place: Place;
+  ctx: ServerContext;
+  repo: string;
+  addCard(changes?: Partial<Card>): Promise<string>;
+  addSession(cardId: string, state: SessionState, workspace?: string): Promise<void>;
+  record(cardId: string): ReturnType<Awaited<ReturnType<ServerContext["getSessionManager"]>>["get"]>;
+  card(cardId: string): Promise<Readonly<Card> | null>;
+  /** Runs whole passes, however busy the machine is. */
+  tick(count?: number): Promise<void>;
+  /** Moves the project's board to a team cloud. */
+  joinCloud(): Promise<TeamCloud>;
+}
+
+export async function openUpkeepSite(): Promise<UpkeepSite> {
+  const place = openPlace({ apply: true });
+  const repo = await makeRepo({ place });
+  const ctx = createServerContext(defaultConfig());
+  place.onClose(() => ctx.terminalManager.killAll());
+  await ctx.registry.add(repo, "Site");
+  const board = () => ctx.getBoardManager(slug);
+  const sessions = await ctx.getSessionManager(slug);
+  return {
+    place,
+    ctx,
+    repo,
+    async addCard(changes = {}) {
+      const input = { title: "Login", prompt: "", columnId: "in-progress", isolation: "worktree" } as const;
+      const { id } = await (await board()).createCard({ ...input, baseRef: "main", autoReview: false });
+      if (Object.keys(changes).length > 0) await (await board()).updateCard(id, changes);
+      return id;
+    },
+    async addSession(cardId, state, workspace = repo) {
+      await sessions.create(cardId, workspace);
+      await sessions.setState(cardId, state);
+    },
+    record: (cardId) => sessions.get(cardId),
+    card: async (cardId) => (await board()).getCard(cardId),
+    async tick(count = 1) {
+      for (let left = count; left > 0; left -= 1)
+        await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
+    },
+    async joinCloud() {
+      const cloud = await openTeamCloud();
+      vi.stubEnv("VOXBURY_API_TOKEN", cloud.token);
+      onTestFinished(() => void vi.unstubAllEnvs());
+      cloud.addProject(slug);
+      ctx.config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
+      await changeMeta(
+        slug,
+        (meta) => void Object.assign(meta, { cloudSynced: true, cloudBrain: cloud.url }),
+      );
+      await ctx.evictBoardManager(slug);
+      return cloud;
+    },
+  };
+}

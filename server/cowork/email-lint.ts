@@ -1,0 +1,126 @@
+import { EMAIL_LIMITS } from "../../common/email-limits.js";
+
+export interface BrandFinding {
+  rule: string;
+  /** From 1; 0 for what concerns the whole text. */
+  line: number;
+  /** For the agent or the person who wrote the text. */
+  detail: string;
+}
+
+interface Tag {
+  name: string;
+  attributes: string;
+}
+
+/** Texts without any of these are no HTML mail. */
+const MAIL_TAGS = ["table", "td", "div", "img", "a", "p"];
+const FORBIDDEN_TAGS = ["script", "form", "iframe"];
+
+/** What spoils an HTML mail where its author doesn't see it. Takes no longer for a text that is meant to take long. */
+export function lintEmailHtml(html: string): BrandFinding[] {
+  const findings: BrandFinding[] = [];
+  const add = (rule: string, detail: string) => findings.push({ rule, line: 0, detail });
+
+  const size = Buffer.byteLength(html);
+  if (size > EMAIL_LIMITS.maxBytes) {
+    const limit = `${kilobytes(EMAIL_LIMITS.maxBytes)}KB`;
+    add(
+      "email-too-heavy",
+      `${kilobytes(size)}KB. Gmail clips past ${limit} and hides the rest, usually taking the unsubscribe with it.`,
+    );
+  }
+  const tags = tagsOf(html);
+  const has = (names: readonly string[]) => tags.some(({ name }) => names.includes(name));
+  if (!has(MAIL_TAGS)) return findings;
+
+  const withoutAlt = tags.filter((tag) => tag.name === "img" && !hasAlt(tag)).length;
+  if (withoutAlt > 0) {
+    add(
+      "email-img-no-alt",
+      `${withoutAlt} image(s) with no alt attribute. With images off, the alt text IS the email.`,
+    );
+  }
+  if (has(FORBIDDEN_TAGS)) {
+    add(
+      "email-forbidden-tag",
+      "Script, form or iframe. Stripped by every client, and their presence raises a spam score.",
+    );
+  }
+  if (/\bdisplay\s*:\s*(?:flex|grid)\b/i.test(html)) {
+    add(
+      "email-modern-css",
+      "Flexbox or grid. The Word engine Outlook uses ignores it and the layout collapses to one column.",
+    );
+  }
+  if (tags.some(({ name, attributes }) => name === "link" && /stylesheet/i.test(attributes))) {
+    add("email-external-css", "External stylesheet. Email clients do not fetch it.");
+  }
+  const dataTables = tags.filter((tag) => tag.name === "table" && !isForLayout(tag)).length;
+  if (dataTables > 0) {
+    add(
+      "email-table-role",
+      `${dataTables} layout table(s) without role="presentation". A screen reader reads them as data tables.`,
+    );
+  }
+  const small = firstSmallFont(html);
+  if (small !== undefined) {
+    add(
+      "email-font-too-small",
+      `${small}px text. Nothing below ${EMAIL_LIMITS.minAnyPx}px is legible on a phone.`,
+    );
+  }
+  if (!html.includes("color-scheme")) {
+    add(
+      "email-no-color-scheme",
+      "No color-scheme meta. Without it a client inverts the email however it likes, and several do.",
+    );
+  }
+  if (!/unsubscribe/i.test(html)) {
+    add(
+      "email-no-unsubscribe",
+      "No unsubscribe. Required by law, and its absence makes a spam complaint the only way out.",
+    );
+  }
+  return findings;
+}
+
+/** For the other part of the mail; null when it is there. */
+export function plainTextFinding(text?: string | null): BrandFinding | null {
+  if (text?.trim()) return null;
+  const detail = "No plain-text part. Filters read it, and its absence is itself a spam signal.";
+  return { rule: "email-no-plain-text", line: 0, detail };
+}
+
+function kilobytes(bytes: number): number {
+  return Math.round(bytes / 1_000);
+}
+
+/**
+ * All start tags, in one walk through the text. A tag ends where the next one begins, should its bracket be missing.
+ * Values in quotes may hold brackets.
+ */
+function tagsOf(html: string): Tag[] {
+  const tag = /<([a-z][\w:-]*)((?:[^<>=]+|=\s*"[^"]*"|=\s*'[^']*'|=)*)/gi;
+  return Array.from(html.matchAll(tag), ([, name = "", attributes = ""]) => ({
+    name: name.toLowerCase(),
+    attributes,
+  }));
+}
+
+function hasAlt({ attributes }: Tag): boolean {
+  const names = attributes.replace(/=\s*(?:"[^"]*"|'[^']*')/g, "= ");
+  return /(?:^|[\s/])alt(?=[\s/=]|$)/i.test(names);
+}
+
+function isForLayout({ attributes }: Tag): boolean {
+  return /(?:^|[\s/"'])role\s*=\s*(["'])presentation\1/i.test(attributes);
+}
+
+/** Text of one pixel or less is hidden on purpose. */
+function firstSmallFont(html: string): number | undefined {
+  for (const [, size] of html.matchAll(/font-size\s*:\s*(\d+(?:\.\d+)?)px/gi)) {
+    if (Number(size) > 1 && Number(size) < EMAIL_LIMITS.minAnyPx) return Number(size);
+  }
+  return undefined;
+}

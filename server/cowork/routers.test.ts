@@ -1,0 +1,71 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { defaultConfig } from "../../common/records/default-config.js";
+import { openPlace } from "../../test/bench/index.js";
+import { createAppCaller } from "../api/app-router.js";
+import type { ServerContext } from "../api/context.js";
+import { createServerContext } from "../boot/create-server-context.js";
+
+type Caller = ReturnType<typeof createAppCaller>;
+
+let ctx: ServerContext;
+let app: Caller;
+beforeEach(() => {
+  openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  app = createAppCaller(ctx);
+});
+
+const session = { slug: "shop", cardId: "1a2b3c" };
+
+describe("before Cowork is set up", () => {
+  it.each<[string, (app: Caller) => Promise<unknown>, unknown]>([
+    ["coworker.listItems", (app) => app.coworker.listItems(), []],
+    ["coworker.linkedCardStatus", (app) => app.coworker.linkedCardStatus({ cards: [session] }), {}],
+    ["coworker.canTurnIntoSkill", (app) => app.coworker.canTurnIntoSkill(session), false],
+    ["capabilities.features", (app) => app.capabilities.features(), { features: [] }],
+    ["brand.list", (app) => app.brand.list(), []],
+  ])("%s has nothing", async (_, call, answer) => {
+    expect(await call(app)).toEqual(answer);
+  });
+
+  it("refuses to start a chip, and makes nothing for it", async () => {
+    await expect(app.coworker.startBuildYourOwn({ fromSession: session })).rejects.toMatchObject({
+      code: "PRECONDITION_FAILED",
+      message: "This server can't run chips yet. Update it first.",
+    });
+    expect([await ctx.registry.list(), await app.coworker.listItems()]).toEqual([[], []]);
+  });
+});
+
+describe("coworker.listItems", () => {
+  it("leaves archived items out unless asked for", async () => {
+    const store = await ctx.getCoworkerStore();
+    const open = await store.create({ type: "chat", title: "Open", input: {} });
+    const { id } = await store.create({ type: "chat", title: "Old", input: {} });
+    const old = await store.update(id, { archived: true });
+    expect(await app.coworker.listItems()).toEqual([open]);
+    expect(await app.coworker.listItems({ includeArchived: true })).toEqual([old, open]);
+  });
+});
+
+describe("coworker.linkedCardStatus", () => {
+  it("tells column and session of the cards that are there", async () => {
+    await ctx.registry.add("", "Shop");
+    const { id: projectId } = await ctx.registry.add("", "Site");
+    const newCard = { title: "T", prompt: "P", isolation: "worktree", baseRef: "" } as const;
+    const idle = await (await ctx.getBoardManager("shop")).createCard({ ...newCard, columnId: "backlog" });
+    const live = await (await ctx.getBoardManager("site")).createCard({ ...newCard, columnId: "review" });
+    await (await ctx.getSessionManager("site")).create(live.id, "/nowhere");
+
+    const cards = [
+      { slug: "shop", cardId: idle.id },
+      { slug: "shop", cardId: "gone" },
+      { slug: projectId, cardId: live.id },
+      { slug: "../x", cardId: "1" },
+    ];
+    expect(await app.coworker.linkedCardStatus({ cards })).toEqual({
+      [idle.id]: { columnId: "backlog" },
+      [live.id]: { columnId: "review", sessionState: "idle" },
+    });
+  });
+});

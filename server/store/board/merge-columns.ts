@@ -1,0 +1,20 @@
+import type { Column } from "../../../common/records/board.js";
+
+/**
+ * The columns of two boards in one order: that of the first. A column that only the second has comes behind the one
+ * that it follows there.
+ */
+export function mergeColumns(first: readonly Column[], second: readonly Column[]): Column[] {
+  const merged = inOrder(first);
+  let place = 0;
+  for (const column of inOrder(second)) {
+    const known = merged.findIndex(({ id }) => id === column.id);
+    if (known === -1) merged.splice(place, 0, column);
+    place = (known === -1 ? place : known) + 1;
+  }
+  return merged.map((column, position) => ({ ...column, position }));
+}
+
+function inOrder(columns: readonly Column[]): Column[] {
+  return [...columns].sort((a, b) => a.position - b.position);
+}

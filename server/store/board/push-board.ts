@@ -1,0 +1,129 @@
+import type { Board, Card, Column } from "../../../common/records/board.js";
+import { errorMessage } from "../../lib/log.js";
+import { CloudSilentError } from "../cloud/cloud-fetch.js";
+import type { CloudAccess } from "../context.js";
+import { readStateFile } from "../json-file.js";
+import { getProjectBoardPath } from "../paths.js";
+import { mapSideBySide } from "../trust/side-by-side.js";
+import { boardFrom } from "./board-file.js";
+import { differencesOf } from "./card-differences.js";
+import { CloudBoardClient, CloudBoardError, type CloudBoardTimes } from "./cloud-board-client.js";
+import { mergeColumns } from "./merge-columns.js";
+
+export interface BoardPush {
+  /** How many were to go. */
+  cards: number;
+  cardsCreated: number;
+  cardsAlreadyThere: number;
+  /** What the cloud lacks, each with the reason. With any of them the project has to keep its local board. */
+  failures: string[];
+}
+
+interface PushOptions {
+  /** Which cards go along. Default: all. */
+  isWanted?: (card: Readonly<Card>) => boolean;
+  times?: CloudBoardTimes;
+}
+
+type Attempt = (what: string, task: () => Promise<unknown>) => Promise<void>;
+
+const CARDS_AT_ONCE = 8;
+
+/**
+ * Puts a project's local board into the team cloud, which knows the project already. What the cloud has of it stays as
+ * it is there, unless it was changed here since. Fails when the local board or the cloud's can't be read.
+ */
+export async function pushLocalBoard(
+  slug: string,
+  { workersUrl, apiToken }: CloudAccess,
+  { isWanted = () => true, times }: PushOptions = {},
+): Promise<BoardPush> {
+  const path = getProjectBoardPath(slug);
+  const local = boardFrom((await readStateFile<Board>(path)).value, path);
+  const cloud = new CloudBoardClient(slug, workersUrl, apiToken, times);
+  const failures = new Map<string, string>();
+  /** Goes on after a refusal. A cloud that is silent now will be so for the next one. */
+  const attempt: Attempt = async (what, task) => {
+    try {
+      await task();
+    } catch (error) {
+      if (error instanceof CloudSilentError) throw error;
+      failures.set(what, error instanceof CloudBoardError ? `HTTP ${error.status}` : errorMessage(error));
+    }
+  };
+
+  const before = await cardsOf(cloud);
+  const own = new Set(local.cards.map(({ id }) => id));
+  const isSharedAlready = [...before.keys()].some((id) => !own.has(id));
+  await pushColumns(cloud, local.columns, isSharedAlready, attempt);
+
+  const cards = local.cards.filter(isWanted);
+  const isNew = ({ id }: Readonly<Card>) => !before.has(id);
+  // One after another: the cloud keeps the order in which they arrive.
+  for (const card of cards.filter(isNew)) await attempt(card.id, () => cloud.copyCard(card));
+  // Whether a card is there, only this list can say: some clouds refuse one that they have with a 500.
+  const after = await cardsOf(cloud);
+  await mapSideBySide(cards, CARDS_AT_ONCE, async (card) => {
+    const { id } = card;
+    const there = after.get(id);
+    if (there) {
+      failures.delete(id);
+      await attempt(id, () => completeCard(cloud, card, there, isNew(card)));
+    } else if (!failures.has(id)) failures.set(id, "the cloud took it and does not list it");
+  });
+
+  const dependencies = await cloud.getDependencies();
+  for (const { from, to } of local.dependencies) {
+    if (dependencies.some((known) => known.from === from && known.to === to)) continue;
+    if (cards.some(({ id }) => id === from) && cards.some(({ id }) => id === to)) {
+      await attempt(`${from} before ${to}`, () => cloud.addDependency(from, to));
+    }
+  }
+  const arrived = cards.filter(({ id }) => !failures.has(id));
+  const cardsCreated = arrived.filter(isNew).length;
+  return {
+    cards: cards.length,
+    cardsCreated,
+    cardsAlreadyThere: arrived.length - cardsCreated,
+    failures: [...failures].map(([what, reason]) => `${what}: ${reason}`),
+  };
+}
+
+/** Where others have cards already, the names and the order that they know stay. */
+async function pushColumns(
+  cloud: CloudBoardClient,
+  own: readonly Column[],
+  isSharedAlready: boolean,
+  attempt: Attempt,
+): Promise<void> {
+  const there = await cloud.getColumns();
+  const wanted = isSharedAlready ? mergeColumns(there, own) : mergeColumns(own, there);
+  const isInOrder = wanted.length === there.length && wanted.every(({ id }, at) => there[at]?.id === id);
+  for (const column of wanted) {
+    const { id, title, position } = column;
+    const known = there.find((other) => other.id === id);
+    if (!known) await attempt(`column ${id}`, () => cloud.copyColumn(column));
+    else if (known.title !== title || (!isInOrder && known.position !== position)) {
+      await attempt(`column ${id}`, () => cloud.changeColumn(id, { title, position }));
+    }
+  }
+}
+
+/** An earlier try may have ended between a card and the rest of its fields. */
+async function completeCard(
+  cloud: CloudBoardClient,
+  card: Readonly<Card>,
+  listed: Readonly<Card>,
+  isNew: boolean,
+): Promise<void> {
+  let changes = differencesOf(card, listed, isNew);
+  // Lists leave out long texts, which somebody may have written there.
+  if (!isNew && Object.keys(changes).length > 0) {
+    changes = differencesOf(card, (await cloud.getCard(card.id)) ?? listed, isNew);
+  }
+  if (Object.keys(changes).length > 0) await cloud.updateCard(card.id, changes);
+}
+
+async function cardsOf(cloud: CloudBoardClient): Promise<Map<string, Card>> {
+  return new Map((await cloud.getCards()).map((card) => [card.id, card]));
+}

@@ -1,0 +1,197 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, it, vi } from "vitest";
+import {
+  GREETING,
+  git,
+  makeRepo,
+  openMcpClient,
+  openPlace,
+  type Place,
+  readMessages,
+  runProgram,
+  startServer,
+} from "../bench/index.js";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+async function openBoardSite() {
+  const place = openPlace();
+  const repo = await makeRepo({ place, at: join(place.home, "shop") });
+  await runProgram(place, ["add", repo]);
+  const server = await startServer(place);
+  return { place, repo, server, openTools: (...more: string[]) => boardTools(place, server.url, ...more) };
+}
+
+function boardTools(place: Place, url: string, ...more: string[]) {
+  return openMcpClient(place, ["board-mcp", "--url", url, "--slug", "shop", "--session", "lead", ...more]);
+}
+
+/** The ids in "Created 2 cards in Backlog: <id> <title>, <id> <title>." */
+const idsIn = (text: string) => Array.from(text.matchAll(/[:,] (\S+) /g), ([, id = ""]) => id);
+
+describe("the board's tools", () => {
+  it("let an agent plan cards and have them worked on and merged", async () => {
+    const { repo, openTools } = await openBoardSite();
+    const agent = await openTools();
+    const cards = [
+      { title: "Write it", prompt: "write: new.txt new\ncommit: Add it" },
+      { title: "Check it", prompt: "reply: Checked." },
+    ];
+    const made = await agent.callTool("board_create_cards", { cards });
+    const [first = "", second = ""] = idsIn(made.text);
+    expect(made).toEqual({
+      text: `Created 2 cards in Backlog: ${first} Write it, ${second} Check it.`,
+      isError: false,
+    });
+    expect(await agent.callTool("board_add_dependency", { cardId: second, after: first })).toEqual({
+      text: `Card ${second} now waits for ${first}.`,
+      isError: false,
+    });
+    expect(await agent.callTool("board_start_card", { cardId: second })).toMatchObject({ isError: true });
+    expect(await agent.callTool("board_start_card", { cardId: first })).toEqual({
+      text: `Started card ${first}. Follow it with board_card_status.`,
+      isError: false,
+    });
+
+    const columns = async () => {
+      const status: { column: string }[] = JSON.parse((await agent.callTool("board_card_status")).text);
+      return status.map(({ column }) => column);
+    };
+    await expect.poll(columns, { timeout: 60_000 }).toEqual(["Review", "Backlog"]);
+    expect(await agent.callTool("board_complete_card", { cardId: first })).toEqual({
+      text: `Completed card ${first}: it is in Done and its branch is merged.`,
+      isError: false,
+    });
+    expect(await git(repo, "show", "main:new.txt")).toBe("new");
+    await expect.poll(columns, { timeout: 60_000 }).toEqual(["Done", "Review"]);
+    expect(await agent.end()).toMatchObject({ code: 0, stderr: "" });
+  });
+
+  it("tell the server's own sentence, and work again when a stopped server does", async () => {
+    const { place, server, openTools } = await openBoardSite();
+    const agent = await openTools();
+    const card = { title: "A", prompt: "B", marrowbyIssueKey: "acme 7" };
+    expect(await agent.callTool("board_create_cards", { cards: [card] })).toEqual({
+      text: "A Marrowby ticket key looks like ACME-SHOP-42",
+      isError: true,
+    });
+    expect(await agent.callTool("board_complete_card", { cardId: "abcde" })).toEqual({
+      text: "Card abcde was not made by this session; it can run only the cards it made",
+      isError: true,
+    });
+
+    await server.stop();
+    expect(await agent.callTool("board_list_cards")).toEqual({
+      text: `connect ECONNREFUSED 127.0.0.1:${server.port}`,
+      isError: true,
+    });
+    await startServer(place, { port: server.port });
+    expect(await agent.callTool("board_list_cards")).toEqual({ text: "[]", isError: false });
+  });
+
+  it("hold a session to its cards, however many processes ask at one moment", async () => {
+    const { openTools } = await openBoardSite();
+    const agents = await Promise.all([openTools(), openTools(), openTools()]);
+    const cards = Array.from({ length: 20 }, (_, index) => ({ title: `Card ${index}`, prompt: "Do it" }));
+    const refused = await agents[0]?.callTool("board_create_cards", { cards, baseRef: "nowhere" });
+    expect(refused?.text).toBe("No branch or commit nowhere in the project's repository");
+    const answers = await Promise.all(agents.map((agent) => agent.callTool("board_create_cards", { cards })));
+    const counts = answers.map(({ text }) => /^Created (\d+)/.exec(text)?.[1]).sort();
+    expect(counts).toEqual(["10", "20", "20"]);
+    expect(
+      await agents[1]?.callTool("board_create_cards", { cards: [{ title: "More", prompt: "B" }] }),
+    ).toEqual({
+      text: "Created 0 cards in Backlog: . 1 more were refused: this session has made the most cards it may (50).",
+      isError: false,
+    });
+  });
+
+  it("keep standard output clean and answer what was asked before the input ended", async () => {
+    const { place, server } = await openBoardSite();
+    // An old data directory is moved at the start, which is logged.
+    mkdirSync(join(place.home, ".orvello"));
+    writeFileSync(join(place.home, ".orvello/config.json"), "{");
+    const call = (id: number, name: string) =>
+      `${JSON.stringify({ jsonrpc: "2.0", id, method: "tools/call", params: { name } })}\n`;
+    const args = ["board-mcp", "--url", server.url, "--slug", "shop", "--session", "s"];
+    const { code, stdout, stderr } = await runProgram(place, args, {
+      input: GREETING + call(1, "board_list_cards") + call(2, "board_add_note") + call(3, "board_what"),
+      env: { PLENARA_DATA_DIR: undefined },
+    });
+    expect(code).toBe(0);
+    expect(stderr).toContain(".orvello");
+    // A damaged configuration does not cost the agent its tools.
+    expect(stderr).toContain("config.json exists but could not be read");
+    const texts = new Map(
+      readMessages(stdout).map(({ id, result }) => [id, Object(result).content?.[0].text]),
+    );
+    expect([1, 2, 3].map((id) => texts.get(id))).toEqual([
+      "[]",
+      "This session has no card of its own to note on.",
+      "Unknown tool: board_what",
+    ]);
+  });
+});
+
+describe("the marketing tools", () => {
+  it("need nothing but their input", async () => {
+    const place = openPlace();
+    const config = join(place.dataDir, "config.json");
+    writeFileSync(config, "{");
+    const agent = await openMcpClient(place, ["marketing-tools-mcp", "--whatever", "more"]);
+    const { tools } = Object(await agent.request("tools/list"));
+    expect(tools.map(({ name }: { name: string }) => name)).toEqual([
+      "ads_budget_split",
+      "social_schedule",
+      "social_copy_check",
+      "email_plan_volume",
+      "email_html_check",
+      "content_counts",
+    ]);
+    expect(tools[0].inputSchema).toEqual({
+      type: "object",
+      properties: {
+        monthlyBudget: { type: "number", description: "Monthly budget in whole dollars" },
+        consider: {
+          type: "array",
+          maxItems: 5,
+          items: {
+            type: "string",
+            enum: ["google-search", "google-shopping", "google-pmax", "meta", "linkedin"],
+          },
+          description: "The platforms to consider",
+        },
+      },
+      required: ["monthlyBudget", "consider"],
+    });
+    const text = "é ".repeat(500_000);
+    expect(await agent.callTool("content_counts", { text, extra: 1 })).toEqual({
+      text: '{"words":500000}',
+      isError: false,
+    });
+    expect(await agent.callTool("content_counts", { keyword: 7 })).toEqual({
+      text: expect.stringMatching(/^Invalid input\. text: .+; keyword: .+/),
+      isError: true,
+    });
+    expect(await agent.end()).toMatchObject({ code: 0, stderr: "" });
+    expect(readFileSync(config, "utf8")).toBe("{");
+  });
+});
+
+it("the servers for the Cursor editor say that they have nothing to serve", async () => {
+  const place = openPlace();
+  const said = { code: 0, stdout: "" };
+  expect(await runProgram(place, ["docs-mcp"])).toEqual({
+    ...said,
+    signal: null,
+    stderr: "docs-mcp: cloud not configured; exiting.\n",
+  });
+  expect(await runProgram(place, ["memory-mcp", "--slug", "shop"])).toMatchObject({
+    ...said,
+    stderr: "memory-mcp: cloud not configured; exiting.\n",
+  });
+  const { stdout } = await runProgram(place, ["--help"]);
+  expect(stdout).toMatch(/board-mcp/);
+  expect(stdout).not.toMatch(/docs-mcp|memory-mcp|marketing-tools-mcp/);
+});

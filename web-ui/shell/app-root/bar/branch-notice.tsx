@@ -1,0 +1,82 @@
+import type { ReactNode } from "react";
+import { classNames } from "../../../kit/class-names.js";
+import { Icon } from "../../../kit/icon.js";
+import type { BranchNotice } from "./branch-switch-failure.js";
+
+interface BranchNoticeBadgeProps {
+  notice: BranchNotice;
+  isBusy: boolean;
+  onOpenTask: (taskId: string) => void;
+  onStashAndSwitch: (branch: string) => void;
+  className?: string;
+}
+
+/** Why a branch could not be switched to, with the way out. */
+export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
+  const { notice, isBusy, onOpenTask, onStashAndSwitch, className } = props;
+  const { message, heldByTask, blockedBranch } = notice;
+  if (heldByTask !== undefined) {
+    return (
+      <Frame title={message} className={className}>
+        <Words>Can't switch — branch held by task</Words>
+        <NoticeButton
+          title={`Open task ${heldByTask}`}
+          className="font-mono"
+          onClick={() => onOpenTask(heldByTask)}
+        >
+          {heldByTask}
+        </NoticeButton>
+        <Words>. Complete or trash it first.</Words>
+      </Frame>
+    );
+  }
+  if (blockedBranch !== undefined) {
+    return (
+      <Frame title={message} className={className}>
+        <Words>Working tree has uncommitted changes blocking the switch.</Words>
+        <NoticeButton
+          title="Stash all local changes (modified + untracked) and switch. Recover via `git stash pop` in the project repo."
+          disabled={isBusy}
+          onClick={() => onStashAndSwitch(blockedBranch)}
+        >
+          Stash + switch
+        </NoticeButton>
+      </Frame>
+    );
+  }
+  return (
+    <Frame title={message} className={className}>
+      <Words>{message}</Words>
+    </Frame>
+  );
+}
+
+function Frame({ title, className, children }: { title: string; className?: string; children: ReactNode }) {
+  return (
+    <div
+      role="status"
+      title={title}
+      className={classNames(
+        "flex h-6 items-center gap-1.5 rounded-pill bg-blocked/14 px-2 text-label text-blocked-badge",
+        className,
+      )}
+    >
+      <Icon name="warning" className="size-3.5" />
+      {children}
+    </div>
+  );
+}
+
+function Words({ children }: { children: string }) {
+  return <span className="min-w-0 truncate">{children}</span>;
+}
+
+function NoticeButton({ className = "", ...rest }: React.ComponentProps<"button">) {
+  return (
+    <button
+      type="button"
+      className={`shrink-0 rounded-control font-semibold underline underline-offset-2 hover:no-underline disabled:opacity-50 ${className}`}
+      {...rest}
+    />
+  );
+}

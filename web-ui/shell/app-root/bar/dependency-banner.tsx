@@ -1,0 +1,137 @@
+import { type ReactNode, useState } from "react";
+import { Button } from "../../../kit/button.js";
+import { classNames } from "../../../kit/class-names.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { longCall, rpc } from "../../../kit/rpc.js";
+import { ToneStripe } from "../../../kit/surface-card.js";
+import { useAction } from "../../../kit/use-action.js";
+import { readStored, writeStored } from "../../stored.js";
+import { type DependencyStatus, dependencyBannerState } from "./dependency-banner-state.js";
+
+const DISMISSED_KEY = "plenara.dependencyBanner.dismissed";
+/** Right after a start, the server is still looking. */
+const PENDING_POLL_MS = 5000;
+
+/** Tells which tools this machine lacks, and what to do about it. */
+export function DependencyBanner() {
+  const cache = rpc.useUtils();
+  const { data: status } = rpc.dependencies.status.useQuery(undefined, {
+    staleTime: Number.POSITIVE_INFINITY,
+    refetchInterval: ({ state }) => (state.data?.pending ? PENDING_POLL_MS : false),
+  });
+  const readAgain = () => cache.dependencies.status.invalidate();
+  const [dismissed, setDismissed] = useState(() => readStored(DISMISSED_KEY));
+  const [failure, setFailure] = useState<ReactNode>(null);
+  const [installing, setInstalling] = useState<string | null>(null);
+
+  const settle = (reason: ReactNode) => {
+    setInstalling(null);
+    setFailure(reason && <p className="mt-2 text-label wrap-anywhere">{reason}</p>);
+    void readAgain();
+  };
+  const install = useAction(rpc.dependencies.install, {
+    trpc: longCall,
+    onDone: ({ ok, command }) => settle(ok ? null : <FailedCommand command={command} />),
+    onFailed: (error) => settle(errorSentence(error)),
+  });
+  const recheck = useAction(rpc.dependencies.recheck, { trpc: longCall, onDone: readAgain });
+
+  const banner = dependencyBannerState(status, dismissed);
+  if (!banner) return null;
+  const dismiss = () => {
+    setDismissed(banner.dismissKey);
+    writeStored(DISMISSED_KEY, banner.dismissKey);
+  };
+  const isBlocked = banner.tone === "blocked";
+  return (
+    <section
+      aria-label="Missing tools"
+      className={classNames(
+        "relative max-h-[40vh] shrink-0 overflow-y-auto border-b border-hairline py-2 pr-3 pl-4",
+        isBlocked ? "bg-blocked/10" : "bg-warn/10",
+      )}
+    >
+      <ToneStripe tone={isBlocked ? "blocked" : "warn"} />
+      <div className="flex items-start gap-4">
+        <div className="min-w-0 flex-1">
+          <h2 className={classNames("font-semibold", isBlocked ? "text-blocked-badge" : "text-warn-badge")}>
+            {banner.headline}
+          </h2>
+          <ul className="text-label">
+            {banner.problems.map((problem) => (
+              <ProblemRow
+                key={problem.id}
+                problem={problem}
+                canInstall={banner.installable.includes(problem.id)}
+                installing={installing}
+                onInstall={() => {
+                  setInstalling(problem.id);
+                  install.run({ checkId: problem.id });
+                }}
+              />
+            ))}
+          </ul>
+          {failure}
+        </div>
+        <div className="flex shrink-0 gap-1">
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            disabled={recheck.isBusy}
+            onClick={() => recheck.run()}
+          >
+            {recheck.isBusy ? "Checking…" : "Check again"}
+          </Button>
+          <Button type="button" variant="ghost" size="sm" onClick={dismiss}>
+            Dismiss
+          </Button>
+        </div>
+      </div>
+    </section>
+  );
+}
+
+function FailedCommand({ command }: { command: string }) {
+  return (
+    <>
+      <span className="font-mono">{command}</span> failed. Run it in a terminal to see why.
+    </>
+  );
+}
+
+interface ProblemRowProps {
+  problem: DependencyStatus["problems"][number];
+  canInstall: boolean;
+  /** The problem whose installation runs. */
+  installing: string | null;
+  onInstall: () => void;
+}
+
+function ProblemRow({ problem, canInstall, installing, onInstall }: ProblemRowProps) {
+  const { id, label, consequence, remedy } = problem;
+  return (
+    <li className="mt-1 wrap-anywhere">
+      <span className="font-mono">{label}</span>
+      {consequence && <span className="text-muted">{` — ${consequence}`}</span>}
+      {remedy && (
+        <div className="flex flex-wrap items-center gap-x-2 text-muted">
+          <span>
+            Fix: <span className="font-mono">{remedy}</span>
+          </span>
+          {canInstall && (
+            <Button
+              type="button"
+              size="sm"
+              className="min-h-6!"
+              disabled={installing !== null}
+              onClick={onInstall}
+            >
+              {installing === id ? "Installing…" : "Install"}
+            </Button>
+          )}
+        </div>
+      )}
+    </li>
+  );
+}

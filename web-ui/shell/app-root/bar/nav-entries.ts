@@ -1,0 +1,51 @@
+import { isFeatureEnabled } from "../../../kit/feature-enabled.js";
+import { type AppMode, availableAppModes, type NavPlacement, type PageFeature } from "../../app-modes.js";
+import type { NavLayout } from "./nav-layout.js";
+
+/** A way to a screen, in the bar or under "More". */
+export interface NavEntry {
+  key: string;
+  label: string;
+  title: string;
+  placement: NavPlacement;
+  /** Only of entries that switch the mode; then it is also the key. */
+  mode?: AppMode;
+}
+
+export function navEntries(
+  features: readonly PageFeature[] | null | undefined,
+  canOpenAdmin: boolean,
+): NavEntry[] {
+  const entries: NavEntry[] = availableAppModes(features).map((row) => ({ ...row, key: row.mode }));
+  if (isFeatureEnabled(features, "rail-inbox")) {
+    entries.push({ key: "inbox", label: "Inbox", title: "Email inbox", placement: "row" });
+  }
+  if (isFeatureEnabled(features, "rail-suggestions")) {
+    const title = "What the weekly job suggests";
+    entries.push({ key: "suggestions", label: "Suggestions", title, placement: "more" });
+  }
+  if (canOpenAdmin) {
+    entries.push({ key: "admin", label: "Admin", title: "Organization administration", placement: "more" });
+  }
+  return [...entries, { key: "settings", label: "Settings", title: "Settings", placement: "more" }];
+}
+
+export function placementOf({ key, placement }: NavEntry, layout: NavLayout): NavPlacement {
+  return Object.hasOwn(layout, key) ? (layout[key] ?? placement) : placement;
+}
+
+export function splitNavEntries(
+  entries: readonly NavEntry[],
+  layout: NavLayout,
+): { row: NavEntry[]; more: NavEntry[] } {
+  return {
+    row: entries.filter((entry) => placementOf(entry, layout) === "row"),
+    more: entries.filter((entry) => placementOf(entry, layout) === "more"),
+  };
+}
+
+/** "Focus, Lab and Settings". */
+export function joinLabels(labels: readonly string[]): string {
+  const last = labels.at(-1) ?? "";
+  return labels.length < 2 ? last : `${labels.slice(0, -1).join(", ")} and ${last}`;
+}

@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { rpc } from "../../../kit/rpc.js";
+import { Select } from "../../../kit/select.js";
+import { useAction } from "../../../kit/use-action.js";
+
+const FRESH_MS = 60_000;
+
+/** Whose connections the features work with. Only for people in several organizations. */
+export function OrganizationPicker() {
+  const [failure, setFailure] = useState<string | null>(null);
+  const cache = rpc.useUtils();
+  const { data } = rpc.organizations.list.useQuery(undefined, { staleTime: FRESH_MS });
+  const choose = useAction(rpc.organizations.use, {
+    onDone: () => {
+      setFailure(null);
+      // Everything on the page belongs to the other organization now.
+      return cache.invalidate();
+    },
+    onFailed: (error) => setFailure(errorSentence(error)),
+  });
+  if (!data?.available || data.organizations.length === 0) return null;
+  return (
+    <div className="flex shrink-0 items-center gap-2 pr-2 text-label text-muted">
+      <span title={failure ?? undefined}>Organization</span>
+      <span className="w-40">
+        <Select
+          aria-label="Organization the department features use"
+          value={data.active ?? ""}
+          disabled={choose.isBusy}
+          className="h-7! text-label!"
+          onChange={({ target }) => choose.run({ organization: target.value || null })}
+        >
+          <option value="">Main connection</option>
+          {data.organizations.map(({ uuid, name }) => (
+            <option key={uuid} value={uuid}>
+              {name || uuid}
+            </option>
+          ))}
+        </Select>
+      </span>
+      {failure && <span className="text-blocked">Could not switch</span>}
+    </div>
+  );
+}

@@ -1,0 +1,92 @@
+import { classNames } from "../../../kit/class-names.js";
+import type { RpcOutputs } from "../../../kit/rpc.js";
+import { BranchNoticeBadge } from "./branch-notice.js";
+import { BranchSwitcher } from "./branch-switcher.js";
+import { splitFolder } from "./split-folder.js";
+import { useBranchSwitch } from "./use-branch-switch.js";
+
+interface ProjectFolderProps {
+  slug: string;
+  /** Empty for a project that is only browsed here. */
+  repoPath: string;
+  onOpenTask: (taskId: string) => void;
+}
+
+/**
+ * How the bar's items share its room. Each begins as narrow as it may be and grows no wider than its text; who has
+ * the larger figure grows first. So in a short bar the path gives way before the branch, and that before the folder.
+ */
+const growth = {
+  folder: "max-w-max flex-[1000000_0_4rem]",
+  notice: "max-w-max flex-[100000_0_15rem]",
+  branch: "max-w-max flex-[10000_0_5.5rem]",
+  path: "max-w-max flex-[100_1_0px]",
+};
+
+/** Which folder and branch the user works in, as items of the bar. */
+export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps) {
+  const { branches, status, notice, isBusy, clearNotice, switchTo, stashAndSwitch } = useBranchSwitch(slug);
+  const { leading, name } = splitFolder(repoPath);
+  return (
+    <>
+      {name && (
+        <>
+          {/* Written from right to left, so that it is cut at its beginning. */}
+          <span
+            dir="rtl"
+            title={repoPath}
+            className={classNames("truncate font-mono text-[0.6875rem] text-faint", growth.path)}
+          >
+            <bdi dir="ltr">{leading}</bdi>
+          </span>
+          <span
+            data-help="board"
+            title={`Project folder: ${name}`}
+            className={classNames(
+              "-ml-2 truncate text-[0.6875rem] font-bold text-accent uppercase",
+              growth.folder,
+            )}
+          >
+            {name}
+          </span>
+        </>
+      )}
+      {name && branches?.current && (
+        <BranchSwitcher
+          current={branches.current}
+          branches={branches.branches}
+          disabled={isBusy}
+          onSelect={switchTo}
+          className={growth.branch}
+        />
+      )}
+      {notice && (
+        <BranchNoticeBadge
+          notice={notice}
+          isBusy={isBusy}
+          onOpenTask={(taskId) => {
+            clearNotice();
+            onOpenTask(taskId);
+          }}
+          onStashAndSwitch={stashAndSwitch}
+          className={growth.notice}
+        />
+      )}
+      {status && status.changedFiles > 0 && <ChangeSummary changes={status} />}
+    </>
+  );
+}
+
+function ChangeSummary({ changes }: { changes: RpcOutputs["project"]["gitStatus"] }) {
+  const { changedFiles, insertions, deletions } = changes;
+  return (
+    <span className="digits shrink-0 text-label text-muted">
+      {`(${changedFiles} ${changedFiles === 1 ? "file" : "files"}`}
+      <span className="@max-xl:hidden">
+        {insertions > 0 && <span className="text-running">{` +${insertions}`}</span>}
+        {deletions > 0 && <span className="text-blocked">{` -${deletions}`}</span>}
+      </span>
+      {")"}
+    </span>
+  );
+}

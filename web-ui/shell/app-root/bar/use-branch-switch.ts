@@ -1,0 +1,49 @@
+import { skipToken } from "@tanstack/react-query";
+import { useEffect, useState } from "react";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { rpc } from "../../../kit/rpc.js";
+import { useAction } from "../../../kit/use-action.js";
+import { type BranchNotice, branchSwitchFailure, STASHED } from "./branch-switch-failure.js";
+
+const STATUS_POLL_MS = 10_000;
+
+/** The branch that the user works on in a project's folder, and the way to another. */
+export function useBranchSwitch(slug: string | null) {
+  const input = slug === null ? skipToken : { slug };
+  const branches = rpc.project.branches.useQuery(input).data;
+  const status = rpc.project.gitStatus.useQuery(input, { refetchInterval: STATUS_POLL_MS }).data;
+  const cache = rpc.useUtils();
+  const [notice, setNotice] = useState<BranchNotice | null>(null);
+
+  // A branch that was switched in a terminal shows first in the status, which is read more often.
+  const actual = status?.branch;
+  const listed = branches?.current;
+  useEffect(() => {
+    if (slug && actual && listed && actual !== listed) void cache.project.branches.invalidate({ slug });
+  }, [slug, actual, listed, cache]);
+
+  const checkout = useAction(rpc.project.checkoutBranch, {
+    onDone: ({ stashed }, { slug: changed }) => {
+      setNotice(stashed ? { message: `Switched. ${STASHED}` } : null);
+      void cache.project.branches.invalidate({ slug: changed });
+      void cache.project.gitStatus.invalidate({ slug: changed });
+    },
+    onFailed: (error, { branch }) =>
+      setNotice(branchSwitchFailure(errorSentence(error, "Failed to switch branch"), branch)),
+  });
+  return {
+    branches,
+    status,
+    notice,
+    isBusy: checkout.isBusy,
+    clearNotice: () => setNotice(null),
+    switchTo: (branch: string) => {
+      if (!slug || branch === branches?.current) return;
+      setNotice(null);
+      checkout.run({ slug, branch });
+    },
+    stashAndSwitch: (branch: string) => {
+      if (slug) checkout.run({ slug, branch, stashFirst: true });
+    },
+  };
+}

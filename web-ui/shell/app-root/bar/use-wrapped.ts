@@ -1,0 +1,41 @@
+import { type RefObject, useEffect, useState } from "react";
+
+const NONE: ReadonlySet<string> = new Set();
+
+/**
+ * Of the elements marked `data-entry` in a row that is cut off below its first line, those that lie beyond it. The
+ * browser tells when that changes; nothing is measured.
+ */
+export function useWrapped(list: RefObject<HTMLElement | null>): ReadonlySet<string> {
+  const [wrapped, setWrapped] = useState(NONE);
+  useEffect(() => {
+    const root = list.current;
+    if (!root) return;
+    const sight = new IntersectionObserver(
+      (changes) =>
+        setWrapped((last) => {
+          const next = new Set(last);
+          for (const { target, isIntersecting } of changes) {
+            const key = target.getAttribute("data-entry") ?? "";
+            if (isIntersecting) next.delete(key);
+            else next.add(key);
+          }
+          const isSame = next.size === last.size && [...next].every((key) => last.has(key));
+          return isSame ? last : next;
+        }),
+      { root },
+    );
+    const watch = () => {
+      sight.disconnect();
+      for (const entry of root.children) sight.observe(entry);
+    };
+    watch();
+    const entries = new MutationObserver(watch);
+    entries.observe(root, { childList: true });
+    return () => {
+      sight.disconnect();
+      entries.disconnect();
+    };
+  }, [list]);
+  return wrapped;
+}

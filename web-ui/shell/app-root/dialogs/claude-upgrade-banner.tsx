@@ -1,0 +1,3 @@
+export function ClaudeUpgradeBanner() {
+  return null;
+}

@@ -1,0 +1,80 @@
+import { DragArea } from "../../../kit/drag/drag-area.js";
+import { useDragHint } from "../../../kit/drag/drag-context.js";
+import { DragItem } from "../../../kit/drag/drag-item.js";
+import { DragList } from "../../../kit/drag/drag-list.js";
+import type { Drop } from "../../../kit/drag/drag-store.js";
+import type { MenuItem } from "../../../kit/dropdown-menu.js";
+import { Icon } from "../../../kit/icon.js";
+import type { Level } from "./levels.js";
+import { MenuRow } from "./menu-row.js";
+import { ProjectButton } from "./project-row.js";
+import type { Group, Project } from "./records.js";
+import type { ProjectNotes } from "./sidebar-data.js";
+
+interface FlatListProps {
+  shown: Level<Group, Project>;
+  /** The group whose level is shown; null at the top, and during a search. */
+  current: string | null;
+  /** Matches come from many levels, which have no order among each other. */
+  isSearch: boolean;
+  notesOf: (project: Project) => ProjectNotes;
+  activeProject: string | null;
+  onSelectProject: (id: string) => void;
+  onOpenGroup: (id: string) => void;
+  onDrop: (drop: Drop) => void;
+  groupMenu: (group: Group) => MenuItem[];
+  projectMenu: (project: Project) => MenuItem[];
+}
+
+/** One level at a time, or what a search found. */
+export function FlatList(props: FlatListProps) {
+  const { shown, current, isSearch, notesOf, activeProject } = props;
+  const parent = current ?? "root";
+  const hasMarks = shown.groups.length > 0 || shown.projects.some(({ cloudSynced }) => cloudSynced);
+  return (
+    <DragArea onDrop={props.onDrop} disabled={isSearch}>
+      <DragList id={`F:${parent}`} kind="group" label="Groups" className="flex flex-col gap-0.5">
+        {shown.groups.map((group) => (
+          <DragItem key={group.id} id={group.id} label={group.name}>
+            <MenuRow menuLabel="Group actions" items={props.groupMenu(group)}>
+              <GroupButton name={group.name} onOpen={() => props.onOpenGroup(group.id)} />
+            </MenuRow>
+          </DragItem>
+        ))}
+      </DragList>
+      <DragList id={`P:${parent}`} kind="project" label="Projects" className="mt-0.5 flex flex-col gap-0.5">
+        {shown.projects.map((project) => (
+          <DragItem key={project.id} id={project.id} label={project.name}>
+            <MenuRow menuLabel="Project actions" items={props.projectMenu(project)}>
+              <ProjectButton
+                project={project}
+                notes={notesOf(project)}
+                isActive={project.id === activeProject}
+                isIndented={hasMarks}
+                onSelect={() => props.onSelectProject(project.id)}
+              />
+            </MenuRow>
+          </DragItem>
+        ))}
+      </DragList>
+    </DragArea>
+  );
+}
+
+function GroupButton({ name, onOpen }: { name: string; onOpen: () => void }) {
+  const hint = useDragHint();
+  return (
+    <button
+      type="button"
+      data-drag-grip=""
+      aria-describedby={hint}
+      onClick={onOpen}
+      className="focus-inset flex h-8 w-full items-center gap-1.5 rounded-control px-2 text-left transition-colors group-hover/row:bg-surface-2 group-hover/row:pr-8 group-data-open/row:bg-surface-2 group-data-open/row:pr-8"
+    >
+      <Icon name="folder" className="text-muted" />
+      <span title={name} className="min-w-0 flex-1 truncate">
+        {name}
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,14 @@
+import { timeAgo } from "../../card-texts.js";
+
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+const MAX_PROMPT = 200;
+
+/** "5m ago", and from a week on the day. */
+export function historyAge(timestamp: string, now: number): string {
+  const time = Date.parse(timestamp);
+  return now - time >= WEEK_MS ? new Date(time).toLocaleDateString() : timeAgo(timestamp, now);
+}
+
+export function shortPrompt(prompt: string): string {
+  return prompt.length > MAX_PROMPT ? `${prompt.slice(0, MAX_PROMPT)}...` : prompt;
+}

@@ -1,0 +1,32 @@
+import { rpc } from "../../../kit/rpc.js";
+import { useAction } from "../../../kit/use-action.js";
+
+/** The lists go on showing what the server has. */
+const quietly = () => {};
+
+/** What can be done to groups and projects. A refused change says nothing. */
+export function useSidebarChanges(onProjectRemoved: (id: string) => void) {
+  const cache = rpc.useUtils();
+  const readProjects = () => cache.project.list.invalidate();
+  const readGroups = () => cache.project.listFolders.invalidate();
+  const readBoth = () => Promise.all([readProjects(), readGroups()]);
+  return {
+    createGroup: useAction(rpc.project.createFolder, { onDone: readGroups, onFailed: quietly }).run,
+    renameGroup: useAction(rpc.project.renameFolder, { onDone: readBoth, onFailed: quietly }).run,
+    deleteGroup: useAction(rpc.project.deleteFolder, { onDone: readBoth, onFailed: quietly }).run,
+    moveGroup: useAction(rpc.project.moveFolder, { onDone: readBoth, onFailed: quietly }).run,
+    orderGroups: useAction(rpc.project.reorderFolders, { onDone: readGroups, onFailed: quietly }).run,
+    moveProject: useAction(rpc.project.setProjectFolder, { onDone: readBoth, onFailed: quietly }).run,
+    orderProjects: useAction(rpc.project.reorderProjects, { onDone: readProjects, onFailed: quietly }).run,
+    renameProject: useAction(rpc.project.rename, { onDone: readBoth, onFailed: quietly }).run,
+    removeProject: useAction(rpc.project.remove, {
+      onDone: (_, { slug }) => {
+        onProjectRemoved(slug);
+        return readBoth();
+      },
+      onFailed: quietly,
+    }).run,
+  };
+}
+
+export type SidebarChanges = ReturnType<typeof useSidebarChanges>;

@@ -1,0 +1,82 @@
+import { useMemo } from "react";
+import { useReadFailure } from "../../../kit/read-failure.js";
+import { rpc } from "../../../kit/rpc.js";
+import { anyCardMatchesMe, type Me, ownerNames } from "../../card-owner.js";
+import { useMyCloudName, useMyIdentitySub } from "../../cloud-user.js";
+import type { Level } from "./levels.js";
+import type { Group, Project, WorkCounts } from "./records.js";
+
+const LISTS_POLL_MS = 10_000;
+const WORK_POLL_MS = 30_000;
+/** Each costs a run of git on the server. */
+const RELEASES_POLL_MS = 30 * 60_000;
+const ME_FRESH_MS = 60_000;
+
+export interface ProjectLists {
+  /** Every group and project; empty until both have been read, or have failed. */
+  all: Level<Group, Project>;
+  isLoading: boolean;
+  /** Why there is nothing, or nothing newer. */
+  failure: string | null;
+  tryAgain: () => void;
+}
+
+export function useProjectLists(): ProjectLists {
+  const projects = rpc.project.list.useQuery(undefined, { refetchInterval: LISTS_POLL_MS });
+  const groups = rpc.project.listFolders.useQuery(undefined, { refetchInterval: LISTS_POLL_MS });
+  const projectsFailure = useReadFailure(projects);
+  const groupsFailure = useReadFailure(groups);
+  // One without the other would show all projects outside their groups for a moment.
+  const isLoading = (!projects.data && !projectsFailure) || (!groups.data && !groupsFailure);
+  const all = useMemo(
+    () => ({
+      groups: (!isLoading && groups.data) || [],
+      projects: (!isLoading && projects.data) || [],
+    }),
+    [isLoading, groups.data, projects.data],
+  );
+  const { refetch: readProjects } = projects;
+  const { refetch: readGroups } = groups;
+  return {
+    all,
+    isLoading,
+    failure: projectsFailure ?? groupsFailure,
+    tryAgain: () => void Promise.all([readProjects(), readGroups()]),
+  };
+}
+
+/** What a project's row says besides its name. */
+export interface ProjectNotes {
+  inProgress: number;
+  review: number;
+  /** Who works on cards that are in progress or in review. */
+  people: string[];
+  isMine: boolean;
+  release: string | null;
+}
+
+const NO_WORK: WorkCounts[string] = { inProgress: 0, review: 0, total: 0, activeOwners: [] };
+
+export function useProjectNotes(): (project: Project) => ProjectNotes {
+  const work = rpc.project.stats.useQuery(undefined, { refetchInterval: WORK_POLL_MS }).data;
+  const releases = rpc.project.releaseVersions.useQuery(undefined, {
+    refetchInterval: RELEASES_POLL_MS,
+    staleTime: RELEASES_POLL_MS,
+  }).data;
+  const me = useMe();
+  return ({ id }) => {
+    const { inProgress, review, activeOwners } = work?.[id] ?? NO_WORK;
+    return {
+      inProgress,
+      review,
+      people: ownerNames(activeOwners),
+      isMine: anyCardMatchesMe(activeOwners, me),
+      release: releases?.[id] ?? null,
+    };
+  };
+}
+
+function useMe(): Me {
+  const teamwork = rpc.teamwork.getMe.useQuery(undefined, { staleTime: ME_FRESH_MS }).data;
+  return { teamworkId: teamwork?.id ?? null, name: useMyCloudName(), sub: useMyIdentitySub() };
+}

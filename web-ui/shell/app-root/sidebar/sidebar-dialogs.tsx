@@ -1,0 +1,103 @@
+import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
+import { PromptDialog } from "../../../kit/prompt-dialog.js";
+import { StartSiteWorkDialog } from "../../start-site-work-dialog.js";
+import { withSubgroups } from "./levels.js";
+import { MoveToGroupDialog } from "./move-to-group-dialog.js";
+import type { Group, Project } from "./records.js";
+import type { SidebarChanges } from "./sidebar-changes.js";
+
+/** What the sidebar asks at the moment: one thing at a time. */
+export type SidebarQuestion =
+  | { kind: "new-group"; parentId: string | null }
+  | { kind: "rename-group" | "delete-group" | "move-group"; group: Group }
+  | { kind: "move-project" | "start-site-work"; project: Project };
+
+interface SidebarDialogsProps {
+  question: SidebarQuestion;
+  onClose: () => void;
+  groups: readonly Group[];
+  changes: SidebarChanges;
+}
+
+/** Each closes at once; the lists follow when the server has answered. */
+export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDialogsProps) {
+  switch (question.kind) {
+    case "new-group":
+      return (
+        <PromptDialog
+          title="New group"
+          label="Group name"
+          confirmLabel="Create"
+          onCancel={onClose}
+          onConfirm={(name) => {
+            onClose();
+            changes.createGroup({ name, parentId: question.parentId });
+          }}
+        />
+      );
+    case "rename-group":
+      return (
+        <PromptDialog
+          title="Rename group"
+          label="Group name"
+          initialValue={question.group.name}
+          confirmLabel="Rename"
+          onCancel={onClose}
+          onConfirm={(name) => {
+            onClose();
+            if (name !== question.group.name) changes.renameGroup({ id: question.group.id, name });
+          }}
+        />
+      );
+    case "delete-group":
+      return (
+        <ConfirmDialog
+          title="Delete group"
+          message={`Delete group "${question.group.name}"?\n\nIts contents (subgroups + projects) will move up to the current level. The group itself is removed; nothing is deleted.`}
+          confirmLabel="Delete"
+          onCancel={onClose}
+          onConfirm={() => {
+            onClose();
+            changes.deleteGroup({ id: question.group.id });
+          }}
+        />
+      );
+    case "move-group":
+      return (
+        <MoveToGroupDialog
+          title="Move group to…"
+          folders={groups}
+          excludedIds={withSubgroups(question.group.id, groups)}
+          onCancel={onClose}
+          onPick={(newParentId) => {
+            onClose();
+            changes.moveGroup({ id: question.group.id, newParentId });
+          }}
+        />
+      );
+    case "move-project":
+      return (
+        <MoveToGroupDialog
+          title="Move project to…"
+          folders={groups}
+          excludedIds={NONE}
+          onCancel={onClose}
+          onPick={(folderId) => {
+            onClose();
+            changes.moveProject({ slug: question.project.id, folderId });
+          }}
+        />
+      );
+    case "start-site-work":
+      return (
+        <StartSiteWorkDialog
+          open
+          slug={question.project.slug}
+          projectName={question.project.name}
+          onClose={onClose}
+        />
+      );
+  }
+}
+
+const NONE: ReadonlySet<string> = new Set();

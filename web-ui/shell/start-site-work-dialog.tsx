@@ -1,0 +1,121 @@
+import { useState } from "react";
+import { Button } from "../kit/button.js";
+import { errorSentence } from "../kit/error-sentence.js";
+import { Field } from "../kit/field.js";
+import { Input } from "../kit/input.js";
+import { Modal } from "../kit/modal.js";
+import { rpc } from "../kit/rpc.js";
+import { showToast } from "../kit/toast-store.js";
+import { useAction } from "../kit/use-action.js";
+
+export interface StartSiteWorkDialogProps {
+  slug: string;
+  projectName: string;
+  open: boolean;
+  onClose: () => void;
+}
+
+const TITLE = "Start working on this site";
+const EXAMPLE_SITE = "https://www.example.com";
+
+/** What the user has typed; a field that is missing shows what is proposed. */
+interface Typed {
+  folder?: string;
+  siteUrl?: string;
+  loginUrl?: string;
+}
+
+/** Gives a project without code a folder, so that agents can work through the site's own admin pages. */
+export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartSiteWorkDialogProps) {
+  const [typed, setTyped] = useState<Typed>({});
+  const [failure, setFailure] = useState<string | null>(null);
+  const cache = rpc.useUtils();
+  const start = useAction(rpc.project.startSiteWork, {
+    onDone: () => {
+      void cache.project.get.invalidate();
+      void cache.project.list.invalidate();
+      showToast("Working folder ready. You can start tasks now.", "success");
+      onClose();
+    },
+    onFailed: (error) => setFailure(errorSentence(error)),
+  });
+
+  const proposed = useProposals(slug, open);
+  const folder = typed.folder ?? proposed.folder;
+  const siteUrl = typed.siteUrl ?? proposed.siteUrl;
+  const loginUrl = typed.loginUrl ?? "";
+  const input = { slug, folder: folder.trim(), siteUrl: siteUrl.trim(), loginUrl: loginUrl.trim() };
+  const isComplete = input.folder !== "" && input.siteUrl !== "" && input.loginUrl !== "";
+  return (
+    <Modal
+      open={open}
+      title={TITLE}
+      onClose={onClose}
+      footer={
+        <>
+          <Button type="button" variant="ghost" size="sm" onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            size="sm"
+            disabled={!isComplete || start.isBusy}
+            onClick={() => {
+              setFailure(null);
+              start.run(input);
+            }}
+          >
+            {TITLE}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <p className="text-muted">
+          {`${projectName} gets a folder on this computer, so its tasks can start. Each task opens the site's login page and waits for you to sign in before it changes anything.`}
+        </p>
+        <p className="text-warn">
+          Use this only for a site with no code repository. For a codebase, join the project with its folder
+          in project setup.
+        </p>
+        <Field label="Folder" hint="A new or empty folder.">
+          <Input value={folder} onChange={(event) => setTyped({ ...typed, folder: event.target.value })} />
+        </Field>
+        <Field label="Site URL">
+          <Input
+            value={siteUrl}
+            placeholder={EXAMPLE_SITE}
+            onChange={(event) => setTyped({ ...typed, siteUrl: event.target.value })}
+          />
+        </Field>
+        <Field label="Login page" hint="You sign in here when a task starts. Passwords are never saved.">
+          <Input
+            value={loginUrl}
+            placeholder={`${EXAMPLE_SITE}/wp-admin`}
+            onChange={(event) => setTyped({ ...typed, loginUrl: event.target.value })}
+          />
+        </Field>
+        {failure && (
+          <p role="alert" className="text-blocked wrap-anywhere">
+            {failure}
+          </p>
+        )}
+      </div>
+    </Modal>
+  );
+}
+
+/** Empty as long as nothing is known. */
+function useProposals(slug: string, isOpen: boolean): { folder: string; siteUrl: string } {
+  const config = rpc.config.get.useQuery();
+  const startPath = config.data?.projectBrowseStartPath?.trim();
+  const home = rpc.project.browse.useQuery({}, { enabled: isOpen && config.isFetched && !startPath });
+  const sites = rpc.reviewSites.list.useQuery(undefined, { enabled: isOpen, retry: false });
+  const site = sites.data?.sites.find(({ project_slug }) => project_slug === slug);
+  return { folder: proposedFolder(startPath || home.data?.current, slug), siteUrl: site?.start_url ?? "" };
+}
+
+export function proposedFolder(base: string | undefined, slug: string): string {
+  return base ? `${base.replace(/[/\\]+$/, "")}/${slug}` : "";
+}
