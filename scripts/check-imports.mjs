@@ -16,15 +16,18 @@ export function findWrongImports(root, files = sourceFiles(root)) {
       const target = found[5];
       if (!target.startsWith(".")) continue;
       const how = found[4] ? "on demand" : found[2] ? "type" : "value";
-      const rule = brokenRule(file, normalize(join(dirname(file), target)), how);
+      const rule = /\.(test|fixture)\.jsx?$/.test(target)
+        ? "only tests may import this"
+        : brokenRule(file, normalize(join(dirname(file), target)), how);
       if (rule) wrong.push(`${file}:${lineOf(text, found.index + found[0].length)}: ${target} — ${rule}`);
     }
   }
   return wrong;
 }
 
+/** Tests and the fixtures beside them may import whatever they need; nobody else may import them. */
 function isTest(file) {
-  return /\.test\.tsx?$/.test(file) || /^(test|bench|scripts)\//.test(file) || /^[^/]+$/.test(file);
+  return /\.(test|fixture)\.tsx?$/.test(file) || /^(test|bench|scripts)\//.test(file) || /^[^/]+$/.test(file);
 }
 
 /** Comments become blanks, so that lines keep their numbers. */

@@ -55,18 +55,17 @@ describe("a board tool", () => {
   });
 
   it("finds cards by column and text", async () => {
-    const column = { id: "backlog", title: "Backlog", position: 0 };
+    const column = { id: "backlog", title: "Backlog", position: 0, locked: true, gateType: null };
     const made = { id: "a", columnId: "backlog", title: "Tax", prompt: "Fix VAT", tags: ["by-claude"] };
     const other = { id: "b", columnId: "gone", title: "Login", prompt: "", primaryAssigneeName: "Kim" };
     const common = {
+      tags: [],
       position: 0,
       isolation: "worktree" as const,
       baseRef: "main",
       createdAt: "",
       updatedAt: "",
-      dangerouslySkipPermissions: false,
       autoReview: true,
-      autoCommit: true,
     };
     const cards = [made, other].map((fields) => ({ ...common, ...fields }));
     const api = {

@@ -8,14 +8,9 @@ export interface BrandFinding {
   detail: string;
 }
 
-interface Tag {
-  name: string;
-  attributes: string;
-}
-
 /** Texts without any of these are no HTML mail. */
-const MAIL_TAGS = ["table", "td", "div", "img", "a", "p"];
-const FORBIDDEN_TAGS = ["script", "form", "iframe"];
+const MAIL_TAGS = new Set(["table", "td", "div", "img", "a", "p"]);
+const FORBIDDEN_TAGS = new Set(["script", "form", "iframe"]);
 
 /** What spoils an HTML mail where its author doesn't see it. Takes no longer for a text that is meant to take long. */
 export function lintEmailHtml(html: string): BrandFinding[] {
@@ -30,18 +25,16 @@ export function lintEmailHtml(html: string): BrandFinding[] {
       `${kilobytes(size)}KB. Gmail clips past ${limit} and hides the rest, usually taking the unsubscribe with it.`,
     );
   }
-  const tags = tagsOf(html);
-  const has = (names: readonly string[]) => tags.some(({ name }) => names.includes(name));
-  if (!has(MAIL_TAGS)) return findings;
+  const tags = countTags(html);
+  if (tags.ofMail === 0) return findings;
 
-  const withoutAlt = tags.filter((tag) => tag.name === "img" && !hasAlt(tag)).length;
-  if (withoutAlt > 0) {
+  if (tags.imagesWithoutAlt > 0) {
     add(
       "email-img-no-alt",
-      `${withoutAlt} image(s) with no alt attribute. With images off, the alt text IS the email.`,
+      `${tags.imagesWithoutAlt} image(s) with no alt attribute. With images off, the alt text IS the email.`,
     );
   }
-  if (has(FORBIDDEN_TAGS)) {
+  if (tags.forbidden > 0) {
     add(
       "email-forbidden-tag",
       "Script, form or iframe. Stripped by every client, and their presence raises a spam score.",
@@ -53,14 +46,13 @@ export function lintEmailHtml(html: string): BrandFinding[] {
       "Flexbox or grid. The Word engine Outlook uses ignores it and the layout collapses to one column.",
     );
   }
-  if (tags.some(({ name, attributes }) => name === "link" && /stylesheet/i.test(attributes))) {
+  if (tags.styleSheets > 0) {
     add("email-external-css", "External stylesheet. Email clients do not fetch it.");
   }
-  const dataTables = tags.filter((tag) => tag.name === "table" && !isForLayout(tag)).length;
-  if (dataTables > 0) {
+  if (tags.dataTables > 0) {
     add(
       "email-table-role",
-      `${dataTables} layout table(s) without role="presentation". A screen reader reads them as data tables.`,
+      `${tags.dataTables} layout table(s) without role="presentation". A screen reader reads them as data tables.`,
     );
   }
   const small = firstSmallFont(html);
@@ -97,23 +89,29 @@ function kilobytes(bytes: number): number {
 }
 
 /**
- * All start tags, in one walk through the text. A tag ends where the next one begins, should its bracket be missing.
- * Values in quotes may hold brackets.
+ * In one walk through the text, which keeps nothing of it. A tag ends where the next one begins, should its bracket be
+ * missing. Values in quotes may hold brackets.
  */
-function tagsOf(html: string): Tag[] {
-  const tag = /<([a-z][\w:-]*)((?:[^<>=]+|=\s*"[^"]*"|=\s*'[^']*'|=)*)/gi;
-  return Array.from(html.matchAll(tag), ([, name = "", attributes = ""]) => ({
-    name: name.toLowerCase(),
-    attributes,
-  }));
+function countTags(html: string) {
+  const counts = { ofMail: 0, imagesWithoutAlt: 0, forbidden: 0, styleSheets: 0, dataTables: 0 };
+  const tags = /<([a-z][\w:-]*)((?:[^<>=]+|=\s*"[^"]*"|=\s*'[^']*'|=)*)/gi;
+  for (const [, tag = "", attributes = ""] of html.matchAll(tags)) {
+    const name = tag.toLowerCase();
+    if (MAIL_TAGS.has(name)) counts.ofMail++;
+    if (FORBIDDEN_TAGS.has(name)) counts.forbidden++;
+    if (name === "img" && !hasAlt(attributes)) counts.imagesWithoutAlt++;
+    if (name === "link" && /stylesheet/i.test(attributes)) counts.styleSheets++;
+    if (name === "table" && !isForLayout(attributes)) counts.dataTables++;
+  }
+  return counts;
 }
 
-function hasAlt({ attributes }: Tag): boolean {
+function hasAlt(attributes: string): boolean {
   const names = attributes.replace(/=\s*(?:"[^"]*"|'[^']*')/g, "= ");
   return /(?:^|[\s/])alt(?=[\s/=]|$)/i.test(names);
 }
 
-function isForLayout({ attributes }: Tag): boolean {
+function isForLayout(attributes: string): boolean {
   return /(?:^|[\s/"'])role\s*=\s*(["'])presentation\1/i.test(attributes);
 }
 

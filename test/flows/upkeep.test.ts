@@ -8,9 +8,7 @@ import { agentEvent, git, isAlive, startServer, steerAgent } from "../bench/inde
 import { openSite, type Site } from "./session-server.js";
 
 async function serve(site: Site) {
-  const server = await startServer(site.place, {
-    program: "/work/main/node_modules/.cache/upkeep-dist/cli.js",
-  });
+  const server = await startServer(site.place);
   return createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
 }
 

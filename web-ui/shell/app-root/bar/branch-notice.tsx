@@ -57,11 +57,11 @@ function Frame({ title, className, children }: { title: string; className?: stri
       role="status"
       title={title}
       className={classNames(
-        "flex h-6 items-center gap-1.5 rounded-pill bg-blocked/14 px-2 text-label text-blocked-badge",
+        "flex h-6 min-w-0 items-center rounded-pill bg-blocked/14 px-2 text-label text-blocked-badge",
         className,
       )}
     >
-      <Icon name="warning" className="size-3.5" />
+      <Icon name="warning" className="mr-1.5 size-3.5" />
       {children}
     </div>
   );
@@ -75,7 +75,7 @@ function NoticeButton({ className = "", ...rest }: React.ComponentProps<"button"
   return (
     <button
       type="button"
-      className={`shrink-0 rounded-control font-semibold underline underline-offset-2 hover:no-underline disabled:opacity-50 ${className}`}
+      className={`ml-1 shrink-0 rounded-control font-semibold underline underline-offset-2 hover:no-underline disabled:opacity-50 ${className}`}
       {...rest}
     />
   );

@@ -27,6 +27,8 @@ const growth = {
 export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps) {
   const { branches, status, notice, isBusy, clearNotice, switchTo, stashAndSwitch } = useBranchSwitch(slug);
   const { leading, name } = splitFolder(repoPath);
+  // In a short bar there is no room for both, and the notice needs an answer.
+  const givesWay = notice && "@max-lg:hidden";
   return (
     <>
       {name && (
@@ -42,12 +44,9 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           <span
             data-help="board"
             title={`Project folder: ${name}`}
-            className={classNames(
-              "-ml-2 truncate text-[0.6875rem] font-bold text-accent uppercase",
-              growth.folder,
-            )}
+            className={classNames("-ml-2 flex", growth.folder, givesWay)}
           >
-            {name}
+            <span className="truncate text-[0.6875rem] font-bold text-accent uppercase">{name}</span>
           </span>
         </>
       )}
@@ -57,7 +56,7 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           branches={branches.branches}
           disabled={isBusy}
           onSelect={switchTo}
-          className={growth.branch}
+          className={classNames(growth.branch, givesWay)}
         />
       )}
       {notice && (
@@ -72,15 +71,20 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           className={growth.notice}
         />
       )}
-      {status && status.changedFiles > 0 && <ChangeSummary changes={status} />}
+      {status && status.changedFiles > 0 && <ChangeSummary changes={status} className={givesWay} />}
     </>
   );
 }
 
-function ChangeSummary({ changes }: { changes: RpcOutputs["project"]["gitStatus"] }) {
+interface ChangeSummaryProps {
+  changes: RpcOutputs["project"]["gitStatus"];
+  className: string | null;
+}
+
+function ChangeSummary({ changes, className }: ChangeSummaryProps) {
   const { changedFiles, insertions, deletions } = changes;
   return (
-    <span className="digits shrink-0 text-label text-muted">
+    <span className={classNames("digits shrink-0 text-label text-muted", className)}>
       {`(${changedFiles} ${changedFiles === 1 ? "file" : "files"}`}
       <span className="@max-xl:hidden">
         {insertions > 0 && <span className="text-running">{` +${insertions}`}</span>}

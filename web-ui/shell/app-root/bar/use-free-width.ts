@@ -52,13 +52,26 @@ function isInRow(element: Element): boolean {
   return position !== "absolute" && position !== "fixed" && display !== "none";
 }
 
-/** Cut texts in an item count as far as they may be cut, whatever they have now. */
+/** As wide as an item would be by itself. Only one that is nothing but a text gives some of it up. */
 function widthOf(item: Element, minCutPx: number): number {
-  const texts = [item, ...item.querySelectorAll("*")].filter(
-    (element) => getComputedStyle(element).textOverflow === "ellipsis",
-  );
-  const width = item.getBoundingClientRect().width;
-  return texts.reduce((sum, text) => sum - text.clientWidth + Math.min(text.scrollWidth, minCutPx), width);
+  if (isCut(item)) return Math.min(item.scrollWidth, minCutPx);
+  const parts = [...item.querySelectorAll("*")];
+  const missing = parts.map((part) => {
+    if (isCut(part)) return part.scrollWidth - part.clientWidth;
+    return getComputedStyle(part).flexWrap === "wrap" ? lineWidth(part) - part.clientWidth : 0;
+  });
+  return missing.reduce((sum, width) => sum + width, item.getBoundingClientRect().width);
+}
+
+function isCut(element: Element): boolean {
+  return getComputedStyle(element).textOverflow === "ellipsis";
+}
+
+/** What would stand in one line, if there were room. */
+function lineWidth(list: Element): number {
+  const gap = px(getComputedStyle(list).columnGap);
+  const widths = [...list.children].map((child) => child.getBoundingClientRect().width + gap);
+  return widths.reduce((sum, width) => sum + width, -gap);
 }
 
 function px(length: string): number {

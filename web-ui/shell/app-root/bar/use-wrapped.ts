@@ -2,6 +2,9 @@ import { type RefObject, useEffect, useState } from "react";
 
 const NONE: ReadonlySet<string> = new Set();
 
+/** Fractions of a pixel don't count. */
+const WHOLE = 0.99;
+
 /**
  * Of the elements marked `data-entry` in a row that is cut off below its first line, those that lie beyond it. The
  * browser tells when that changes; nothing is measured.
@@ -15,15 +18,15 @@ export function useWrapped(list: RefObject<HTMLElement | null>): ReadonlySet<str
       (changes) =>
         setWrapped((last) => {
           const next = new Set(last);
-          for (const { target, isIntersecting } of changes) {
+          for (const { target, intersectionRatio } of changes) {
             const key = target.getAttribute("data-entry") ?? "";
-            if (isIntersecting) next.delete(key);
+            if (intersectionRatio >= WHOLE) next.delete(key);
             else next.add(key);
           }
           const isSame = next.size === last.size && [...next].every((key) => last.has(key));
           return isSame ? last : next;
         }),
-      { root },
+      { root, threshold: WHOLE },
     );
     const watch = () => {
       sight.disconnect();

@@ -1,0 +1,85 @@
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { beforeEach, expect, it } from "vitest";
+import { openPlace, type Place, runProgram, steerAgent } from "../bench/index.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace();
+});
+
+it("cursor-install registers servers that the editor can start", async () => {
+  const file = join(place.home, ".cursor/mcp.json");
+  const names = "  plenara-docs\n  plenara-memory\n";
+  const install = () => runProgram(place, ["cursor-install"]);
+  expect(await install()).toMatchObject({ code: 0, stdout: `Updated ${file}\n${names}`, stderr: "" });
+  expect(await install()).toMatchObject({ code: 0, stdout: `Already current: ${file}\n${names}` });
+
+  const project = join(place.home, "my site");
+  mkdirSync(project);
+  const echo = join(place.home, "echo.mjs");
+  writeFileSync(echo, "console.log(JSON.stringify(process.argv.slice(2)))");
+  const { command, args } = JSON.parse(readFileSync(file, "utf8")).mcpServers["plenara-memory"];
+  expect(args).toEqual([process.execPath, resolve("dist/cli.js")]);
+  // The script itself, as the editor runs it.
+  const runner = join(place.home, "run.mjs");
+  writeFileSync(
+    runner,
+    'import { spawnSync } from "node:child_process"; spawnSync(process.argv[2], process.argv.slice(3), { stdio: "inherit" });',
+  );
+  const run = (...words: string[]) =>
+    runProgram(place, [command, ...words], { program: runner, cwd: project });
+  expect((await run(process.execPath, echo, "a b")).stdout).toBe('["a b","memory-mcp","--slug","my site"]\n');
+  expect((await run(...args)).stderr).toBe("memory-mcp: cloud not configured; exiting.\n");
+
+  writeFileSync(file, "{");
+  expect(await install()).toMatchObject({
+    code: 1,
+    stdout: "",
+    stderr: expect.stringContaining(`Left ${file} alone: `),
+  });
+});
+
+it("harness install runs the set-up once, and again only when forced", async () => {
+  const harness = join(place.home, "harness");
+  mkdirSync(harness);
+  const setup = join(harness, "setup.sh");
+  writeFileSync(setup, "#!/bin/sh\necho run >> ~/runs; echo linked; exit $(cat ~/code)\n");
+  chmodSync(setup, 0o755);
+  writeFileSync(join(place.home, "code"), "0");
+  steerAgent(place.agentDir, { mcpServers: { context7: { command: "npx" } } });
+  const install = (...words: string[]) =>
+    runProgram(place, ["harness", "install", ...words], { env: { PLENARA_HARNESS_DIR: harness } });
+
+  const first = await install();
+  expect(first).toMatchObject({ code: 0, stderr: "" });
+  expect(first.stdout.split("\n")).toEqual([
+    expect.stringMatching(/^Installing the team harness into ~\/\.claude\. .+ agents and CLAUDE\.md\.$/),
+    "harness installed (linked)",
+    "MCP servers: installed chrome-devtools; context7 already present",
+    "",
+  ]);
+  expect((await install()).stdout).toMatch(
+    /^skipped: already installed for this version\nPass --force to run it anyway\.\nMCP servers: /,
+  );
+  writeFileSync(join(place.home, "code"), "3");
+  expect(await install("--force")).toMatchObject({
+    code: 1,
+    stdout: expect.stringMatching(
+      /^Installing .+\nharness setup FAILED: setup\.sh ended with exit code 3: linked\n/,
+    ),
+  });
+  expect(readFileSync(join(place.home, "runs"), "utf8")).toBe("run\nrun\n");
+});
+
+it.each([
+  [["docs-prewarm"], 0, "Cloud is not configured. Enable it in Settings → Connections → Voxbury.\n", ""],
+  [
+    ["brand", "import", "acme", "--yaml=brand.yml", "-x"],
+    1,
+    "",
+    "Brand import moved to Quellan: php artisan brand:import <organization> --yaml=<file>\n",
+  ],
+])("%j answers", async (words, code, stdout, stderr) => {
+  expect(await runProgram(place, words)).toEqual({ code, signal: null, stdout, stderr });
+});

@@ -1,0 +1,226 @@
+import { basename } from "node:path";
+import { gzipSync } from "node:zlib";
+import type { Page } from "playwright-core";
+import { describe, expect, it } from "vitest";
+import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { frameProjects, serveFrame } from "./zz-frame-page.js";
+
+const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
+const pathOf = (page: Page) => page.evaluate(() => location.pathname + location.search + location.hash);
+
+describe("the start", () => {
+  it("paints a light palette before any module runs", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(url);
+    await page.evaluate(() =>
+      localStorage.setItem("voxbury-appearance", JSON.stringify({ themeId: "iris-light" })),
+    );
+    await page.route("**/assets/*.js", () => {});
+    await page.reload({ waitUntil: "commit" });
+    await expect.poll(() => page.evaluate(() => document.documentElement.className)).toBe("light");
+  });
+
+  it("tells when the page's own file is gone", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(url);
+    await heading(page, "All Projects").waitFor();
+    expectPageError(page, "ERR_FAILED");
+    await page.route("**/assets/index.*.js", (route) => route.abort());
+    await page.reload();
+    await expect
+      .poll(() => page.locator("#root pre").innerText())
+      .toMatch(/^Plenara failed to start\.\n\nScript/);
+  });
+});
+
+describe("the weight", () => {
+  it("of what loads by itself stays small", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage("about:blank");
+    const sizes = { script: 0, stylesheet: 0 };
+    page.on("requestfinished", async (request) => {
+      const type = request.resourceType();
+      if (type !== "script" && type !== "stylesheet") return;
+      const body = await (await request.response())?.body();
+      sizes[type] += body ? gzipSync(body).length : 0;
+    });
+    await page.goto(url, { waitUntil: "networkidle" });
+    await heading(page, "All Projects").waitFor();
+    expect(sizes.script).toBeGreaterThan(0);
+    expect(sizes.script).toBeLessThan(350_000);
+    expect(sizes.stylesheet).toBeLessThan(30_000);
+  });
+
+  it("of polls that bring nothing new is nothing", async () => {
+    const projects = Array.from({ length: 60 }, (_, index) => ({
+      ...frameProjects[0],
+      id: `${index}`.padStart(16, "0"),
+      slug: `project-${index}`,
+      name: `Project ${index}`,
+    }));
+    const site = await serveFrame({ "project.list": () => projects });
+    const page = await openPage(`${site.url}/?openCard=project-7/1`);
+    await heading(page, "Card").waitFor();
+    await page.keyboard.press("Escape");
+    await heading(page, "Board").waitFor();
+    await page.waitForTimeout(2000);
+    const asked = site.calls.length;
+    const changes = await page.evaluate(async () => {
+      const seen: string[] = [];
+      const observer = new MutationObserver((records) =>
+        seen.push(...records.map(({ type, target }) => `${type} ${target.textContent?.slice(0, 40)}`)),
+      );
+      observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+      await new Promise((done) => setTimeout(done, 11_000));
+      return seen;
+    });
+    expect(site.calls.length).toBeGreaterThan(asked + 3);
+    expect(changes).toEqual([]);
+  });
+});
+
+describe("links", () => {
+  it("open a card by its project's name, and Escape closes it", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(`${url}/?openCard=shop/7&x=1`);
+    await heading(page, "Card").waitFor();
+    expect(await pathOf(page)).toBe("/?x=1");
+    await page.keyboard.press("Escape");
+    await heading(page, "Board").waitFor();
+  });
+
+  it("open a design, and follow the studio", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(`${url}/#/studio/one`);
+    await heading(page, "Studio (Alpha)").waitFor();
+    await page.evaluate(() => {
+      location.hash = "#/studio/two";
+    });
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent("voxbury:open-focus")));
+    await heading(page, "Focus").waitFor();
+    expect(await pathOf(page)).toBe("/");
+    await page.reload();
+    await heading(page, "Focus").waitFor();
+  });
+});
+
+describe("keys", () => {
+  it("act where nobody has taken them, and not under a dialog", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(`${url}/?openCard=site/7`);
+    await heading(page, "Card").waitFor();
+    await page.keyboard.press("Escape");
+    await heading(page, "Board").waitFor();
+
+    // AltGr types a character, and a terminal or an editor comes first.
+    await page.keyboard.press("Control+Alt+g");
+    await page.evaluate(() => {
+      document.body.onkeydown = (event) => event.preventDefault();
+    });
+    await page.keyboard.press("Control+g");
+    expect(await heading(page, "Board").isVisible()).toBe(true);
+    await page.evaluate(() => {
+      document.body.onkeydown = null;
+    });
+    await page.keyboard.press("Control+g");
+    await heading(page, "Git history").waitFor();
+
+    await page.keyboard.press("Control+Shift+S");
+    const settings = page.getByRole("dialog", { name: "Settings" });
+    await settings.waitFor();
+    await page.keyboard.press("Control+g");
+    await page.keyboard.press("Escape");
+    await settings.waitFor({ state: "detached" });
+    await heading(page, "Git history").waitFor();
+  });
+});
+
+describe("a screen that can't be fetched", () => {
+  it("says so in its place, and is tried again when it is shown again", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(url);
+    await heading(page, "All Projects").waitFor();
+    expectPageError(page, "ERR_FAILED");
+    await page.route("**/assets/client-emails-view.*", (route) => route.abort());
+    await page.getByRole("button", { name: "Client Emails" }).click();
+    const failure = page.getByRole("alert");
+    await expect.poll(() => failure.innerText()).toContain("Plenara failed to start.");
+
+    await page.getByRole("button", { name: "All Projects", exact: true }).click();
+    await heading(page, "All Projects").waitFor();
+    await page.unroute("**/assets/client-emails-view.*");
+    await page.getByRole("button", { name: "Client Emails" }).click();
+    await heading(page, "Client Emails").waitFor();
+  });
+});
+
+describe("the server", () => {
+  it("may go: what is on the screen stays, and the page goes on by itself when it is back", async () => {
+    const site = await serveFrame();
+    const page = await openPage(site.url);
+    const name = page.getByText(frameProjects[0]?.name ?? "", { exact: true });
+    await name.waitFor();
+    expectPageError(page, /ERR_|Failed to load/);
+    await page.route("**/trpc/**", (route) => route.abort());
+    const asked = site.calls.length;
+    await page.waitForRequest("**/trpc/**project.list**", { timeout: 15_000 });
+    expect(await name.isVisible()).toBe(true);
+    site.procedures.set("project.list", () => [{ ...frameProjects[0], name: "Renamed" }]);
+    await page.unroute("**/trpc/**");
+    await page.getByText("Renamed", { exact: true }).waitFor();
+    expect(site.calls.length).toBeGreaterThan(asked);
+  });
+});
+
+describe("a hidden page", () => {
+  it.each([
+    ["goes on asking for sessions alone, once it may notify", "granted", ["session.list"]],
+    ["asks for nothing while it may not", "denied", []],
+  ] as const)("%s", async (_, permission, expected) => {
+    const site = await serveFrame();
+    const page = await openPage(`${site.url}/?openCard=site/7`);
+    await page.addInitScript((answer) => {
+      Object.assign(window, { Notification: { permission: answer } });
+      Object.defineProperty(document, "visibilityState", {
+        get: () => (sessionStorage.getItem("hidden") ? "hidden" : "visible"),
+      });
+    }, permission);
+    await page.goto(`${site.url}/?openCard=site/7`);
+    await heading(page, "Card").waitFor();
+    await page.evaluate(() => {
+      sessionStorage.setItem("hidden", "1");
+      document.dispatchEvent(new Event("visibilitychange"));
+    });
+    // What was under way may still arrive.
+    await page.waitForTimeout(500);
+    const before = site.calls.length;
+    await page.waitForTimeout(7000);
+    const asked = new Set(site.calls.slice(before).map(({ procedure }) => procedure));
+    expect([...asked]).toEqual(expected);
+  });
+});
+
+it("shows a project that the command line adds, and keeps what is set in the settings", async () => {
+  const place = openPlace();
+  const { url } = await startServer(place);
+  const page = await openPage(url);
+  await heading(page, "All Projects").waitFor();
+  const repo = await makeRepo({ place });
+  expect(await runProgram(place, ["add", repo])).toMatchObject({ code: 0 });
+  await page.getByText(basename(repo), { exact: true }).first().click({ timeout: 15_000 });
+  await heading(page, "Board").waitFor();
+
+  const openEditorSettings = async () => {
+    await page.keyboard.press("Control+Shift+S");
+    await page.getByRole("button", { name: "Editor", exact: true }).click();
+    return page.getByLabel("Key bindings");
+  };
+  await (await openEditorSettings()).selectOption("vim");
+  await expect
+    .poll(async () => (await runProgram(place, ["config", "get", "editor"])).stdout)
+    .toContain("vim");
+  await page.reload();
+  await heading(page, "All Projects").waitFor();
+  const keys = await openEditorSettings();
+  await expect.poll(() => keys.inputValue()).toBe("vim");
+});
