@@ -13,6 +13,8 @@ export default defineConfig({
   build: {
     outDir: resolve(import.meta.dirname, "dist/web-ui"),
     emptyOutDir: true,
+    // What loads first is kept small by a test; the rest loads on demand.
+    chunkSizeWarningLimit: 1_500,
     target: "es2022",
     rolldownOptions: {
       output: {

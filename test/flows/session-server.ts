@@ -86,8 +86,9 @@ export function promptsOf(place: Place): unknown[] {
     .map(({ text }) => text);
 }
 
+/** The starts of agents in terminals. The server also asks the agent this and that without one. */
 export function startsOf(place: Place) {
-  return agentLog(place.agentDir).filter(({ event }) => event === "start");
+  return agentLog(place.agentDir).filter(({ event, terminal }) => event === "start" && terminal === true);
 }
 
 /** Leaves a place without tmux, as many machines are. */

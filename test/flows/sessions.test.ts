@@ -236,7 +236,7 @@ it("starts the Backlog as far as it may, and says why the others were left", asy
     notAllowedFolder: join(site.place.worktreeDir, changed),
   });
   await Promise.all([reaches(site, first, "review"), reaches(site, second, "review")]);
-  expect(agentLog(site.place.agentDir).filter(({ event }) => event === "start")).toHaveLength(2);
+  expect(startsOf(site.place)).toHaveLength(2);
 });
 
 it("is completed with its work on the base and the remote, and lets the cards go on that waited for it", async () => {

@@ -1,7 +1,8 @@
 import type { RpcOutputs } from "../kit/rpc.js";
+import type { ListedCard } from "./cards/types.js";
 
 /** The sessions of a project, each under its card's id. */
 export type SessionMap = RpcOutputs["session"]["list"];
 
-/** The cards outside "done", then the newest of those that are done. Nothing until either has been read. */
-export type ProjectCards = RpcOutputs["board"]["getCards"] | undefined;
+/** See `useCardLists`. */
+export type ProjectCards = readonly ListedCard[] | undefined;

@@ -4,6 +4,7 @@ import { ToastHost } from "../../kit/toast-host.js";
 import { HelpModeOverlay } from "../../settings/help-mode.js";
 import { ColorVisionFilters } from "../../theme/color-vision-filters.js";
 import { EditorPaletteStyle } from "../../theme/editor-palette-style.js";
+import { PageDialogHost } from "../page-dialogs.js";
 import { ClaudeSetupDialog } from "./dialogs/claude-setup-dialog.js";
 import { FolderTrustHost } from "./dialogs/folder-trust-host.js";
 import { useEditorRecord } from "./editor-record-link.js";
@@ -19,6 +20,7 @@ export function PageHosts() {
       <HelpModeOverlay />
       <ClaudeSetupDialog />
       <FolderTrustHost />
+      <PageDialogHost />
       <DialogHost />
       <ToastHost />
     </>

@@ -1,16 +1,10 @@
 import { skipToken } from "@tanstack/react-query";
-import { useMemo } from "react";
 import { rpc } from "../../kit/rpc.js";
+import { useCardLists } from "../cards/card-lists.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
 
 const SESSIONS_POLL_MS = 3000;
-const CARDS_POLL_MS = 6000;
-const DONE_CARDS_POLL_MS = 60_000;
 const MEMORIES_POLL_MS = 60_000;
-
-const DONE = "done";
-/** A long column of done cards does not ride on the fast poll. */
-const MAX_DONE_CARDS = 100;
 
 export interface ProjectData {
   sessionMap: SessionMap | undefined;
@@ -21,19 +15,10 @@ export interface ProjectData {
 
 /** What the board, the terminals and the notifications share of the active project. */
 export function useProjectData(project: string | null, goesOnHidden: boolean): ProjectData {
-  const active = rpc.board.getCards.useQuery(
-    project === null ? skipToken : { slug: project, excludeColumns: [DONE] },
-    { refetchInterval: CARDS_POLL_MS },
-  ).data;
-  const done = rpc.board.getCards.useQuery(
-    project === null ? skipToken : { slug: project, columnId: DONE, limit: MAX_DONE_CARDS },
-    { refetchInterval: DONE_CARDS_POLL_MS },
-  ).data;
   const pending = rpc.memory.pending.useQuery(undefined, { refetchInterval: MEMORIES_POLL_MS }).data;
   return {
     sessionMap: useSessions(project, goesOnHidden),
-    // The same list until a poll brings something new.
-    cards: useMemo(() => (active || done ? [...(active ?? []), ...(done ?? [])] : undefined), [active, done]),
+    cards: useCardLists(project).cards,
     pendingCount: pending?.pending.length ?? 0,
   };
 }

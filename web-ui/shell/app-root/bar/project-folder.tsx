@@ -44,7 +44,7 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           <span
             data-help="board"
             title={`Project folder: ${name}`}
-            className={classNames("-ml-2 flex", growth.folder, givesWay)}
+            className={classNames("-ml-2 flex min-w-0", growth.folder, givesWay)}
           >
             <span className="truncate text-[0.6875rem] font-bold text-accent uppercase">{name}</span>
           </span>

@@ -1,0 +1,78 @@
+import { spawn } from "node:child_process";
+import { attachArgs, runTmux, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+
+/** The person's terminal, as far as its size goes. */
+export interface SizedTerminal {
+  columns: number;
+  rows: number;
+  on(event: "resize", listener: () => void): unknown;
+  off(event: "resize", listener: () => void): unknown;
+}
+
+const OPEN_LIMIT_MS = 2_000;
+
+/**
+ * Keeps the server's view of an agent as large as the person's terminal, which shows the same screen. tmux has that
+ * terminal meanwhile, so nothing that happens to the connection may be said there.
+ */
+export async function followTerminalSize(
+  port: number,
+  cardId: string,
+  terminal: SizedTerminal,
+): Promise<() => void> {
+  const { WebSocket } = await import("ws");
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/ws/terminal`, { handshakeTimeout: OPEN_LIMIT_MS });
+  socket.on("error", () => undefined);
+  const isOpen = await new Promise<boolean>((resolve) => {
+    socket.once("open", () => resolve(true));
+    socket.once("close", () => resolve(false));
+  });
+  if (!isOpen) return () => undefined;
+
+  const tellSize = () =>
+    new Promise<void>((resolve) => {
+      const { columns: cols, rows } = terminal;
+      // Also called back when the connection is gone.
+      socket.send(JSON.stringify({ type: "resize", taskId: cardId, cols, rows }), () => resolve());
+    });
+  await tellSize();
+  const follow = () => void tellSize();
+  terminal.on("resize", follow);
+  return () => {
+    terminal.off("resize", follow);
+    // A polite end would wait for the answer of a server that may be gone.
+    socket.terminate();
+  };
+}
+
+/** Hands the terminal over to a program until it ends, and gives its exit code. */
+export function spawnAttached(
+  command: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { stdio: "inherit", env });
+    child.once("error", reject);
+    child.once("exit", (code) => resolve(code ?? 1));
+  });
+}
+
+/** Shows a card's agent in this terminal until the person leaves it, or it ends. */
+export async function attachToAgent(cardId: string, port: number): Promise<number> {
+  const stopFollowing = await followTerminalSize(port, cardId, process.stdout);
+  try {
+    const { TMUX: _, ...env } = process.env;
+    // Without a UTF-8 locale tmux would draw "_" for the agent's signs.
+    return await spawnAttached("tmux", ["-u", ...attachArgs(tmuxSocket(cardId))], env);
+  } finally {
+    stopFollowing();
+  }
+}
+
+/** The key that commands for tmux begin with, as a person reads it: "Ctrl-b", unless they have chosen another. */
+export async function tmuxPrefix(cardId: string): Promise<string> {
+  const { code, stdout } = await runTmux(tmuxSocket(cardId), ["show-options", "-gv", "prefix"]);
+  const key = code === 0 ? stdout.trim() : "";
+  return (key || "C-b").replace(/^C-/, "Ctrl-");
+}

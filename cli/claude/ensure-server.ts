@@ -1,0 +1,116 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { appendFile, open, readFile } from "node:fs/promises";
+import { get } from "node:http";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { json } from "node:stream/consumers";
+import { findLiveOwner } from "../../server/boot/ownership.js";
+import { cliInvocation } from "../../server/lib/self-invocation.js";
+import { wait } from "../../server/lib/wait.js";
+import { ensureDir } from "../../server/store/json-file.js";
+import { getDataDir } from "../../server/store/paths.js";
+import { isObject } from "../../server/store/trust/json-object.js";
+import { ClaudeCommandError } from "./command-error.js";
+
+export interface ReadyServer {
+  port: number;
+  version: string | null;
+  /** It was not there at the first look, and may still be finding its agents. */
+  isFreshlyBooted: boolean;
+}
+
+/** A server that this command started. */
+export interface StartedServer {
+  hasEnded(): boolean;
+}
+
+export interface ServerDeps {
+  findOwner(): Promise<{ port: number } | null>;
+  /** Null for whatever is no healthy server of ours. */
+  probe(port: number): Promise<{ version: string | null } | null>;
+  start(logPath: string): Promise<StartedServer>;
+  now(): number;
+  sleep(ms: number): Promise<void>;
+}
+
+const READY_LIMIT_MS = 30_000;
+const POLL_MS = 250;
+const PROBE_LIMIT_MS = 2_000;
+const LOG_LINES_SHOWN = 20;
+
+const realDeps: ServerDeps = {
+  findOwner: findLiveOwner,
+  probe: probeClaudeServer,
+  start: spawnDetachedServer,
+  now: Date.now,
+  sleep: wait,
+};
+
+/** Finds this machine's server. Where none is left, it starts one, once. */
+export async function ensureServerRunning(deps: ServerDeps = realDeps): Promise<ReadyServer> {
+  const logPath = join(getDataDir(), "logs", "server.log");
+  const deadline = deps.now() + READY_LIMIT_MS;
+  let started: StartedServer | null = null;
+  for (let isFirstLook = true; ; isFirstLook = false) {
+    // Asked before the look: one that was refused in favour of another has ended when that other can be found.
+    const hasFailed = started?.hasEnded() ?? false;
+    const owner = await deps.findOwner();
+    const health = owner && (await deps.probe(owner.port));
+    if (health) return { port: owner.port, version: health.version, isFreshlyBooted: !isFirstLook };
+    if ((hasFailed && !owner) || deps.now() >= deadline) throw await notReady(logPath);
+    if (!owner) started ??= await deps.start(logPath);
+    await deps.sleep(POLL_MS);
+  }
+}
+
+async function notReady(logPath: string): Promise<ClaudeCommandError> {
+  const log = await readFile(logPath, "utf8").catch(() => "");
+  const lines = log.trimEnd().split("\n").slice(-LOG_LINES_SHOWN);
+  return new ClaudeCommandError(
+    [`The Plenara server did not become ready. Log: ${logPath}`, ...lines].join("\n").trimEnd(),
+  );
+}
+
+/** `fetch` refuses some of the ports that a server may listen on. */
+export async function probeClaudeServer(port: number): Promise<{ version: string | null } | null> {
+  try {
+    const signal = AbortSignal.timeout(PROBE_LIMIT_MS);
+    const request = get({ host: "127.0.0.1", port, path: "/api/health", agent: false, signal });
+    request.on("error", () => undefined);
+    const [response] = await once(request, "response");
+    const answer: unknown = await json(response);
+    if (!isObject(answer) || answer.app !== "plenara") return null;
+    return { version: typeof answer.version === "string" ? answer.version : null };
+  } catch {
+    return null;
+  }
+}
+
+/** Starts a server that outlives this command and its terminal. */
+export async function spawnDetachedServer(logPath: string): Promise<StartedServer> {
+  await ensureDir(dirname(logPath));
+  const log = await open(logPath, "a", 0o600);
+  const { exec, args, env } = cliInvocation();
+  let hasEnded = false;
+  try {
+    await log.chmod(0o600);
+    const child = spawn(exec, [...args, "--no-open"], {
+      cwd: homedir(),
+      detached: true,
+      stdio: ["ignore", log.fd, log.fd],
+      env: { ...process.env, ...env },
+    });
+    child.once("exit", () => {
+      hasEnded = true;
+    });
+    child.once("error", (error) => {
+      hasEnded = true;
+      appendFile(logPath, `Could not start ${exec}: ${error.message}\n`).catch(() => undefined);
+    });
+    child.unref();
+  } finally {
+    await log.close();
+  }
+  return { hasEnded: () => hasEnded };
+}

@@ -1,0 +1,106 @@
+import { mergeCardDefaults } from "../../common/card-defaults.js";
+import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
+import { startWithTrustPrompt } from "../folder-trust-prompt.js";
+import { buildNewCardInput } from "./new-card.js";
+import type { SessionPlan } from "./plan.js";
+import type { ProjectState, Visit } from "./visit.js";
+
+export interface OpenedSession {
+  card: { id: string; title: string; isolation: string; repos?: string[] };
+  /** False when the person did not allow the folder. */
+  isStarted: boolean;
+}
+
+const LIVE_LIMIT_MS = 5_000;
+const LIVE_POLL_MS = 200;
+
+/** Brings the card's agent to work in the way that was planned. */
+export async function openSession(
+  visit: Visit,
+  state: ProjectState,
+  plan: SessionPlan,
+): Promise<OpenedSession> {
+  const { deps, request } = visit;
+  switch (plan.kind) {
+    case "create": {
+      const card = await createCard(visit, state);
+      return { card, isStarted: await start(visit, card.id) };
+    }
+    case "attach": {
+      const { card } = plan;
+      await join(visit, card.id);
+      return { card, isStarted: true };
+    }
+    case "start": {
+      const { card, note } = plan;
+      if (note) deps.log(note);
+      return { card, isStarted: await start(visit, card.id, request.prompt) };
+    }
+    case "resume": {
+      const { card } = plan;
+      return { card, isStarted: await resume(visit, card.id) };
+    }
+  }
+}
+
+async function createCard({ deps, request, project, server }: Visit, state: ProjectState) {
+  const { meta, config, teamworkUser } = state;
+  const { slug, repos } = project;
+  const input = buildNewCardInput({
+    slug,
+    repos,
+    name: request.name,
+    prompt: request.prompt,
+    defaults: mergeCardDefaults(meta.cardDefaults, config.cardDefaults),
+    branch: await deps.currentBranch(),
+  });
+  const isAssigned = teamworkUser && meta.teamworkFlags.assignees;
+  return server.mutate("board.createCard", {
+    ...input,
+    startingNow: true,
+    ...(isAssigned && { primaryAssigneeUserId: teamworkUser.id, primaryAssigneeName: teamworkUser.name }),
+  });
+}
+
+function start({ deps, project, server }: Visit, cardId: string, promptOverride?: string): Promise<boolean> {
+  const input = { slug: project.slug, cardId, promptOverride };
+  return startWithTrustPrompt(() => server.mutate("session.start", input), deps.confirmTrust);
+}
+
+async function resume(visit: Visit, taskId: string): Promise<boolean> {
+  const { deps, request, project, server } = visit;
+  const input = { slug: project.slug, taskId, feedback: request.prompt };
+  try {
+    return await startWithTrustPrompt(() => server.mutate("session.resume", input), deps.confirmTrust);
+  } catch (error) {
+    if (!hasNoTranscript(error)) throw error;
+    deps.log(
+      "The server has no transcript of this card's conversation on this machine, so a fresh session starts.",
+    );
+    return start(visit, taskId, request.prompt);
+  }
+}
+
+function hasNoTranscript(error: unknown): boolean {
+  const cause = error instanceof ServerRpcError ? error.cause : null;
+  return typeof cause === "object" && cause !== null && "type" in cause && cause.type === "NO_LOCAL_TRANSCRIPT";
+}
+
+/** The agent is at work already, and may get something more to do. */
+async function join(visit: Visit, taskId: string): Promise<void> {
+  const { deps, request, project, ready, server } = visit;
+  if (ready.isFreshlyBooted) await waitForLiveSession(visit, taskId);
+  if (!request.prompt) return;
+  const input = { slug: project.slug, taskId, text: request.prompt };
+  const { delivered } = await server.mutate("session.sendText", input);
+  if (!delivered) deps.log("The prompt was not delivered. Type it in the session.");
+}
+
+/** A server that has just begun has yet to find the agents that went on without it. */
+async function waitForLiveSession({ deps, project, server }: Visit, taskId: string): Promise<void> {
+  for (let waited = 0; waited < LIVE_LIMIT_MS; waited += LIVE_POLL_MS) {
+    const sessions = await server.query("session.list", { slug: project.slug });
+    if (Object.hasOwn(sessions, taskId) && sessions[taskId]?.alive) return;
+    await deps.sleep(LIVE_POLL_MS);
+  }
+}

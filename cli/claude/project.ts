@@ -1,0 +1,165 @@
+import { join } from "node:path";
+import { isInside } from "../../server/store/trust/git-scan/git-folders.js";
+import { ClaudeCommandError } from "./command-error.js";
+
+export interface ProjectEntry {
+  slug: string;
+  repoPath: string;
+  cloudSynced: boolean;
+}
+
+export interface ResolvedProject extends ProjectEntry {
+  /** The repositories that the card works in, where the project's folder holds several. */
+  repos?: string[];
+}
+
+/** What the disk and git say of a folder; null where they have no answer. */
+export interface Folders {
+  /** The path itself where it leads nowhere. */
+  realPath(path: string): Promise<string>;
+  topLevel(folder: string): Promise<string | null>;
+  /** The first checkout of the repository that a folder belongs to. */
+  mainCheckout(folder: string): Promise<string | null>;
+  originUrl(folder: string): Promise<string | null>;
+  /** The repositories in a folder that is none itself. */
+  childRepos(folder: string): Promise<string[] | null>;
+}
+
+export interface ProjectQuestion {
+  cwd: string;
+  projects: readonly ProjectEntry[];
+  /** The only project that may be meant. */
+  slug?: string;
+  repos?: readonly string[];
+}
+
+/** A project with the real path of its folder. */
+interface Place {
+  project: ProjectEntry;
+  path: string;
+}
+
+/** Finds the project that a person means who stands in a folder, or says where to go. */
+export async function resolveClaudeProject(
+  { cwd, projects, slug, repos }: ProjectQuestion,
+  folders: Folders,
+): Promise<ResolvedProject> {
+  const candidates = slug === undefined ? projects : projects.filter((project) => project.slug === slug);
+  if (slug !== undefined && candidates.length === 0) throw new ClaudeCommandError(`No project "${slug}".`);
+  const places = await Promise.all(
+    candidates.map(async (project) => ({ project, path: await folders.realPath(project.repoPath) })),
+  );
+  const here = await folders.realPath(cwd);
+  const answer = await folders.topLevel(cwd);
+  const top = answer && (await folders.realPath(answer));
+
+  const collection = () => findCollection(places, top ?? here, folders);
+  if (!top) {
+    const found = await collection();
+    if (!found) throw new ClaudeCommandError(`${cwd} is not inside a git repository.`);
+    return chooseRepos(found, repos, null);
+  }
+
+  // A project can be a part of a repository.
+  const parts = places.filter(({ path }) => path !== top && isInside(path, top) && isInside(here, path));
+  const part = deepest(parts);
+  if (part) return asOneRepository(part, repos);
+
+  const [owner, ...others] = places.filter(({ path }) => path === top);
+  if (owner && others.length > 0) {
+    const slugs = [owner, ...others].map(({ project }) => project.slug).join(", ");
+    throw new ClaudeCommandError(`Several projects use ${top}: ${slugs}. Pass project=<slug>.`);
+  }
+  if (owner) return asOneRepository(owner, repos);
+  const found = await collection();
+  if (found) return chooseRepos(found, repos, top);
+  const [named] = places;
+  if (slug !== undefined && named) throw await wrongFolder(named, folders);
+  throw await explainStranger(top, places, folders);
+}
+
+function asOneRepository({ project }: Place, repos: readonly string[] | undefined): ResolvedProject {
+  if (!repos) return project;
+  throw new ClaudeCommandError(
+    `repos= is only for a project whose folder holds several repositories. ${project.slug} is one repository.`,
+  );
+}
+
+interface Collection extends Place {
+  children: string[];
+}
+
+/** The project around a folder that holds several repositories. */
+async function findCollection(
+  places: readonly Place[],
+  folder: string,
+  folders: Folders,
+): Promise<Collection | null> {
+  const around = places.filter(({ path }) => isInside(folder, path));
+  const collections = await Promise.all(
+    around.map(async (place) => ({ ...place, children: (await folders.childRepos(place.path)) ?? [] })),
+  );
+  return deepest(collections.filter(({ children }) => children.length > 0));
+}
+
+function chooseRepos(
+  { project, path, children }: Collection,
+  wanted: readonly string[] | undefined,
+  top: string | null,
+): ResolvedProject {
+  const current = children.filter((name) => join(path, name) === top);
+  const repos = [...(wanted ?? current)];
+  const { repoPath } = project;
+  const list = children.join(", ");
+  if (repos.length === 0) {
+    throw new ClaudeCommandError(
+      `${repoPath} holds several repositories: ${list}. Name the ones this card works in, for example ` +
+        `repos=${children[0]}.`,
+    );
+  }
+  const unknown = repos.filter((name) => !children.includes(name));
+  if (unknown.length > 0) {
+    throw new ClaudeCommandError(
+      `No repository named ${unknown.join(", ")} in ${repoPath}. It holds ${list}.`,
+    );
+  }
+  return { ...project, repos };
+}
+
+async function wrongFolder({ project, path }: Place, folders: Folders): Promise<ClaudeCommandError> {
+  const { repoPath, slug } = project;
+  const rest = (await folders.childRepos(path)) ? " or one of its repositories" : "";
+  return new ClaudeCommandError(`Run this in ${repoPath}${rest}, the folder registered for ${slug}.`);
+}
+
+/** For a repository that no project uses: it may be another checkout, or another clone, of one that is used. */
+async function explainStranger(
+  top: string,
+  places: readonly Place[],
+  folders: Folders,
+): Promise<ClaudeCommandError> {
+  const checkout = await folders.mainCheckout(top);
+  const main = checkout && (await folders.realPath(checkout));
+  const owner = places.find(({ path }) => path === main);
+  if (owner) return wrongFolder(owner, folders);
+
+  const origin = await folders.originUrl(top);
+  const origins = origin ? await Promise.all(places.map(({ path }) => folders.originUrl(path))) : [];
+  const clones = places.filter((_, index) => origin && origins[index] === origin);
+  const [clone, ...others] = clones;
+  if (!clone)
+    return new ClaudeCommandError(`No registered project uses ${top}. Register it with: plenara add`);
+  if (others.length === 0) return wrongFolder(clone, folders);
+  const list = clones.map(({ project }) => `${project.repoPath} (${project.slug})`).join(", ");
+  return new ClaudeCommandError(
+    `This is another clone of a registered repository. Run this in one of: ${list}.`,
+  );
+}
+
+/** Folders that all hold the same one lie in each other, so the longest path is the innermost. */
+function deepest<Item extends Place>(places: readonly Item[]): Item | null {
+  return places.reduce<Item | null>(
+    (found, place) => (found && found.path.length >= place.path.length ? found : place),
+    null,
+  );
+}

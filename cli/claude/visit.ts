@@ -1,0 +1,30 @@
+import type { ServerClient } from "../server-client.js";
+import type { ClaudeRequest } from "./arguments.js";
+import type { ReadyServer } from "./ensure-server.js";
+import type { ResolvedProject } from "./project.js";
+import type { RunDeps } from "./run-deps.js";
+
+/** One run of the command, once its project and its server are known. */
+export interface Visit {
+  deps: RunDeps;
+  request: ClaudeRequest;
+  project: ResolvedProject;
+  ready: ReadyServer;
+  server: ServerClient;
+}
+
+/** What the server knows of the project and of the caller. */
+export type ProjectState = Awaited<ReturnType<typeof readProject>>;
+
+export async function readProject({ server, project: { slug } }: Visit) {
+  const [meta, config, cards, sessions, cloudUser, teamworkUser] = await Promise.all([
+    server.query("project.get", { slug }),
+    server.query("config.get", undefined),
+    server.query("board.getCards", { slug, excludeColumns: ["done", "trash"] }),
+    server.query("session.list", { slug }),
+    // Services that don't answer only make the caller less known.
+    server.query("project.cloudWhoami", undefined).catch(() => null),
+    server.query("teamwork.getMe", undefined).catch(() => null),
+  ]);
+  return { meta, config, cards, sessions, cloudUser, teamworkUser };
+}

@@ -1,0 +1,49 @@
+import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
+import type { AppRouter } from "../server/api/app-router.js";
+import { mutate, query, ServerRpcError } from "../server/lib/loopback-rpc.js";
+
+type Inputs = inferRouterInputs<AppRouter>;
+type Outputs = inferRouterOutputs<AppRouter>;
+
+/** As "session.start". */
+type Procedure = {
+  [Group in keyof Outputs]: `${Group}.${keyof Outputs[Group] & string}`;
+}[keyof Outputs];
+
+type Of<Types, Name> = Name extends `${infer Group}.${infer Own}`
+  ? Group extends keyof Types
+    ? Own extends keyof Types[Group]
+      ? Types[Group][Own]
+      : never
+    : never
+  : never;
+
+export type AnswerOf<Name extends Procedure> = Of<Outputs, Name>;
+
+export type ServerClient = ReturnType<typeof serverRpcClient>;
+
+/** Asks the server of this machine. Its refusals are errors with its own sentences. */
+export function serverRpcClient(port: number) {
+  const base = `http://127.0.0.1:${port}`;
+  return {
+    query: <Name extends Procedure>(name: Name, input: Of<Inputs, Name>) =>
+      inWords(port, query<Of<Outputs, Name>>(base, name, input)),
+    mutate: <Name extends Procedure>(name: Name, input: Of<Inputs, Name>) =>
+      inWords(port, mutate<Of<Outputs, Name>>(base, name, input)),
+  };
+}
+
+async function inWords<Output>(port: number, call: Promise<Output>): Promise<Output> {
+  try {
+    return await call;
+  } catch (error) {
+    if (!(error instanceof ServerRpcError)) throw error;
+    const { message, status, body, cause } = error;
+    if (message && status !== null) throw error;
+    const sentence =
+      status === null
+        ? `Could not reach plenara at 127.0.0.1:${port}. Start it and re-run. (${message})`
+        : `Server returned HTTP ${status} with a non-JSON body`;
+    throw new ServerRpcError(sentence, status, body, cause);
+  }
+}

@@ -1,0 +1,43 @@
+import { useSyncExternalStore } from "react";
+import type { CardChange } from "./merge-cards.js";
+import type { ListedCard } from "./types.js";
+
+export type ListChange = CardChange<ListedCard>;
+
+const NONE: readonly ListChange[] = [];
+
+/** By project, in the order in which they were made. They lie apart from the fetched lists: each goes by itself. */
+const changes = new Map<string, readonly ListChange[]>();
+const listeners = new Set<() => void>();
+
+export function changesOf(slug: string | null): readonly ListChange[] {
+  return (slug !== null && changes.get(slug)) || NONE;
+}
+
+export function addChange(slug: string, change: ListChange): void {
+  replace(slug, [...changesOf(slug), change]);
+}
+
+export function removeChange(slug: string, change: ListChange): void {
+  replace(
+    slug,
+    changesOf(slug).filter((other) => other !== change),
+  );
+}
+
+export function useChanges(slug: string | null): readonly ListChange[] {
+  return useSyncExternalStore(subscribe, () => changesOf(slug));
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}
+
+function replace(slug: string, next: readonly ListChange[]): void {
+  if (next.length > 0) changes.set(slug, next);
+  else changes.delete(slug);
+  for (const listener of listeners) listener();
+}

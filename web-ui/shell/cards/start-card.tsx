@@ -1,0 +1,73 @@
+import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { startFailureMessage } from "../card-texts.js";
+import { askInDialog } from "../page-dialogs.js";
+import { offerFolderTrust, refusalCause } from "../refusal.js";
+import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { refreshCards } from "./card-lists.js";
+import { TakeOverPrimaryDialog } from "./take-over-primary-dialog.js";
+import { askAboutUpdate } from "./update-question.js";
+
+type StartInput = RpcInputs["session"]["start"];
+
+const startName = (cardId: string) => `start ${cardId}`;
+
+/**
+ * The one way to bring a card's agent to work. Asks for what it needs, tells why it failed, and does so wherever the
+ * user is by then. True when the agent runs; false as well while a start of that card is under way already.
+ */
+export async function startCard(
+  input: StartInput,
+  /** For a caller that had to know before: it has asked `askAboutUpdate`. */
+  { isUpdateAsked = false } = {},
+): Promise<boolean> {
+  const isStarted = await onceAtATime(startName(input.cardId), async () => {
+    if (!isUpdateAsked && !(await askAboutUpdate())) return false;
+    try {
+      const session = await withTakeOver(input.slug, input.cardId, () =>
+        server.session.start.mutate(input, longCall),
+      );
+      return session !== null;
+    } catch (error) {
+      showToast(startFailureMessage(error), "error");
+      offerFolderTrust(error);
+      return false;
+    }
+  });
+  if (isStarted) void refreshCards();
+  return isStarted ?? false;
+}
+
+export function useIsStarting(cardId: string): boolean {
+  return useIsUnderWay(startName(cardId));
+}
+
+/**
+ * Makes a call that is refused while a card belongs to somebody else. The user may take the card over, and the same
+ * call goes out again; null when they leave it.
+ */
+export async function withTakeOver<Result>(
+  slug: string,
+  cardId: string,
+  call: () => Promise<Result>,
+): Promise<Result | null> {
+  for (;;) {
+    try {
+      return await call();
+    } catch (error) {
+      const cause = refusalCause(error, "PRIMARY_MISMATCH");
+      if (!cause) throw error;
+      const { existingName } = cause;
+      const isTaken = await askInDialog<boolean>((answer) => (
+        <TakeOverPrimaryDialog
+          slug={slug}
+          cardId={cardId}
+          existingName={typeof existingName === "string" && existingName ? existingName : "Someone else"}
+          onResolved={() => answer(true)}
+          onCancel={() => answer(false)}
+        />
+      ));
+      if (!isTaken) return null;
+    }
+  }
+}

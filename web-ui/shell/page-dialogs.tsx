@@ -1,0 +1,46 @@
+import { Fragment, type ReactNode, useSyncExternalStore } from "react";
+
+interface AskedDialog {
+  id: number;
+  element: ReactNode;
+}
+
+let lastId = 0;
+let dialogs: readonly AskedDialog[] = [];
+const listeners = new Set<() => void>();
+
+/**
+ * Shows a dialog that belongs to no screen, and waits for its answer: what a call asks back after minutes must reach
+ * the user wherever they are by then.
+ *
+ *     const isTaken = await askInDialog<boolean>((answer) => <TakeOverDialog onResolved={() => answer(true)} … />);
+ */
+export function askInDialog<Answer>(draw: (answer: (value: Answer) => void) => ReactNode): Promise<Answer> {
+  return new Promise((resolve) => {
+    lastId += 1;
+    const id = lastId;
+    const element = draw((value) => {
+      replaceDialogs(dialogs.filter((other) => other.id !== id));
+      resolve(value);
+    });
+    replaceDialogs([...dialogs, { id, element }]);
+  });
+}
+
+/** Shows them one after the other. Mounted once for the page. */
+export function PageDialogHost() {
+  const dialog = useSyncExternalStore(subscribe, () => dialogs[0]);
+  return dialog ? <Fragment key={dialog.id}>{dialog.element}</Fragment> : null;
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}
+
+function replaceDialogs(next: readonly AskedDialog[]): void {
+  dialogs = next;
+  for (const listener of listeners) listener();
+}

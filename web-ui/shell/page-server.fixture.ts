@@ -1,0 +1,88 @@
+import { initTRPC, TRPCError } from "@trpc/server";
+import { fetchRequestHandler } from "@trpc/server/adapters/fetch";
+import { vi } from "vitest";
+
+const t = initTRPC.create({
+  // As the server does it: what the page acts on travels beside the sentence.
+  errorFormatter: ({ shape, error }) => ({
+    ...shape,
+    data: { ...shape.data, cause: error.cause instanceof Refusal ? error.cause.details : undefined },
+  }),
+});
+
+/** What an answer throws to refuse with a cause. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly details?: object,
+  ) {
+    super(message);
+  }
+}
+
+type Answers = Record<string, (input: never) => unknown>;
+
+/** Answers the page's calls in the server's place, by path: `{ "board.getCards": () => [] }`. Others are refused. */
+export function answerCalls(answers: Answers): void {
+  const origin = "http://page.test";
+  vi.stubGlobal("fetch", (address: string, init: RequestInit) =>
+    fetchRequestHandler({
+      endpoint: "/trpc",
+      req: new Request(new URL(address, origin), { ...init, signal: null }),
+      router: routerOf(answers),
+      allowMethodOverride: true,
+    }),
+  );
+  vi.stubGlobal("WebSocket", socketTo(answers));
+}
+
+function routerOf(answers: Answers) {
+  const groups: Record<string, Record<string, ReturnType<typeof procedureOf>>> = {};
+  for (const [path, answer] of Object.entries(answers)) {
+    const [group = "", name = ""] = path.split(".");
+    groups[group] = { ...groups[group], [name]: procedureOf(answer) };
+  }
+  return t.router(groups);
+}
+
+function procedureOf(answer: (input: never) => unknown) {
+  const any = t.procedure.input((input) => input);
+  const call = async ({ input }: { input: unknown }) => {
+    try {
+      return await Reflect.apply(answer, null, [input]);
+    } catch (cause) {
+      const message = cause instanceof Error ? cause.message : String(cause);
+      throw new TRPCError({ code: "PRECONDITION_FAILED", message, cause });
+    }
+  };
+  return isQuery(answer) ? any.query(call) : any.mutation(call);
+}
+
+/** Long calls go by a socket of their own. */
+function socketTo(answers: Answers) {
+  return class extends EventTarget {
+    constructor() {
+      super();
+      queueMicrotask(() => this.dispatchEvent(new Event("open")));
+    }
+    async send(text: string) {
+      const { id, params } = JSON.parse(text);
+      const answer = answers[params.path];
+      const frame = await Promise.resolve()
+        .then(() => Reflect.apply(answer ?? refuse, null, [params.input]))
+        .then(
+          (data) => ({ id, result: { type: "data", data } }),
+          (error) => ({
+            id,
+            error: { message: error.message, code: -32000, data: { cause: error.details } },
+          }),
+        );
+      this.dispatchEvent(new MessageEvent("message", { data: JSON.stringify(frame) }));
+    }
+    close() {}
+  };
+}
+
+function refuse(): never {
+  throw new Error("Nobody answers this.");
+}

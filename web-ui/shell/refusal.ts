@@ -1,0 +1,27 @@
+import { folderNotTrustedCause, showFolderTrustPrompt } from "./folder-trust-prompt.js";
+
+/** What a procedure says about its refusal beside the sentence, for the page to act on. */
+interface RefusalCause {
+  type?: unknown;
+  [detail: string]: unknown;
+}
+
+/** Null for a failure without a cause, or with another one. */
+export function refusalCause(error: unknown, type: string): RefusalCause | null {
+  const cause = property(property(error, "data"), "cause");
+  if (typeof cause !== "object" || cause === null || property(cause, "type") !== type) return null;
+  return { ...cause };
+}
+
+/**
+ * Calls through the query cache open the folder-trust dialog by themselves. Plain calls pass their failure here: the
+ * user can allow the folder and press again.
+ */
+export function offerFolderTrust(error: unknown): void {
+  const cause = folderNotTrustedCause(error);
+  if (cause) showFolderTrustPrompt(cause.folder, { refused: true });
+}
+
+function property(value: unknown, name: string): unknown {
+  return typeof value === "object" && value !== null ? Reflect.get(value, name) : undefined;
+}
