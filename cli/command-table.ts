@@ -99,10 +99,19 @@ export const COMMANDS: readonly CommandRow[] = [
       { name: "<prompt>", description: "Task prompt/description" },
     ],
     options: [
+      { flags: "-s, --start", description: "Start the task immediately" },
       { flags: "-d, --direct", description: "Use direct mode instead of worktree" },
       { flags: "-b, --base <ref>", description: "Base git ref", default: "main" },
     ],
     load: async () => (await import("./commands/task.js")).createTask,
+  },
+  {
+    path: "claude",
+    description: "Open Claude in this terminal, bound to the project brain and a card (no window)",
+    arguments: [
+      { name: "[args...]", description: "project=<slug> name=<card title> prompt=<text> repos=<repo,repo>" },
+    ],
+    load: async () => (await import("./claude/index.js")).openClaude,
   },
   {
     path: "status",
@@ -160,6 +169,17 @@ export const COMMANDS: readonly CommandRow[] = [
     load: async () => (await import("./hooks/memory-capture.js")).memoryCaptureHook,
   },
   {
+    path: "sessions",
+    description:
+      "List session records that outlived their work, and close them. Dry run unless --apply; transcripts are never " +
+      "touched.",
+    options: [
+      { flags: "--apply", description: "Close the finished and orphaned records." },
+      { flags: "--all", description: "Show every record, not only the closable ones." },
+    ],
+    load: async () => (await import("./maintenance/sessions.js")).sessionsAudit,
+  },
+  {
     path: "harness install",
     description:
       "Install the team harness that ships with the app into ~/.claude. The packaged app does this itself after an " +
@@ -169,9 +189,31 @@ export const COMMANDS: readonly CommandRow[] = [
     load: async () => (await import("./commands/harness-install.js")).installHarness,
   },
   {
+    path: "doctor",
+    description:
+      "Check that everything Plenara needs is installed and configured, and say what breaks when it is not.",
+    load: async () => (await import("./maintenance/doctor.js")).doctor,
+  },
+  {
     path: "cursor-install",
     description: "Register Plenara's docs and memory MCP servers with Cursor",
     load: async () => (await import("./commands/cursor-install.js")).installForCursor,
+  },
+  {
+    path: "worktrees",
+    description:
+      "Report session worktrees that can be reclaimed. Dry-run by default; --apply removes them. Never removes a " +
+      "worktree holding uncommitted source, or one whose session may still resume.",
+    options: [
+      { flags: "--apply", description: "Actually remove the reclaimable worktrees." },
+      {
+        flags: "--inspect",
+        description:
+          "Report what each worktree carries and where it was branched from, instead of reclaiming. Read-only: use " +
+          "it to decide what is safe to delete.",
+      },
+    ],
+    load: async () => (await import("./maintenance/worktrees.js")).worktreesCommand,
   },
   {
     path: "docs-prewarm",

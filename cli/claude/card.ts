@@ -34,7 +34,9 @@ export function findOpenCardByName(
   );
   if (found.length > 1) {
     const list = found.map(({ id, columnId }) => `${id} (${columnId})`).join(", ");
-    throw new ClaudeCommandError(`Several of your open cards are named "${name}": ${list}. Use a unique name.`);
+    throw new ClaudeCommandError(
+      `Several of your open cards are named "${name}": ${list}. Use a unique name.`,
+    );
   }
   return found[0] ?? null;
 }

@@ -1,4 +1,4 @@
-import { isInProgress, REVIEW_COLUMN } from "../../common/records/columns.js";
+import { isInProgress } from "../../common/records/columns.js";
 import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
 import type { Visit } from "./visit.js";
 
@@ -21,6 +21,7 @@ export async function leaveSession(visit: Visit, cardId: string, tmuxCode: numbe
 async function describeEnd(visit: Visit, cardId: string): Promise<string> {
   try {
     const { session, card } = await readSettled(visit, cardId);
+    if (!card) return "Session ended.";
     const columns = await visit.server.query("board.getColumns", { slug: visit.project.slug });
     const column = columns.find(({ id }) => id === card.columnId)?.title ?? card.columnId;
     const code = session.state === "failed" ? ` Exit code ${session.exitCode}.` : "";
@@ -38,7 +39,7 @@ async function readSettled({ deps, project: { slug }, server }: Visit, cardId: s
       server.query("session.get", { slug, taskId: cardId }),
       server.query("board.getCard", { slug, cardId }),
     ]);
-    const isMoving = session.state === REVIEW_COLUMN && card.autoReview && isInProgress(card.columnId);
+    const isMoving = session.state === "review" && card?.autoReview && isInProgress(card.columnId);
     if ((session.state !== "running" && !isMoving) || waited >= SETTLE_LIMIT_MS) return { session, card };
     await deps.sleep(SETTLE_POLL_MS);
   }

@@ -1,4 +1,5 @@
 import { mergeCardDefaults } from "../../common/card-defaults.js";
+import { cardDefaultsSchema } from "../../common/records/project.js";
 import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
 import { startWithTrustPrompt } from "../folder-trust-prompt.js";
 import { buildNewCardInput } from "./new-card.js";
@@ -51,7 +52,7 @@ async function createCard({ deps, request, project, server }: Visit, state: Proj
     repos,
     name: request.name,
     prompt: request.prompt,
-    defaults: mergeCardDefaults(meta.cardDefaults, config.cardDefaults),
+    defaults: mergeCardDefaults(storedDefaults(meta.cardDefaults), storedDefaults(config.cardDefaults)),
     branch: await deps.currentBranch(),
   });
   const isAssigned = teamworkUser && meta.teamworkFlags.assignees;
@@ -61,6 +62,8 @@ async function createCard({ deps, request, project, server }: Visit, state: Proj
     ...(isAssigned && { primaryAssigneeUserId: teamworkUser.id, primaryAssigneeName: teamworkUser.name }),
   });
 }
+
+const storedDefaults = (value: unknown) => cardDefaultsSchema.safeParse(value).data;
 
 function start({ deps, project, server }: Visit, cardId: string, promptOverride?: string): Promise<boolean> {
   const input = { slug: project.slug, cardId, promptOverride };
@@ -83,7 +86,9 @@ async function resume(visit: Visit, taskId: string): Promise<boolean> {
 
 function hasNoTranscript(error: unknown): boolean {
   const cause = error instanceof ServerRpcError ? error.cause : null;
-  return typeof cause === "object" && cause !== null && "type" in cause && cause.type === "NO_LOCAL_TRANSCRIPT";
+  return (
+    typeof cause === "object" && cause !== null && "type" in cause && cause.type === "NO_LOCAL_TRANSCRIPT"
+  );
 }
 
 /** The agent is at work already, and may get something more to do. */

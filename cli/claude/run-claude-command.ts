@@ -101,7 +101,9 @@ async function isOpen({ card, isStarted }: OpenedSession, deps: RunDeps): Promis
   if (!isStarted) deps.log(`Not started. Card ${card.id} stays where it is.`);
   else if (await deps.waitForTmux(card.id)) return true;
   else {
-    deps.log(`The session for card ${card.id} did not open in tmux within 10 s. Check the card on the board.`);
+    deps.log(
+      `The session for card ${card.id} did not open in tmux within 10 s. Check the card on the board.`,
+    );
   }
   return false;
 }

@@ -6,7 +6,7 @@ const LONGEST_TITLE = 60;
 export async function createTask(
   project: string,
   prompt: string,
-  options: { direct?: boolean; base: string },
+  options: { start?: boolean; direct?: boolean; base: string },
 ): Promise<void> {
   const context = await openContext();
   const board = await context.getBoardManager(project);
@@ -18,4 +18,7 @@ export async function createTask(
     baseRef: options.base,
   });
   print(oneLine(`Created card ${card.id}: "${card.title}"`));
+  if (!options.start) return;
+  const { startTask } = await import("./start-task.js");
+  await startTask(context, project, card);
 }

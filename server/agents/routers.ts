@@ -47,7 +47,7 @@ export const sessionRouter = router({
   list: procedure.input(z.object({ slug })).query(({ ctx, input }) => listSessions(ctx, input)),
   landedUpstream: procedure.query(() => allLanded()),
   terminalBuffer: procedure
-    .input(z.object({ taskId: id, offset: z.number().optional() }))
+    .input(z.object({ taskId: id, offset: z.number().optional(), history: z.boolean().optional() }))
     .query(({ ctx, input }) => readTerminal(ctx, input)),
   get: procedure.input(task).query(({ ctx, input }) => getSession(ctx, input)),
   prepareRevision: procedure

@@ -1,13 +1,12 @@
 import { chmod, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeAll, describe, expect, it, vi } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import type { CardInput } from "../../server/store/board/board-store.js";
 import { agentLog, git, isAlive, type PlaceOptions } from "../bench/index.js";
 import { colleagueOf, isThere } from "./card-work.fixture.js";
-import { buildSessionServer, hideTmux, openSite, promptsOf, type Site, startsOf } from "./session-server.js";
+import { hideTmux, openSite, promptsOf, type Site, startsOf } from "./session-server.js";
 
-beforeAll(buildSessionServer);
 // Each goes a long way, with dozens of git processes.
 vi.setConfig({ testTimeout: 120_000 });
 

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import {
   GREETING,
@@ -20,11 +20,12 @@ async function openBoardSite() {
   const repo = await makeRepo({ place, at: join(place.home, "shop") });
   await runProgram(place, ["add", repo]);
   const server = await startServer(place);
-  return { place, repo, server, openTools: (...more: string[]) => boardTools(place, server.url, ...more) };
+  return { place, repo, server, openTools: () => boardTools(place, server.url) };
 }
 
-function boardTools(place: Place, url: string, ...more: string[]) {
-  return openMcpClient(place, ["board-mcp", "--url", url, "--slug", "shop", "--session", "lead", ...more]);
+function boardTools(place: Place, url: string, options: { program?: string } = {}) {
+  const args = ["board-mcp", "--url", url, "--slug", "shop", "--session", "lead"];
+  return openMcpClient(place, args, options);
 }
 
 /** The ids in "Created 2 cards in Backlog: <id> <title>, <id> <title>." */
@@ -105,6 +106,20 @@ describe("the board's tools", () => {
       text: "Created 0 cards in Backlog: . 1 more were refused: this session has made the most cards it may (50).",
       isError: false,
     });
+  });
+
+  it("go on while a build replaces the program's files", async () => {
+    const { place, server } = await openBoardSite();
+    const dist = join(place.root, "dist");
+    const withoutPage = (path: string) => !path.endsWith("web-ui");
+    cpSync(resolve("dist"), dist, { recursive: true, filter: withoutPage });
+    symlinkSync(resolve("node_modules"), join(place.root, "node_modules"));
+    writeFileSync(join(place.root, "package.json"), '{"name":"plenara","type":"module"}');
+    const agent = await boardTools(place, server.url, { program: join(dist, "cli.js") });
+    rmSync(dist, { recursive: true });
+    expect((await agent.callTool("board_list_cards")).text).toBe("[]");
+    expect((await agent.callTool("board_start_card", { cardId: "abcde" })).isError).toBe(true);
+    expect(await agent.end()).toMatchObject({ code: 0, stderr: "" });
   });
 
   it("keep standard output clean and answer what was asked before the input ended", async () => {

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import { openPlace, type Place, runProgram, steerAgent } from "../bench/index.js";
+import { openPlace, openTeamCloud, type Place, runProgram, steerAgent } from "../bench/index.js";
 
 let place: Place;
 beforeEach(() => {
@@ -70,6 +70,29 @@ it("harness install runs the set-up once, and again only when forced", async () 
     ),
   });
   expect(readFileSync(join(place.home, "runs"), "utf8")).toBe("run\nrun\n");
+});
+
+it("docs-prewarm asks the team cloud for what projects name", async () => {
+  const cloud = await openTeamCloud();
+  cloud.handle("POST /api/docs/resolve", () => ({ json: { candidates: [] } }));
+  const env = { VOXBURY_API_TOKEN: cloud.token };
+  const run = async (...words: string[]) => {
+    const result = await runProgram(place, words, { env });
+    expect(result).toMatchObject({ code: 0, stderr: "" });
+    return result.stdout;
+  };
+  for (const name of ["shop", "blog"]) {
+    mkdirSync(join(place.home, name));
+    await run("add", join(place.home, name));
+    const file = join(place.dataDir, "projects", name, "meta.json");
+    const meta = JSON.parse(readFileSync(file, "utf8"));
+    writeFileSync(file, JSON.stringify({ ...meta, context7Keywords: ["zod", "react"] }));
+  }
+  await run("config", "set", "cloud", JSON.stringify({ enabled: true, workersUrl: cloud.url }));
+  expect(await run("docs-prewarm")).toBe("docs-prewarm: 4 keyword(s) across 2 project(s) requested.\n");
+  const one = await run("docs-prewarm", "--slug", "blog");
+  expect(one).toBe("docs-prewarm: 2 keyword(s) across 1 project(s) requested.\n");
+  expect(cloud.requestsTo("POST /api/docs/resolve")).toHaveLength(6);
 });
 
 it.each([

@@ -22,6 +22,8 @@ export interface ModalProps {
   /** Escape and the close button. A press beside the dialog does nothing. */
   onClose: () => void;
   title?: ReactNode;
+  /** The dialog's name, when it draws a header of its own instead of the title. */
+  label?: string;
   size?: ModalSize;
   children: ReactNode;
   footer?: ReactNode;
@@ -32,7 +34,8 @@ export function Modal({ open, ...rest }: ModalProps) {
   return open ? <OpenModal {...rest} /> : null;
 }
 
-function OpenModal({ onClose, title, size = "md", children, footer, className }: Omit<ModalProps, "open">) {
+function OpenModal(props: Omit<ModalProps, "open">) {
+  const { onClose, title, label, size = "md", children, footer, className } = props;
   const dialog = useRef<HTMLDivElement>(null);
   const body = useRef<HTMLDivElement>(null);
   const titleId = useId();
@@ -69,6 +72,7 @@ function OpenModal({ onClose, title, size = "md", children, footer, className }:
           role="dialog"
           aria-modal="true"
           aria-labelledby={title ? titleId : undefined}
+          aria-label={label}
           tabIndex={-1}
           className={classNames(
             "flex max-h-[85vh] w-full flex-col overflow-hidden rounded-card border border-hairline-strong bg-surface-1 text-body text-ink shadow-float",

@@ -46,16 +46,17 @@ function routerOf(answers: Answers) {
 }
 
 function procedureOf(answer: (input: never) => unknown) {
-  const any = t.procedure.input((input) => input);
-  const call = async ({ input }: { input: unknown }) => {
-    try {
-      return await Reflect.apply(answer, null, [input]);
-    } catch (cause) {
-      const message = cause instanceof Error ? cause.message : String(cause);
-      throw new TRPCError({ code: "PRECONDITION_FAILED", message, cause });
-    }
-  };
-  return isQuery(answer) ? any.query(call) : any.mutation(call);
+  // The page posts its queries too, so there is no telling them apart.
+  return t.procedure
+    .input((input: unknown) => input)
+    .mutation(async ({ input }) => {
+      try {
+        return await Reflect.apply(answer, null, [input]);
+      } catch (cause) {
+        const message = cause instanceof Error ? cause.message : String(cause);
+        throw new TRPCError({ code: "PRECONDITION_FAILED", message, cause });
+      }
+    });
 }
 
 /** Long calls go by a socket of their own. */

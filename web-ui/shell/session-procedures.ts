@@ -1,15 +1,15 @@
-import { type RpcInputs, rpc, server } from "../kit/rpc.js";
+import { longCall, type RpcInputs, rpc, server } from "../kit/rpc.js";
 import { useAction } from "../kit/use-action.js";
 import { openCoworkItem } from "./window-events.js";
 
 const FRESH_MS = 30_000;
 
-const completionClient = {
-  approve: (input: RpcInputs["session"]["approve"]) => server.session.approve.mutate(input),
-  retryPush: (input: RpcInputs["session"]["retryPush"]) => server.session.retryPush.mutate(input),
+/** Plain calls: the caller handles every outcome, a folder that is not trusted too. Both talk to the remote. */
+export const completionClient = {
+  approve: (input: RpcInputs["session"]["approve"]) => server.session.approve.mutate(input, longCall),
+  retryPush: (input: RpcInputs["session"]["retryPush"]) => server.session.retryPush.mutate(input, longCall),
 };
 
-/** Plain calls: the caller handles every outcome, a folder that is not trusted too. */
 export function useCompletionClient() {
   return completionClient;
 }

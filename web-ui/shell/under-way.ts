@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from "react";
+import { useMemo, useSyncExternalStore } from "react";
 
 /** By name. It outlives the component that began it, so that nobody begins it again from another screen. */
 const work = new Map<string, Promise<unknown>>();
@@ -23,6 +23,17 @@ export async function onceAtATime<Result>(
 
 export function useIsUnderWay(name: string): boolean {
   return useSyncExternalStore(subscribe, () => work.has(name));
+}
+
+/** What is under way of the names that begin so, without that beginning. The same list until that changes. */
+export function useUnderWay(beginning: string): readonly string[] {
+  const text = useSyncExternalStore(subscribe, () =>
+    [...work.keys()].filter((name) => name.startsWith(beginning)).join("\n"),
+  );
+  return useMemo(
+    () => (text ? text.split("\n").map((name) => name.slice(beginning.length)) : []),
+    [text, beginning],
+  );
 }
 
 function subscribe(listener: () => void): () => void {

@@ -12,13 +12,16 @@ import { writeToLiveTerminal } from "./prompt-delivery.js";
 
 const FETCH_LIMIT_MS = 30_000;
 
-/** What a viewer of a terminal lacks; of one that is long gone, what was saved of it. */
+/**
+ * What a viewer of a terminal lacks; of one that is long gone, what was saved of it. With `history` also the lines
+ * that scrolled away in tmux.
+ */
 export async function readTerminal(
   { terminalManager }: AgentsContext,
-  { taskId, offset = 0 }: { taskId: string; offset?: number },
+  { taskId, offset = 0, history = false }: { taskId: string; offset?: number; history?: boolean },
 ): Promise<TerminalOutput & { alive: boolean }> {
   if (terminalManager.has(taskId)) {
-    const output = await terminalManager.getBufferSince(taskId, offset);
+    const output = await terminalManager.getBufferSince(taskId, offset, { history });
     return { ...output, alive: terminalManager.isAlive(taskId) };
   }
   const saved = await terminalManager.loadBufferFromDisk(taskId);

@@ -2,7 +2,7 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import headless, { type Terminal } from "@xterm/headless";
 import { answerColorQueries } from "./color-answers.js";
 import { SequenceFollower } from "./escape-sequences.js";
-import { ScreenSerializer, type SerializedScreen } from "./serialize-screen.js";
+import { ScreenSerializer, type SerializedScreen } from "../../../common/terminal/serialize-screen.js";
 
 /** As many lines as the page's terminals keep. */
 export const SCROLLBACK_LINES = 10_000;

@@ -28,6 +28,7 @@ export interface ListEntry {
   kind: string;
   label: string;
   axis: Axis;
+  placesOthers: boolean;
   element: HTMLElement;
 }
 
@@ -95,14 +96,14 @@ export class DragStore {
     const { dragged } = this.state;
     if (!dragged) return;
     const list = this.listUnder(document.elementFromPoint(point.x, point.y), dragged);
-    this.moveTo(list && placeAt(this.show(list), list.axis, point, dragged.id));
+    this.moveTo(list && placeAt(this.show(list, dragged), list.axis, point, dragged.id));
   }
 
   step(arrow: ArrowKey): void {
     const { dragged, place } = this.state;
     if (!dragged || !place) return;
     const lists = [...this.lists.values()].filter((list) => this.takes(list, dragged)).sort(inPageOrder);
-    const shown = lists.map((list) => this.show(list));
+    const shown = lists.map((list) => this.show(list, dragged));
     const axis = lists[0]?.axis ?? "vertical";
     const next = nextPlace(shown, axis, place, dragged.id, arrow);
     if (!next) return;
@@ -147,7 +148,7 @@ export class DragStore {
 
   private placeOf(item: ItemEntry): DropPlace | null {
     const list = this.listOf(item.list);
-    return list ? ownPlace(this.show(list), item.id) : null;
+    return list ? ownPlace(this.show(list, item), item.id) : null;
   }
 
   private find({ id, kind }: ItemEntry): ItemEntry | undefined {
@@ -175,8 +176,9 @@ export class DragStore {
     return null;
   }
 
-  private show(list: ListEntry): ShownList {
-    const elements = [...list.element.querySelectorAll<HTMLElement>(`[${ITEM_MARK}]`)];
+  private show(list: ListEntry, dragged: ItemEntry): ShownList {
+    const hasPlaces = list.placesOthers || list.id === dragged.list;
+    const elements = hasPlaces ? [...list.element.querySelectorAll<HTMLElement>(`[${ITEM_MARK}]`)] : [];
     return {
       id: list.id,
       box: list.element.getBoundingClientRect(),

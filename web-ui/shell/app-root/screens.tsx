@@ -36,7 +36,7 @@ export const ProjectSetupWizard = dialogOnDemand(() =>
   import("../../settings/project-setup-wizard.js").then((file) => file.ProjectSetupWizard),
 );
 export const SettingsDialog = dialogOnDemand(() =>
-  import("../../settings/settings-dialog.js").then((file) => file.SettingsDialog),
+  import("../../settings/dialog/settings-dialog.js").then((file) => file.SettingsDialog),
 );
 
 const fullPage = <Waiting text="Loading…" />;

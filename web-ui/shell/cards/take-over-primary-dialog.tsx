@@ -1,8 +1,7 @@
-import { useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
-import { useBackdropPress } from "./backdrop-press.js";
+import { useAction } from "../../kit/use-action.js";
 import { refreshCards } from "./card-lists.js";
 
 const FRESH_MS = 300_000;
@@ -21,41 +20,48 @@ export interface TakeOverPrimaryDialogProps {
 export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
   const { slug, cardId, existingName, onResolved, onCancel } = props;
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;
-  const [isBusy, setBusy] = useState(false);
-  const text = useRef<HTMLParagraphElement>(null);
-  useBackdropPress(text, onCancel);
-  const change = rpc.board.setPrimaryAssignee.useMutation();
-  const takeOver = () => {
-    if (!me || isBusy) return;
-    setBusy(true);
-    change
-      .mutateAsync({ slug, cardId, userId: me.id, name: me.name })
-      .then(() => {
-        void refreshCards();
-        onResolved();
-      })
-      .catch(() => setBusy(false));
-  };
+  const change = useAction(rpc.board.setPrimaryAssignee, {
+    onDone: () => {
+      void refreshCards();
+      onResolved();
+    },
+    // The dialog stays, to be tried again.
+    onFailed: () => {},
+  });
   return (
-    <Modal
-      open
-      size="sm"
-      title={`${existingName} is the primary`}
-      onClose={onCancel}
-      footer={
-        <>
-          <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
-            Cancel
-          </Button>
-          <Button type="button" variant="primary" size="sm" disabled={!me || isBusy} onClick={takeOver}>
-            Take over
-          </Button>
-        </>
-      }
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons do the same.
+    <div
+      className="contents"
+      onMouseDown={({ target }) => {
+        if (target instanceof Element && !target.closest('[role="dialog"]')) onCancel();
+      }}
     >
-      <p ref={text} className="text-muted">
-        {`Taking over reassigns the primary to ${me?.name ?? "you"}. Time tracking from this point forward will attribute to the new primary.`}
-      </p>
-    </Modal>
+      <Modal
+        open
+        size="sm"
+        title={`${existingName} is the primary`}
+        onClose={onCancel}
+        footer={
+          <>
+            <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
+              Cancel
+            </Button>
+            <Button
+              type="button"
+              variant="primary"
+              size="sm"
+              disabled={!me || change.isBusy}
+              onClick={() => me && change.run({ slug, cardId, userId: me.id, name: me.name })}
+            >
+              Take over
+            </Button>
+          </>
+        }
+      >
+        <p className="text-muted">
+          {`Taking over reassigns the primary to ${me?.name ?? "you"}. Time tracking from this point forward will attribute to the new primary.`}
+        </p>
+      </Modal>
+    </div>
   );
 }

@@ -38,7 +38,7 @@ export async function findStrays(sessions: Readonly<SessionMap>, now = Date.now(
 }
 
 /** A data directory of its own does not come with a worktree folder: the usual one also serves the usual directory. */
-function isSharedFolder(root: string): boolean {
+export function isSharedFolder(root: string): boolean {
   const usual = join(homedir(), ".plenara");
   return root === join(usual, "worktrees") && getDataDir() !== usual;
 }

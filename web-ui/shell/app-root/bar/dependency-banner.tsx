@@ -52,8 +52,8 @@ export function DependencyBanner() {
       )}
     >
       <ToneStripe tone={isBlocked ? "blocked" : "warn"} />
-      <div className="flex items-start gap-4">
-        <div className="min-w-0 flex-1">
+      <div className="flex flex-wrap items-start gap-x-4 gap-y-1">
+        <div className="min-w-0 flex-[1_1_20rem]">
           <h2 className={classNames("font-semibold", isBlocked ? "text-blocked-badge" : "text-warn-badge")}>
             {banner.headline}
           </h2>

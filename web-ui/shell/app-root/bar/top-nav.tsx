@@ -40,7 +40,7 @@ export function TopNav(props: TopNavProps) {
             data-entry={entry.key}
             title={entry.title}
             aria-current={entry.mode === mode ? "page" : undefined}
-            className={classNames("focus-inset px-2!", wrapped.has(entry.key) && "invisible")}
+            className={classNames("focus-inset max-w-none! px-2!", wrapped.has(entry.key) && "invisible")}
             onClick={() => open(entry)}
           >
             <EntryLabel isCurrent={entry.mode === mode}>{entry.label}</EntryLabel>

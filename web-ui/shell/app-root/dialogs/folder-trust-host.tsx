@@ -1,3 +1,23 @@
+import { useEffect, useState } from "react";
+import {
+  clearFolderTrustPrompt,
+  type FolderTrustPrompt,
+  subscribeFolderTrustPrompt,
+} from "../../folder-trust-prompt.js";
+import { FolderTrustDialog } from "./folder-trust-dialog.js";
+
+/** Shows the dialog for the folder that anything in the page asks about. Mounted once. */
 export function FolderTrustHost() {
-  return null;
+  const [prompt, setPrompt] = useState<FolderTrustPrompt | null>(null);
+  useEffect(() => subscribeFolderTrustPrompt(setPrompt), []);
+  return (
+    prompt && (
+      <FolderTrustDialog
+        key={prompt.folder}
+        folder={prompt.folder}
+        refused={prompt.refused}
+        onClose={clearFolderTrustPrompt}
+      />
+    )
+  );
 }

@@ -1,3 +1,52 @@
+import { skipToken, useQuery } from "@tanstack/react-query";
+import { useEffect, useState } from "react";
+import type { Release } from "../../../../common/release-notes.js";
+import { useChangelogReleases } from "../../../settings/about/changelog.js";
+import { isDesktopApp } from "../../desktop-app.js";
+import { WhatsNewDialog } from "../screens.js";
+import { LAST_SEEN_KEY, unseenReleases } from "./news.js";
+
+/** After an update of the desktop app, shows once what came with it. */
 export function WhatsNewCheck() {
-  return null;
+  const isDesktop = isDesktopApp();
+  const running = useQuery({
+    queryKey: ["api/health"],
+    queryFn: isDesktop ? readRunningVersion : skipToken,
+    staleTime: Number.POSITIVE_INFINITY,
+  }).data;
+  const releases = useChangelogReleases(isDesktop);
+  const [news, setNews] = useState<readonly Release[]>([]);
+
+  useEffect(() => {
+    if (!running || !releases?.length) return;
+    try {
+      const unseen = unseenReleases(releases, localStorage.getItem(LAST_SEEN_KEY), running);
+      if (unseen.length > 0) setNews(unseen);
+      else localStorage.setItem(LAST_SEEN_KEY, running);
+    } catch {
+      // Without storage the same notes would come at every start.
+    }
+  }, [running, releases]);
+
+  if (!running || news.length === 0) return null;
+  const close = () => {
+    setNews([]);
+    try {
+      localStorage.setItem(LAST_SEEN_KEY, running);
+    } catch {
+      // They come back with the next page.
+    }
+  };
+  return <WhatsNewDialog releases={news} current={running} onClose={close} />;
+}
+
+/** Null when it can't be told. */
+async function readRunningVersion(): Promise<string | null> {
+  try {
+    const response = await fetch("/api/health");
+    const { version }: { version?: unknown } = response.ok ? await response.json() : {};
+    return version ? String(version) : null;
+  } catch {
+    return null;
+  }
 }

@@ -1,0 +1,91 @@
+import type { Card } from "../../common/records/board.js";
+import { IN_PROGRESS_COLUMN } from "../../common/records/columns.js";
+import { ensureClaudeFolderTrusted } from "../../server/agents/agent/claude-settings.js";
+import { withCard } from "../../server/agents/session/card-queue.js";
+import { assertWorkingFolder, sessionPlace } from "../../server/agents/session/card-session.js";
+import { followAgent } from "../../server/agents/session/follow-agent.js";
+import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import type { ServerContext } from "../../server/api/context.js";
+import { findLiveOwner } from "../../server/boot/ownership.js";
+import {
+  confirmFolderTrust,
+  type Prompter,
+  startWithTrustPrompt,
+  terminalPrompter,
+} from "../folder-trust-prompt.js";
+import { fail, print } from "../output.js";
+import { serverRpcClient } from "../server-client.js";
+
+/** tmux takes 16 kB of arguments; what stands around the prompt needs some of it. */
+const MAX_TMUX_PROMPT_BYTES = 12_000;
+
+/** The process that the agent runs in, when it is known. */
+interface Started {
+  pid: number | null;
+}
+
+/** Has a new card worked on: by the server, else by this process, which then lives as long as the agent. */
+export async function startTask(context: ServerContext, slug: string, card: Readonly<Card>): Promise<void> {
+  print("Starting session...");
+  const prompter = terminalPrompter(process.stdin, process.stdout);
+  try {
+    const owner = await findLiveOwner();
+    const started = owner
+      ? await startInServer(owner.port, slug, card.id, prompter)
+      : await startHere(context, slug, card, prompter);
+    if (started) return print(`Session ${card.id} started (PID: ${started.pid ?? "unknown"})`);
+  } catch (error) {
+    fail(error);
+  }
+  fail(`Not started. Card ${card.id} stays in Backlog.`);
+}
+
+/** Null when the person did not allow the folder. */
+async function startInServer(
+  port: number,
+  slug: string,
+  cardId: string,
+  prompter: Prompter,
+): Promise<Started | null> {
+  const server = serverRpcClient(port);
+  const start = () => server.mutate("session.start", { slug, cardId });
+  const isStarted = await startWithTrustPrompt(start, (folder) => confirmFolderTrust(folder, prompter));
+  // The start answers with the record from before the agent was there.
+  return isStarted ? server.query("session.get", { slug, taskId: cardId }) : null;
+}
+
+/** The agent works in the project's own folder, and in tmux, where a server that is started meanwhile finds it. */
+async function startHere(
+  context: ServerContext,
+  slug: string,
+  card: Readonly<Card>,
+  prompter: Prompter,
+): Promise<Started | null> {
+  const project = await context.registry.get(slug);
+  if (!project) throw new Error(`Project "${slug}" not found`);
+  assertWorkingFolder(project, "start");
+  const { repoPath: cwd } = project;
+  if (!(await confirmFolderTrust(cwd, prompter))) return null;
+
+  const place = await sessionPlace(context, slug, project, card.id);
+  const { sessions, board } = place;
+  const { terminalManager } = context;
+  return withCard(card.id, async () => {
+    await sessions.create(card.id, cwd, card.totalTimeMs ?? 0);
+    await ensureClaudeFolderTrusted(cwd);
+    const useTmux = Buffer.byteLength(card.prompt) <= MAX_TMUX_PROMPT_BYTES;
+    if (useTmux) await sessions.setTmuxSocket(card.id, tmuxSocket(card.id));
+    await terminalManager.spawn(card.id, "claude", agentArgs(card), { cwd, useTmux });
+    followAgent(context, place, null, "start");
+    const pid = terminalManager.getPid(card.id) ?? null;
+    await sessions.setState(card.id, "running", { pid });
+    await board.moveCard(card.id, IN_PROGRESS_COLUMN);
+    return { pid };
+  });
+}
+
+function agentArgs({ prompt, dangerouslySkipPermissions }: Readonly<Card>): string[] {
+  // Else the agent would take the prompt for an option, or a single word for a command of its own.
+  const words = /^-|^\S+$/.test(prompt) ? ` ${prompt}` : prompt;
+  return dangerouslySkipPermissions ? ["--dangerously-skip-permissions", words] : [words];
+}

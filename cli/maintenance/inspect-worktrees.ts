@@ -1,0 +1,84 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { inspectWorktree, type WorktreeInspection } from "../../server/agents/git/inspect-worktree.js";
+import { parsePorcelainPaths } from "../../server/agents/git/porcelain.js";
+import { worktreeExists } from "../../server/agents/git/worktrees.js";
+import { errorMessage } from "../../server/lib/log.js";
+import { getDefaultWorktreeDir } from "../../server/store/paths.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
+import { oneLine, print } from "../output.js";
+import { readStatus } from "./read-status.js";
+
+const COMMITS_SHOWN = 5;
+
+export type Finding = "undetermined" | "merged" | "unmerged";
+
+export interface InspectedWorktree
+  extends Pick<
+    WorktreeInspection,
+    "branch" | "base" | "files" | "undetermined" | "origin" | "commits" | "lastCommitAt"
+  > {
+  name: string;
+}
+
+/** Says what each worktree holds that its base does not, for people who want to know what is safe to delete. */
+export async function inspectWorktrees(): Promise<void> {
+  const root = getDefaultWorktreeDir();
+  const names = (await readdir(root).catch(() => [])).sort();
+  const inspected = await mapSideBySide(names, GIT_CALLS_AT_ONCE, async (name) => {
+    const path = join(root, name);
+    return (await worktreeExists(path)) ? inspect(name, path) : null;
+  });
+  const counts: Record<Finding, number> = { unmerged: 0, merged: 0, undetermined: 0 };
+  for (const worktree of inspected) {
+    if (!worktree) continue;
+    const { finding, lines } = describeWorktree(worktree);
+    counts[finding] += 1;
+    for (const line of lines) print(oneLine(line));
+  }
+  print("");
+  const { unmerged, merged, undetermined } = counts;
+  print(`${unmerged} carrying unmerged work, ${merged} already merged, ${undetermined} undetermined.`);
+  print("Nothing was removed. Reclaim merged ones with: plenara worktrees --apply");
+}
+
+async function inspect(name: string, path: string): Promise<InspectedWorktree> {
+  const unknown = { branch: null, base: null, files: [], commits: [], lastCommitAt: null };
+  const origin = { forkedFrom: null, source: "none" as const, parentMerged: null };
+  try {
+    const [inspection, status] = await Promise.all([inspectWorktree(path), readStatus(path)]);
+    // Work that was never committed is not in the base either.
+    const files = [...new Set([...inspection.files, ...parsePorcelainPaths(status ?? "")])];
+    const undetermined = inspection.undetermined ?? (status === null ? "could not read git status" : null);
+    return { ...inspection, name, files, undetermined };
+  } catch (error) {
+    return { ...unknown, origin, name, undetermined: errorMessage(error) };
+  }
+}
+
+export function describeWorktree(worktree: InspectedWorktree): { finding: Finding; lines: string[] } {
+  const { name, branch, base, files, undetermined, commits, lastCommitAt } = worktree;
+  if (undetermined !== null) return { finding: "undetermined", lines: [`? ${name}  ${undetermined}`] };
+  if (files.length === 0) {
+    return { finding: "merged", lines: [`. ${name}  ${branch}  work is already in ${base}`] };
+  }
+  const count = `${files.length} file(s) not in ${base}`;
+  const last = `last ${lastCommitAt?.slice(0, 10) ?? "?"}`;
+  const shown = commits.slice(0, COMMITS_SHOWN).map(({ sha, subject }) => `      ${sha}  ${subject}`);
+  const more = commits.length - shown.length;
+  return {
+    finding: "unmerged",
+    lines: [
+      `! ${name}  ${branch}  ${count}  ${describeOrigin(worktree.origin)}  ${last}`,
+      ...shown,
+      ...(more > 0 ? [`      ... ${more} more`] : []),
+    ],
+  };
+}
+
+function describeOrigin({ forkedFrom, parentMerged }: InspectedWorktree["origin"]): string {
+  if (!forkedFrom) return "origin unknown";
+  if (parentMerged === null) return `from ${forkedFrom}`;
+  const rest = parentMerged ? "(already merged)" : "(NOT merged, so some of the below is its parent's)";
+  return `from ${forkedFrom} ${rest}`;
+}

@@ -1,0 +1,105 @@
+import type { SessionRecord } from "../../common/records/session.js";
+import { tmuxHasSession } from "../../server/agents/terminal/tmux.js";
+import type { ServerContext } from "../../server/api/context.js";
+import { readOwnCards } from "../../server/boot/maintenance/own-board.js";
+import { errorMessage } from "../../server/lib/log.js";
+import { SessionManager } from "../../server/store/sessions/session-manager.js";
+import { exists } from "../../server/store/trust/git-scan/git-folders.js";
+import { mapSideBySide } from "../../server/store/trust/side-by-side.js";
+import { openContext } from "../open-context.js";
+import { oneLine, print } from "../output.js";
+import {
+  type AuditedSession,
+  classifySessionRecord,
+  closableRecords,
+  countRecords,
+  summarizeSessionAudit,
+} from "./session-verdicts.js";
+
+/** Each question starts a process or two. */
+const TERMINALS_AT_ONCE = 16;
+const TITLE_SHOWN = 44;
+
+/** Judges all session records, and closes those that outlived their work when asked to. */
+export async function sessionsAudit({ apply, all }: { apply?: boolean; all?: boolean }): Promise<void> {
+  const context = await openContext();
+  const records = await auditSessions(context);
+  const closable = closableRecords(records);
+
+  const shown = all ? records : closable;
+  for (const record of shown) printRecord(record);
+  if (shown.length === 0) print("  Nothing to show.");
+  print("");
+  print(summarizeSessionAudit(records));
+  if (apply) await closeRecords(closable);
+  else if (closable.length > 0) print("Re-run with --apply to close these. The transcripts are not touched.");
+}
+
+function printRecord({ verdict, projectSlug, taskId, cardTitle, reason }: AuditedSession): void {
+  const title = cardTitle ? ` ${[...cardTitle].slice(0, TITLE_SHOWN).join("")}` : "";
+  print(oneLine(`  [${verdict.padEnd(8)}] ${projectSlug}/${taskId}${title}`));
+  print(oneLine(`${" ".repeat(13)}${reason}`));
+}
+
+async function auditSessions(context: ServerContext): Promise<AuditedSession[]> {
+  const projects = await context.registry.listWithSlugs();
+  const sessions = await Promise.all(projects.map(({ slug }) => readSessions(context, slug)));
+  return mapSideBySide(sessions.flat(), TERMINALS_AT_ONCE, async ({ slug, record, cards }) => {
+    const { taskId, state, tmuxSocket, workspacePath, updatedAt } = record;
+    const card = cards?.get(taskId);
+    const mayRun = state !== "completed" && tmuxSocket !== undefined;
+    return classifySessionRecord({
+      taskId,
+      projectSlug: slug,
+      cardTitle: card?.title,
+      state,
+      columnId: card?.columnId,
+      boardLoaded: cards !== null,
+      terminalAlive: mayRun && (await tmuxHasSession(tmuxSocket)),
+      workspaceExists: Boolean(workspacePath) && (await exists(workspacePath)),
+      updatedAt,
+    });
+  });
+}
+
+interface SessionOnBoard {
+  slug: string;
+  record: Readonly<SessionRecord>;
+  /** Null when the board could not be read. */
+  cards: ReadonlyMap<string, { columnId: string; title: string }> | null;
+}
+
+/** None where they can't be read: then nobody can say anything about them. */
+async function readSessions(context: ServerContext, slug: string): Promise<SessionOnBoard[]> {
+  const records = Object.values(await new SessionManager(slug).list().catch(() => ({})));
+  if (records.length === 0) return [];
+  const found = await readOwnCards(context, slug).catch(() => null);
+  const cards = found && new Map(found.map((card) => [card.id, card]));
+  return records.map((record) => ({ slug, record, cards }));
+}
+
+async function closeRecords(records: readonly AuditedSession[]): Promise<void> {
+  const failures: string[] = [];
+  for (const record of records) {
+    try {
+      await closeRecord(record);
+    } catch (error) {
+      failures.push(`  ! ${record.projectSlug}/${record.taskId}: ${errorMessage(error)}`);
+    }
+  }
+  print(`Closed ${countRecords(records.length - failures.length)}.`);
+  for (const failure of failures) print(oneLine(failure));
+  if (failures.length > 0) process.exitCode = 1;
+}
+
+/** Somebody may have gone on with the card since the record was judged. */
+async function closeRecord({ projectSlug, taskId, updatedAt }: AuditedSession): Promise<void> {
+  const manager = new SessionManager(projectSlug);
+  await manager.withLock(async () => {
+    const sessions = await manager.list();
+    const record = Object.hasOwn(sessions, taskId) ? sessions[taskId] : undefined;
+    if (record?.updatedAt !== updatedAt) throw new Error("it was changed while this command looked at it");
+    const closed: SessionRecord = { ...record, state: "completed", updatedAt: new Date().toISOString() };
+    await manager.writeSessions({ ...sessions, [taskId]: closed });
+  });
+}

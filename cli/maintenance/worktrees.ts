@@ -1,0 +1,105 @@
+import { realpath } from "node:fs/promises";
+import { basename, dirname } from "node:path";
+import type { SessionState } from "../../common/records/session.js";
+import { taskIdFromLabel } from "../../common/worktree-label.js";
+import { listWorktrees } from "../../server/agents/git/refs.js";
+import { removeCompletedWorktree } from "../../server/agents/git/worktrees.js";
+import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
+import { getDefaultWorktreeDir } from "../../server/store/paths.js";
+import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
+import { SessionManager } from "../../server/store/sessions/session-manager.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
+import { oneLine, print } from "../output.js";
+import { inspectWorktrees } from "./inspect-worktrees.js";
+import { readStatus } from "./read-status.js";
+import { classifyWorktree, isActiveSession, reasonToKeep } from "./worktree-verdicts.js";
+
+interface TaskWorktree {
+  path: string;
+  /** The project that lists it. */
+  repoPath: string;
+}
+
+/** What became of a worktree, or would. */
+interface Outcome {
+  isKept: boolean;
+  line: string;
+}
+
+/** Finds worktrees that nobody needs any more, and removes them when asked to. */
+export async function worktreesCommand({
+  apply = false,
+  inspect = false,
+}: {
+  apply?: boolean;
+  inspect?: boolean;
+}): Promise<void> {
+  if (inspect) return inspectWorktrees();
+  const registry = new ProjectRegistry();
+  const worktrees = await findTaskWorktrees(registry);
+  // Of all projects, since a worktree does not say whose card it is.
+  const sessions = registry.slugsInUse().map((slug) => new SessionManager(slug));
+  const outcomes = await mapSideBySide(worktrees, GIT_CALLS_AT_ONCE, (worktree) =>
+    reclaim(worktree, sessions, apply),
+  );
+  for (const { line } of outcomes) print(oneLine(line));
+  const kept = outcomes.filter(({ isKept }) => isKept).length;
+  const gone = outcomes.length - kept;
+  print("");
+  if (apply) print(`Removed ${gone} worktree(s); kept ${kept}.`);
+  else print(`Would remove ${gone} worktree(s); would keep ${kept}. Re-run with --apply.`);
+}
+
+/** Folders further down belong to cards that work in several repositories. */
+async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktree[]> {
+  const root = await realpath(getDefaultWorktreeDir()).catch(() => null);
+  const projects = (await registry.listWithSlugs()).filter(({ repoPath }) => repoPath);
+  const lists = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, async ({ repoPath }) => {
+    const worktrees = await listWorktrees(repoPath).catch(() => []);
+    const paths = await Promise.all(worktrees.map(({ path }) => realpath(path).catch(() => "")));
+    return paths.filter((path) => path && dirname(path) === root).map((path) => ({ path, repoPath }));
+  });
+  // Projects can share a repository.
+  return [...new Map(lists.flat().map((worktree) => [worktree.path, worktree])).values()];
+}
+
+async function reclaim(
+  { path, repoPath }: TaskWorktree,
+  sessions: readonly SessionManager[],
+  apply: boolean,
+): Promise<Outcome> {
+  const taskId = taskIdFromLabel(path);
+  const keep = (reason: string) => ({ isKept: true, line: `  keep  ${taskId}  (${reason})` });
+  const porcelain = await readStatus(path);
+  // Read last, and for each worktree anew: a card may be started while this command works.
+  const { states, areComplete } = await readSessionStates(sessions);
+  const sessionState = states.get(taskId) ?? null;
+  const reason = reasonToKeep(classifyWorktree({ taskId, path, sessionState, porcelain }), {
+    areComplete,
+    isSharedFolder: isSharedFolder(getDefaultWorktreeDir()),
+  });
+  if (reason !== null) return keep(reason);
+  if (!apply) {
+    return {
+      isKept: false,
+      line: `  would remove  ${taskId}  (session ${sessionState ?? "record missing"})`,
+    };
+  }
+  const outcome = await removeCompletedWorktree(repoPath, basename(path));
+  if (outcome !== "removed") return keep(`removal reported ${outcome}`);
+  return { isKept: false, line: `  removed  ${taskId}` };
+}
+
+async function readSessionStates(projects: readonly SessionManager[]) {
+  const states = new Map<string, SessionState>();
+  let areComplete = true;
+  for (const sessions of projects) {
+    const records = await sessions.list().catch(() => null);
+    if (!records) areComplete = false;
+    // A card that was moved may have records in two projects.
+    for (const { taskId, state } of Object.values(records ?? {})) {
+      if (!isActiveSession(states.get(taskId) ?? null)) states.set(taskId, state);
+    }
+  }
+  return { states, areComplete };
+}

@@ -1,0 +1,15 @@
+import { createContext, useContext } from "react";
+
+/** What every part of a board needs. It stays the same object for the life of the board. */
+export interface BoardContextValue {
+  slug: string;
+  openCard: (cardId: string) => void;
+}
+
+const nowhere: BoardContextValue = { slug: "", openCard: () => {} };
+
+export const BoardContext = createContext(nowhere);
+
+export function useBoard(): BoardContextValue {
+  return useContext(BoardContext);
+}

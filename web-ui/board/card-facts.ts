@@ -1,0 +1,79 @@
+import { useMemo } from "react";
+import { cardAssigneeName } from "../kit/cloud-member-rules.js";
+import { useCloudMembersBySub } from "../kit/cloud-members.js";
+import { type RpcOutputs, rpc } from "../kit/rpc.js";
+import type { ListedCard } from "../shell/cards/types.js";
+import type { SessionMap } from "../shell/project-records.js";
+import type { FocusLink, Landed, Owner, Scope, Session, TicketNotice } from "./board-records.js";
+
+const FOCUS_POLL_MS = 3000;
+const LANDED = { staleTime: 60_000, refetchInterval: 300_000 };
+/** Of services that may not be connected. */
+const BADGES = { staleTime: 10_000, refetchInterval: 15_000, retry: false };
+const MEMBERS_FRESH_MS = 60_000;
+const ME_FRESH_MS = 300_000;
+
+/** What is known of one card beside the card itself. Each part stays the same object until it changes. */
+export interface CardFacts {
+  session: Session | undefined;
+  landed: Landed | undefined;
+  focus: FocusLink | undefined;
+  notice: TicketNotice | undefined;
+  scope: Scope | undefined;
+  owner: Owner | undefined;
+  /** At Teamwork, which decides whom its time is counted for. */
+  isPrimaryMe: boolean;
+}
+
+export type FactsOf = (card: ListedCard) => CardFacts;
+
+/** Asks once for the whole board. A board of hundreds of cards would otherwise keep thousands of timers. */
+export function useCardFacts(slug: string, sessions: SessionMap | undefined): FactsOf {
+  const landed = rpc.session.landedUpstream.useQuery(undefined, LANDED).data;
+  const focus = rpc.focus.list.useQuery(undefined, {
+    refetchInterval: FOCUS_POLL_MS,
+    select: focusLinks,
+  }).data;
+  const notices = rpc.marrowby.ticketSyncNotices.useQuery({ slug }, BADGES).data;
+  const scopes = rpc.sow.boardScope.useQuery({ slug }, BADGES).data;
+  const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: ME_FRESH_MS }).data;
+  const ownerOf = useOwners();
+  const myId = me ? String(me.id) : null;
+
+  return useMemo<FactsOf>(
+    () => (card) => ({
+      session: sessions?.[card.id],
+      landed: landed?.[card.id],
+      focus: focus?.[card.id],
+      notice: notices?.[card.id],
+      scope: scopes?.[card.id],
+      owner: ownerOf(card),
+      isPrimaryMe: myId !== null && String(card.primaryAssigneeUserId ?? "") === myId,
+    }),
+    [sessions, landed, focus, notices, scopes, ownerOf, myId],
+  );
+}
+
+function focusLinks(sessions: RpcOutputs["focus"]["list"]): Record<string, FocusLink> {
+  return Object.fromEntries(
+    sessions.flatMap(({ id, running, cardLink }) => (cardLink ? [[cardLink.cardId, { id, running }]] : [])),
+  );
+}
+
+/** The same person is the same object on all cards. */
+function useOwners(): (card: ListedCard) => Owner | undefined {
+  const bySub = useCloudMembersBySub();
+  const members = rpc.project.cloudMembers.useQuery(undefined, { staleTime: MEMBERS_FRESH_MS }).data;
+  return useMemo(() => {
+    const looks = new Map(members?.map((member) => [member.name.trim().toLowerCase(), member]));
+    const owners = new Map<string, Owner>();
+    return (card) => {
+      const name = cardAssigneeName({ ...card, assignee: card.assignee?.trim() }, bySub);
+      if (!name) return undefined;
+      const { picture = null, color = null } = looks.get(name.trim().toLowerCase()) ?? {};
+      const owner = owners.get(name) ?? { name, picture, color };
+      owners.set(name, owner);
+      return owner;
+    };
+  }, [bySub, members]);
+}

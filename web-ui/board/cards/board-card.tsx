@@ -1,0 +1,164 @@
+import { memo, useContext, useRef, useState } from "react";
+import { Avatar } from "../../kit/avatar.js";
+import { Badge, MonoText } from "../../kit/badge.js";
+import { classNames } from "../../kit/class-names.js";
+import { useDragHint } from "../../kit/drag/drag-context.js";
+import { DragItem } from "../../kit/drag/drag-item.js";
+import { Icon } from "../../kit/icon.js";
+import { SurfaceCard } from "../../kit/surface-card.js";
+import { toneTextClasses } from "../../kit/tone.js";
+import { avatarColorClass } from "../../shell/card-texts.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { useBoard } from "../board-context.js";
+import { MarksContext, useMarks } from "../board-marks.js";
+import type { Owner } from "../board-records.js";
+import type { CardFacts } from "../card-facts.js";
+import { CardBadges } from "./card-badges.js";
+import { CardMenu, type Point } from "./card-menu.js";
+import { cardState, promptPreview, type StatusLine, shortPath, statusLine } from "./card-state.js";
+import { CompleteButton } from "./complete-button.js";
+import { pressCard } from "./press-card.js";
+import { UpdatedAgo } from "./updated-ago.js";
+import { useCardMenu } from "./use-card-menu.js";
+import { useFocusHeir } from "./use-focus-heir.js";
+
+interface BoardCardProps extends CardFacts {
+  card: ListedCard;
+  isAtGate: boolean;
+  blocker: string | undefined;
+}
+
+/** A card of any column but Done. Takes only what concerns it, and is drawn again only when that changes. */
+export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
+  const { card, session, focus, owner, blocker, isAtGate } = props;
+  const board = useBoard();
+  const marks = useContext(MarksContext);
+  const isSelected = useMarks(({ selected }) => selected.includes(card.id));
+  const isSource = useMarks(({ source }) => source === card.id);
+  const hint = useDragHint();
+  const element = useRef<HTMLDivElement>(null);
+  useFocusHeir(element);
+  const [menuAt, setMenuAt] = useState<Point | null>(null);
+  const menu = useCardMenu(card, { isReadOnly: !!focus, hasSession: !!session });
+
+  const state = cardState(props);
+  const line = statusLine(props);
+  const preview = promptPreview(card);
+  const path = session && ["running", "review", "paused"].includes(session.state) && session.workspacePath;
+  const name = card.title || card.id;
+  return (
+    <DragItem id={card.id} label={name} data-card={card.id}>
+      {blocker !== undefined && <BlockedMark blocker={blocker} />}
+      <SurfaceCard
+        ref={element}
+        role="group"
+        tabIndex={0}
+        aria-label={state.label ? `${name}, ${state.label}` : name}
+        aria-describedby={hint}
+        tone={state.tone === "neutral" ? undefined : state.tone}
+        pulse={state.pulse}
+        onClick={(event) => pressCard(event, { id: card.id, focus }, board, marks)}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.target !== event.currentTarget) return;
+          event.preventDefault();
+          pressCard(event, { id: card.id, focus }, board, marks);
+        }}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenuAt(menuPoint(event.currentTarget, { x: event.clientX, y: event.clientY }));
+        }}
+        onMouseEnter={() => marks.hover(card.id)}
+        onMouseLeave={() => marks.leave(card.id)}
+        className={classNames(
+          "flex cursor-pointer flex-col gap-1.5 p-3 select-none",
+          "[contain-intrinsic-size:auto_8rem] [content-visibility:auto]",
+          isSelected || isSource ? "ring-2 ring-accent" : "group-data-linking/board:ring-1 ring-accent/40",
+        )}
+      >
+        <CardBadges {...props} state={state} isSelected={isSelected} />
+        <p title={name} className="line-clamp-3 font-medium wrap-anywhere">
+          {name}
+        </p>
+        {preview && (
+          <p className="line-clamp-2 font-mono text-label text-muted wrap-anywhere">{preview}</p>
+        )}
+        <Line line={line} />
+        {owner && <OwnerRow owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
+        <div className="flex min-w-0 items-baseline justify-between gap-3">
+          {path && (
+            <MonoText title={path} className="min-w-0 truncate">
+              {shortPath(path)}
+            </MonoText>
+          )}
+          <UpdatedAgo updatedAt={card.updatedAt} />
+        </div>
+        {isAtGate && !focus && <CompleteButton card={card} />}
+      </SurfaceCard>
+      {menuAt && (
+        <CardMenu
+          at={menuAt}
+          label={name}
+          items={menu}
+          note={focus ? "Read-only · managed by Focus" : undefined}
+          onClose={() => setMenuAt(null)}
+        />
+      )}
+    </DragItem>
+  );
+});
+
+/** The menu key names no point, or one beside the card. */
+function menuPoint(element: HTMLElement, { x, y }: Point): Point {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  const isInside = x > left && x < right && y > top && y < bottom;
+  return isInside ? { x, y } : { x: left + 16, y: top + 32 };
+}
+
+function BlockedMark({ blocker }: { blocker: string }) {
+  return (
+    <span
+      role="img"
+      aria-label="Blocked"
+      title={`Blocked by: ${blocker}`}
+      className="absolute -top-1.5 -right-1.5 z-1 flex size-5 items-center justify-center rounded-pill border border-hairline-strong bg-elev text-blocked"
+    >
+      <Icon name="lock" className="size-3" />
+    </span>
+  );
+}
+
+function Line({ line }: { line: StatusLine }) {
+  const { text, tone, icon, title = text, isMono } = line;
+  return (
+    <p className={classNames("flex min-w-0 items-center gap-1.5 text-label", toneTextClasses[tone])}>
+      {icon && <Icon name={icon} className="size-3.5" />}
+      <span title={title} className={classNames("line-clamp-2 wrap-anywhere", isMono && "font-mono")}>
+        {text}
+      </span>
+    </p>
+  );
+}
+
+interface OwnerRowProps {
+  owner: Owner;
+  isMe: boolean;
+  worksInFocus: boolean;
+}
+
+function OwnerRow({ owner, isMe, worksInFocus }: OwnerRowProps) {
+  const { name, picture, color } = owner;
+  return (
+    <p
+      title={worksInFocus ? `${name} works on this in Focus` : name}
+      className="flex min-w-0 items-center gap-1.5 text-label text-muted"
+    >
+      <Avatar size="xs" {...{ name, picture, color }} fallbackClassName={avatarColorClass(name)} />
+      <span className="truncate">{name}</span>
+      {isMe && (
+        <Badge tone="accent" title="Primary is you" className="px-1.5! py-0! font-medium!">
+          you
+        </Badge>
+      )}
+    </p>
+  );
+}

@@ -1,0 +1,73 @@
+import { useContext } from "react";
+import { Badge, MonoText } from "../../kit/badge.js";
+import { Spinner } from "../../kit/loading.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { useIsStarting } from "../../shell/cards/start-card.js";
+import { SessionMemoryBadge } from "../../shell/cards/session-memory-notice.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { ScopeBadge } from "../../shell/scope-badge.js";
+import { MarksContext } from "../board-marks.js";
+import type { TicketNotice } from "../board-records.js";
+import type { CardFacts } from "../card-facts.js";
+import type { CardState } from "./card-state.js";
+
+interface CardBadgesProps extends Pick<CardFacts, "session" | "notice" | "scope"> {
+  card: ListedCard;
+  state: CardState;
+  isSelected: boolean;
+}
+
+/** The first line of a card: its id, and in a word each what is to be known about it. */
+export function CardBadges({ card, session, notice, scope, state, isSelected }: CardBadgesProps) {
+  const marks = useContext(MarksContext);
+  const isStarting = useIsStarting(card.id);
+  return (
+    <div className="flex min-h-5 flex-wrap items-center gap-1.5">
+      <MonoText className="mr-auto">{card.id}</MonoText>
+      {card.linkedTask?.enhancePending && (
+        <Busy title="The imported ticket is being turned into an execution prompt.">Enhancing…</Busy>
+      )}
+      <SessionMemoryBadge fault={session?.memoryFault} />
+      {notice && (
+        <Badge tone="warn" title={notice.message}>
+          {noticeText(notice.kind)}
+        </Badge>
+      )}
+      <ScopeBadge entry={scope} />
+      {isStarting ? <Busy>Starting…</Busy> : state.label && <StateBadge {...state} label={state.label} />}
+      {isSelected && (
+        <input
+          type="checkbox"
+          checked
+          aria-label="Deselect card"
+          onClick={(event) => event.stopPropagation()}
+          onChange={() => marks.toggle(card.id)}
+          className="size-4 accent-accent"
+        />
+      )}
+    </div>
+  );
+}
+
+function StateBadge({ tone, pulse, label }: CardState) {
+  return (
+    <Badge tone={tone}>
+      <StatusDot tone={tone} pulse={pulse} />
+      {label}
+    </Badge>
+  );
+}
+
+function Busy({ title, children }: { title?: string; children: string }) {
+  return (
+    <span title={title} className="inline-flex items-center gap-1.5 text-label text-muted">
+      <Spinner className="size-3" />
+      {children}
+    </span>
+  );
+}
+
+function noticeText(kind: TicketNotice["kind"]): string {
+  if (kind === "time") return "Time not logged";
+  return kind === "both" ? "Ticket not moved, time not logged" : "Ticket not moved";
+}

@@ -1,0 +1,104 @@
+import type { BackgroundWork } from "../../../common/records/session.js";
+import { escapeInvisibleChars } from "../../../common/visible-text.js";
+import type { IconName } from "../../kit/icon.js";
+import type { Tone } from "../../kit/tone.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import type { FocusLink, Landed, Session } from "../board-records.js";
+
+/** What a card's state follows from. */
+export interface CardSituation {
+  card: Pick<ListedCard, "isolation" | "baseRef">;
+  session?: Session | undefined;
+  landed?: Landed | undefined;
+  focus?: FocusLink | undefined;
+  /** The title of the card that this one waits for. */
+  blocker?: string | undefined;
+  /** Whether it stands in the column where work is reviewed. */
+  isAtGate: boolean;
+}
+
+export interface CardState {
+  tone: Tone;
+  pulse: boolean;
+  label: string | null;
+}
+
+/** The one word for a card. What stops the work comes before what goes on. */
+export function cardState({ session, focus, blocker, isAtGate }: CardSituation): CardState {
+  const needsInput = !focus && !!session?.needsInput;
+  if (needsInput) return { tone: "blocked", pulse: false, label: "Needs input" };
+  if (blocker !== undefined) return { tone: "blocked", pulse: false, label: "Blocked" };
+  if (focus?.running) return { tone: "running", pulse: true, label: "Focus · active" };
+  if (focus) return { tone: "accent", pulse: false, label: "Focus" };
+  if (session?.state === "running") return { tone: "running", pulse: true, label: "Running" };
+  if (isAtGate || session?.state === "review") return { tone: "review", pulse: false, label: "Review" };
+  return { tone: "neutral", pulse: false, label: null };
+}
+
+export interface StatusLine {
+  text: string;
+  tone: Tone;
+  icon?: IconName;
+  title?: string;
+  /** A place, not a sentence. */
+  isMono?: boolean;
+}
+
+/** What goes on, in one line. */
+export function statusLine({ card, session, landed, focus, blocker }: CardSituation): StatusLine {
+  const isRunning = session?.state === "running";
+  if (focus) {
+    const text = focus.running ? "Managed by Focus — active" : "Managed by Focus";
+    return { text, tone: focus.running ? "running" : "neutral" };
+  }
+  if (landed && !isRunning) {
+    const how = landed.via === "merge-request" ? "Merged upstream" : "Already in the base branch";
+    return { text: `${how} — nothing left to merge`, tone: "done" };
+  }
+  if (blocker !== undefined) return { text: `Blocked by: ${blocker}`, tone: "blocked", icon: "lock" };
+  if (isRunning) return runningLine(session);
+  if (session?.state === "review") return reviewLine(session);
+  return { text: `${card.isolation}/${card.baseRef}`, tone: "neutral", icon: "branch", isMono: true };
+}
+
+function runningLine({ backgroundWork, latestActivity }: Session): StatusLine {
+  if (backgroundWork && backgroundWork.count >= 1) {
+    return { text: workText(backgroundWork), tone: "running", title: backgroundWork.descriptions.join("\n") };
+  }
+  if (!latestActivity) return { text: "Thinking...", tone: "running" };
+  return { text: latestActivity.text, tone: toolTone(latestActivity.toolName) };
+}
+
+function workText({ count, shellOnly }: BackgroundWork): string {
+  const one = shellOnly ? "shell running" : "agent working";
+  const many = shellOnly ? "shells running" : "agents working";
+  return `${count} ${count === 1 ? one : many}`;
+}
+
+function reviewLine({ latestActivity }: Session): StatusLine {
+  // It quotes a folder that nobody has approved yet.
+  if (latestActivity?.toolName === "folder-trust") {
+    return { text: escapeInvisibleChars(latestActivity.text), tone: "warn" };
+  }
+  return { text: "Awaiting review", tone: "neutral" };
+}
+
+/** Changing something is green, running something yellow, looking blue. */
+function toolTone(toolName: string | null): Tone {
+  if (!toolName) return "neutral";
+  if (/Edit|Write/.test(toolName)) return "running";
+  if (toolName.includes("Bash")) return "warn";
+  return toolName.includes("Read") ? "review" : "neutral";
+}
+
+const MAX_PREVIEW = 240;
+
+/** The beginning of a prompt, where it says more than the title. */
+export function promptPreview({ title, prompt }: Pick<ListedCard, "title" | "prompt">): string {
+  const text = prompt.trim();
+  return text === title.trim() ? "" : text.slice(0, MAX_PREVIEW);
+}
+
+export function shortPath(path: string): string {
+  return path.replace(/^\/home\/[^/]+/, "~");
+}

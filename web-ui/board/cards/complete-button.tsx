@@ -1,0 +1,27 @@
+import { Button } from "../../kit/button.js";
+import { Spinner } from "../../kit/loading.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { completeCard } from "../../shell/completion/complete-card.js";
+import { useIsCompleting } from "../../shell/completion/completing.js";
+import { useBoard } from "../board-context.js";
+
+export function CompleteButton({ card }: { card: ListedCard }) {
+  const { slug } = useBoard();
+  const isCompleting = useIsCompleting(card.id);
+  return (
+    <Button
+      type="button"
+      variant="done"
+      size="sm"
+      disabled={isCompleting}
+      className="mt-1 self-start"
+      onClick={(event) => {
+        event.stopPropagation();
+        void completeCard(slug, card.id, { card });
+      }}
+    >
+      {isCompleting && <Spinner />}
+      {isCompleting ? "Completing…" : "Complete"}
+    </Button>
+  );
+}

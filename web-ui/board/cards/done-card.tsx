@@ -1,0 +1,46 @@
+import { memo, useContext } from "react";
+import { MonoText } from "../../kit/badge.js";
+import { classNames } from "../../kit/class-names.js";
+import { SurfaceCard } from "../../kit/surface-card.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { useBoard } from "../board-context.js";
+import { MarksContext, useMarks } from "../board-marks.js";
+import { pressCard } from "./press-card.js";
+import { UpdatedAgo } from "./updated-ago.js";
+
+/** A completed card: enough to find it again. */
+export const DoneCard = memo(function DoneCard({ card }: { card: ListedCard }) {
+  const board = useBoard();
+  const marks = useContext(MarksContext);
+  const isMarked = useMarks(({ selected, source }) => source === card.id || selected.includes(card.id));
+  const name = card.title || card.id;
+  return (
+    <SurfaceCard
+      role="group"
+      tabIndex={0}
+      aria-label={name}
+      interactive={false}
+      onClick={(event) => pressCard(event, card, board, marks)}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter") return;
+        event.preventDefault();
+        pressCard(event, card, board, marks);
+      }}
+      onMouseEnter={() => marks.hover(card.id)}
+      onMouseLeave={() => marks.leave(card.id)}
+      className={classNames(
+        "flex cursor-pointer flex-col gap-0.5 px-3 py-2 select-none",
+        "[contain-intrinsic-size:auto_3.5rem] [content-visibility:auto]",
+        isMarked ? "ring-2 ring-accent" : "group-data-linking/board:ring-1 ring-accent/40",
+      )}
+    >
+      <p title={name} className="truncate text-muted">
+        {name}
+      </p>
+      <p className="flex items-baseline justify-between gap-3">
+        <MonoText>{card.id}</MonoText>
+        <UpdatedAgo updatedAt={card.updatedAt} />
+      </p>
+    </SurfaceCard>
+  );
+});

@@ -1,0 +1,48 @@
+import { server } from "../../kit/rpc.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime } from "../../shell/under-way.js";
+import { openFocusSession } from "../../shell/window-events.js";
+import type { BoardContextValue } from "../board-context.js";
+import type { BoardMarks } from "../board-marks.js";
+import type { FocusLink } from "../board-records.js";
+
+/** A click, or Enter with the same keys held. */
+export interface Press {
+  shiftKey: boolean;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  /** Of a click: which one of a double click it is. */
+  detail?: number;
+}
+
+export function pressCard(
+  press: Press,
+  card: { id: string; focus?: FocusLink | undefined },
+  { slug, openCard }: BoardContextValue,
+  marks: BoardMarks,
+): void {
+  const { id, focus } = card;
+  const { source } = marks.state;
+  // The second half of a double click on a link's target: the link may be stored by now, and it would open the card.
+  if ((press.detail ?? 0) > 1 && marks.lastTarget === id) return;
+  marks.lastTarget = null;
+  if (press.shiftKey) marks.toggle(id);
+  else if (press.ctrlKey || press.metaKey) marks.linkFrom(id);
+  else if (source !== null && source !== id) void link(slug, source, id, marks);
+  else if (focus) openFocusSession(focus.id);
+  else openCard(id);
+}
+
+/** The target waits for the source. A failure shows nothing, and linking stays on. */
+async function link(slug: string, source: string, target: string, marks: BoardMarks): Promise<void> {
+  marks.lastTarget = target;
+  await onceAtATime(`link ${slug}`, async () => {
+    try {
+      await server.board.addDependency.mutate({ slug, fromCardId: source, toCardId: target });
+    } catch {
+      return;
+    }
+    if (marks.state.source === source) marks.linkFrom(null);
+    void pageCache.board.getDependencies.invalidate({ slug });
+  });
+}

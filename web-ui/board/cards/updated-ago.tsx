@@ -1,0 +1,15 @@
+import { timeAgo } from "../../shell/card-texts.js";
+import { useAge } from "../clock.js";
+
+export function UpdatedAgo({ updatedAt }: { updatedAt: string }) {
+  const ago = useAge((now) => timeAgo(updatedAt, now));
+  if (!ago) return null;
+  return (
+    <span
+      title={`Last updated ${new Date(updatedAt).toLocaleString()}`}
+      className="digits shrink-0 text-label text-faint"
+    >
+      {`Updated ${ago}`}
+    </span>
+  );
+}

@@ -1,0 +1,31 @@
+import type { MenuItem } from "../../kit/dropdown-menu.js";
+import { BlockingCardPicker } from "../../shell/cards/blocking-card-picker.js";
+import { trashCard } from "../../shell/cards/move-card.js";
+import { startCard } from "../../shell/cards/start-card.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { askInDialog } from "../../shell/page-dialogs.js";
+import { useBoard } from "../board-context.js";
+
+interface Situation {
+  /** Focus works on it, and alone changes it. */
+  isReadOnly: boolean;
+  hasSession: boolean;
+}
+
+export function useCardMenu(card: ListedCard, { isReadOnly, hasSession }: Situation): MenuItem[] {
+  const { slug } = useBoard();
+  if (isReadOnly) return [];
+  const start = { label: "Start Task", onSelect: () => void startCard({ slug, cardId: card.id }) };
+  return [
+    ...(hasSession ? [] : [start]),
+    { label: "Set as blocked by…", onSelect: () => void askForBlocker(slug, card.id) },
+    { label: "Move to Trash", danger: true, onSelect: () => void trashCard(slug, card) },
+  ];
+}
+
+/** Apart from the card, which a poll may take away meanwhile. */
+function askForBlocker(slug: string, cardId: string): Promise<void> {
+  return askInDialog<void>((close) => (
+    <BlockingCardPicker slug={slug} cardId={cardId} onPicked={() => close()} onCancel={() => close()} />
+  ));
+}

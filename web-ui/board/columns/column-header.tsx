@@ -1,0 +1,69 @@
+import type { ReactNode } from "react";
+import { BACKLOG_COLUMN, DONE_COLUMN } from "../../../common/records/columns.js";
+import { CountBadge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { Icon } from "../../kit/icon.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { ToneStripe } from "../../kit/surface-card.js";
+import type { Column } from "../board-records.js";
+import { ColumnTitle } from "./column-title.js";
+import { columnTone } from "./column-tone.js";
+import { useColumnChanges } from "./use-column-changes.js";
+
+interface ColumnHeaderProps {
+  column: Column;
+  /** Those shown. */
+  count: number;
+  /** All that would go with the column, also those that a search hides. */
+  cardCount: number;
+  action?: ReactNode;
+}
+
+export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderProps) {
+  const { id, title, locked } = column;
+  const { rename, remove } = useColumnChanges(id);
+  const tone = columnTone(id);
+  // New and completed cards go there: without these two they would show nowhere.
+  const mayRemove = !locked && id !== BACKLOG_COLUMN && id !== DONE_COLUMN;
+  const askToRemove = async () => {
+    const question = `Delete "${title}"? ${cardCount} card(s) will be lost.`;
+    if (cardCount === 0 || (await confirmDialog(question, { danger: true }))) remove();
+  };
+  return (
+    <header
+      data-drag-grip={locked ? undefined : ""}
+      className="group/header relative flex h-9 shrink-0 items-center gap-2 rounded-control pr-1 pl-3"
+    >
+      <ToneStripe tone={tone} />
+      <StatusDot tone={tone} pulse={tone === "running" && count > 0} />
+      <ColumnTitle title={title} isLocked={locked} onRename={rename} />
+      <CountBadge>{count}</CountBadge>
+      <span className="ml-auto flex items-center">
+        {action}
+        {locked && (
+          <span
+            role="img"
+            aria-label="Locked"
+            title="Locked — cannot rename or delete"
+            className="flex px-1.5 text-faint"
+          >
+            <Icon name="lock" className="size-3" />
+          </span>
+        )}
+        {mayRemove && (
+          <Button
+            type="button"
+            variant="icon"
+            title="Delete column"
+            aria-label={`Delete column ${title}`}
+            onClick={() => void askToRemove()}
+            className="size-7! opacity-0 group-hover/header:opacity-100 focus-visible:opacity-100"
+          >
+            <Icon name="close" />
+          </Button>
+        )}
+      </span>
+    </header>
+  );
+}

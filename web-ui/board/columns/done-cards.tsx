@@ -1,0 +1,34 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { DragItem } from "../../kit/drag/drag-item.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { newestCards, SHOWN_DONE_CARDS } from "../board-rules.js";
+import { DoneCard } from "../cards/done-card.js";
+
+/** The latest few; the others on demand. */
+export function DoneCards({ cards }: { cards: readonly ListedCard[] }) {
+  const [isExpanded, setExpanded] = useState(false);
+  const hidden = cards.length - SHOWN_DONE_CARDS;
+  const shown = hidden > 0 && !isExpanded ? newestCards(cards) : cards;
+  return (
+    <>
+      {shown.map((card) => (
+        // It stays there, but one that was brought by keys keeps the focus.
+        <DragItem key={card.id} id={card.id} label={card.title} disabled data-card={card.id}>
+          <DoneCard card={card} />
+        </DragItem>
+      ))}
+      {hidden > 0 && (
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          className="self-center"
+          onClick={() => setExpanded(!isExpanded)}
+        >
+          {isExpanded ? "Show fewer" : `Show older (${hidden})`}
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,100 @@
+import { memo, useState } from "react";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { CountBadge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { DragItem } from "../../kit/drag/drag-item.js";
+import { DragList } from "../../kit/drag/drag-list.js";
+import { Icon } from "../../kit/icon.js";
+import { rpc } from "../../kit/rpc.js";
+import { SurfaceCard } from "../../kit/surface-card.js";
+import { useAction } from "../../kit/use-action.js";
+import { refreshCards } from "../../shell/cards/card-lists.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { useBoard } from "../board-context.js";
+import { useAge } from "../clock.js";
+
+interface TrashColumnProps {
+  cards: readonly ListedCard[];
+  /** All that emptying it deletes, also what a search hides. */
+  cardCount: number;
+}
+
+export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: TrashColumnProps) {
+  const { slug } = useBoard();
+  const [isOpen, setOpen] = useState(false);
+  const empty = useAction(rpc.board.emptyTrash, { onDone: refreshCards, onFailed: () => {} });
+  const askToEmpty = async () => {
+    const question = `Permanently delete ${cardCount} trashed card(s)?`;
+    if (await confirmDialog(question, { danger: true })) empty.run({ slug });
+  };
+  return (
+    <DragList
+      id={TRASH_COLUMN}
+      kind="card"
+      label="Trash"
+      placesOthers={false}
+      className={classNames(
+        "flex min-h-0 shrink-0 flex-col rounded-card transition-colors [--drag-gap:0.5rem] data-over:bg-accent-soft",
+        isOpen ? "w-60" : "w-40",
+      )}
+    >
+      <header className="flex h-9 shrink-0 items-center">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+          className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left text-muted transition-colors hover:text-ink"
+        >
+          <Icon name="trash" />
+          <span className="font-semibold">Trash</span>
+          <CountBadge>{cards.length}</CountBadge>
+        </button>
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          disabled={cardCount === 0 || empty.isBusy}
+          onClick={() => void askToEmpty()}
+        >
+          Empty
+        </Button>
+      </header>
+      {isOpen ? (
+        <div className="flex min-h-15 flex-1 flex-col gap-2 overflow-y-auto px-1.5 pt-2 pb-4">
+          {cards.map((card) => (
+            <TrashedCard key={card.id} card={card} />
+          ))}
+        </div>
+      ) : (
+        <p className="mt-2 rounded-card border border-dashed border-hairline-strong px-2 py-4 text-center text-label text-faint">
+          {cards.length > 0 ? "Click to expand" : "Drag here to trash"}
+        </p>
+      )}
+    </DragList>
+  );
+});
+
+function TrashedCard({ card }: { card: ListedCard }) {
+  const { trashedAt } = card;
+  const age = useAge((now) => (trashedAt ? `Trashed ${ageOf(trashedAt, now)}` : ""));
+  const name = card.title || card.id;
+  return (
+    <DragItem id={card.id} label={name} data-card={card.id}>
+      <SurfaceCard role="group" tabIndex={0} aria-label={name} className="cursor-grab px-3 py-2 select-none">
+        <p title={name} className="truncate text-muted">
+          {name}
+        </p>
+        {age && <p className="digits text-label text-faint">{age}</p>}
+      </SurfaceCard>
+    </DragItem>
+  );
+}
+
+function ageOf(time: number, now: number): string {
+  const minutes = Math.max(0, Math.floor((now - time) / 60_000));
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.floor(minutes / 60);
+  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
+}

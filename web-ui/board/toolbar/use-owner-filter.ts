@@ -1,0 +1,80 @@
+import { useEffect, useMemo, useState } from "react";
+import { rpc } from "../../kit/rpc.js";
+import {
+  type Me,
+  type OwnerCount,
+  type OwnerFilter,
+  isMeKnown,
+  ownerCounts,
+  ownerFilterKey,
+  ownerFilterOf,
+  ownerFilterOrEveryone,
+  unassignedCount,
+} from "../../shell/card-owner.js";
+import type { ListedCard } from "../../shell/cards/types.js";
+import { useWhoami } from "../../shell/cloud-user.js";
+import { readStored, writeStored } from "../../shell/stored.js";
+
+const FRESH_MS = 60_000;
+const NO_CARDS: readonly ListedCard[] = [];
+
+interface FilteredBoard {
+  /** The project's id. */
+  project: string;
+  /** Undefined until it is known. */
+  projectSlug: string | undefined;
+  cards: readonly ListedCard[] | undefined;
+  /** Whether a person without cards here has none at all. */
+  isComplete: boolean;
+  nameOf: (card: ListedCard) => string | null;
+}
+
+export interface BoardOwners {
+  /** What the user chose. */
+  filter: OwnerFilter;
+  /** What counts: nobody's own cards are shown as long as nobody knows who that is. */
+  effective: OwnerFilter;
+  choose: (filter: OwnerFilter) => void;
+  me: Me;
+  counts: readonly OwnerCount[];
+  unassigned: number;
+}
+
+export function useOwnerFilter(board: FilteredBoard): BoardOwners {
+  const { project, projectSlug = "", cards = NO_CARDS, isComplete, nameOf } = board;
+  const key = `voxbury:boardOwnerFilter:${project}`;
+  const [stored, setStored] = useState(() => readStored(key));
+  const filter = useMemo(() => ownerFilterOf(stored, projectSlug), [stored, projectSlug]);
+  const choose = (next: OwnerFilter) => {
+    writeStored(key, ownerFilterKey(next));
+    setStored(ownerFilterKey(next));
+  };
+  const counts = useMemo(() => ownerCounts(cards, nameOf), [cards, nameOf]);
+  const unassigned = useMemo(() => unassignedCount(cards), [cards]);
+
+  const membersKnown = rpc.project.cloudMembers.useQuery(undefined, { staleTime: FRESH_MS }).isSuccess;
+  const isGone = isComplete && membersKnown && ownerFilterOrEveryone(filter, counts) !== filter;
+  useEffect(() => {
+    if (!isGone) return;
+    writeStored(key, "everyone");
+    setStored("everyone");
+  }, [isGone, key]);
+
+  const { me, isLoading } = useMe();
+  const isNobodys = filter.kind === "mine" && !isLoading && !isMeKnown(me);
+  const effective = useMemo<OwnerFilter>(
+    () => (isNobodys ? { kind: "everyone" } : filter),
+    [isNobodys, filter],
+  );
+  return { filter, effective, choose, me, counts, unassigned };
+}
+
+function useMe(): { me: Me; isLoading: boolean } {
+  const whoami = useWhoami();
+  const teamwork = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS });
+  const teamworkId = teamwork.data?.id ?? null;
+  const name = whoami.data?.name.trim() ?? "";
+  const sub = whoami.data?.quellanSub ?? null;
+  const me = useMemo(() => ({ teamworkId, name, sub }), [teamworkId, name, sub]);
+  return { me, isLoading: whoami.isPending || teamwork.isPending };
+}

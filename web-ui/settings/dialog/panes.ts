@@ -1,0 +1,61 @@
+import type { ComponentType } from "react";
+import type { AppConfig } from "../../../common/records/config.js";
+import type { RpcOutputs } from "../../kit/rpc.js";
+import { onDemand } from "../../shell/on-demand.js";
+import type { BodyKey } from "./sections.js";
+
+/** The configuration as the page gets it. */
+export type ConfigView = RpcOutputs["config"]["get"];
+
+export interface SettingsPaneProps {
+  /** There when the pane says `needsConfig`. */
+  config?: ConfigView;
+  /**
+   * Undefined removes the key. Rejects with the server's sentence; when it resolves, `config` has the new value.
+   * `useSavedText` and `useSavedChoice` show both.
+   */
+  save(key: keyof AppConfig, value: unknown): Promise<void>;
+  isSaving: boolean;
+  /** By a section's key, or any other that `settingsSectionForKey` knows. */
+  openSection(key: string): void;
+  close(): void;
+}
+
+/** What a pane that needs the configuration takes: it is not drawn before. */
+export type ConfiguredPaneProps = SettingsPaneProps & { config: ConfigView };
+
+export type SettingsPane =
+  | { needsConfig: false; Body: ComponentType<SettingsPaneProps> }
+  | { needsConfig: true; Body: ComponentType<ConfiguredPaneProps> };
+
+type PaneFile<Props> = () => Promise<{ default: ComponentType<Props> }>;
+
+/** A pane is the default export of a file of its own, which is fetched when its tab is shown for the first time. */
+function pane(load: PaneFile<SettingsPaneProps>): SettingsPane;
+function pane(load: PaneFile<ConfiguredPaneProps>, options: { needsConfig: true }): SettingsPane;
+function pane(
+  ...[load, options]:
+    | [load: PaneFile<SettingsPaneProps>, options?: undefined]
+    | [load: PaneFile<ConfiguredPaneProps>, options: { needsConfig: true }]
+): SettingsPane {
+  return options ? { needsConfig: true, Body: bodyOf(load) } : { needsConfig: false, Body: bodyOf(load) };
+}
+
+const bodyOf = <Props extends object>(load: PaneFile<Props>) =>
+  onDemand(() => load().then((file) => file.default));
+
+/** One line per pane. A tab without a pane, and a section without a tab, is not shown. */
+export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
+  profile: pane(() => import("../machine/profile.js")),
+  theme: pane(() =>
+    import("../../theme/appearance-settings.js").then((file) => ({ default: file.AppearanceSettings })),
+  ),
+  machine: pane(() => import("./machine.js"), { needsConfig: true }),
+  trustedFolders: pane(() => import("../machine/trusted-folders.js")),
+  editor: pane(() =>
+    import("../../theme/editor-settings.js").then((file) => ({ default: file.EditorSettings })),
+  ),
+  about: pane(() => import("../about/about-version.js")),
+  claudeCli: pane(() => import("../machine/claude-cli.js")),
+  changelog: pane(() => import("../about/changelog-view.js")),
+};

@@ -1,0 +1,57 @@
+import type { UseQueryResult } from "@tanstack/react-query";
+import { type ReactNode, useEffect, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Spinner } from "../../kit/loading.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+
+/** What is there sooner shows no waiting at all. */
+const WAITING_DELAY_MS = 200;
+
+interface ReadStateProps<Data> {
+  query: Pick<UseQueryResult<Data, unknown>, "data" | "status" | "error" | "errorUpdateCount" | "refetch">;
+  /** Beside the spinner. */
+  waiting?: string;
+  /** What could not be read, before the server's sentence: "Could not load trusted folders". */
+  failure?: string;
+  children: (data: Data) => ReactNode;
+}
+
+/**
+ * Draws what was read. What is loading or could not be read must not look empty: somebody would save over it. So
+ * until then a spinner stands here, after a failure its sentence and "Try again"; older data stays.
+ */
+export function ReadState<Data>({ query, waiting, failure, children }: ReadStateProps<Data>) {
+  const reason = useReadFailure(query);
+  const { data, refetch } = query;
+  return (
+    <>
+      {reason && (
+        <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1">
+          <p className="text-blocked wrap-anywhere">{failure ? `${failure}: ${reason}` : reason}</p>
+          <Button type="button" size="sm" onClick={() => void refetch()}>
+            Try again
+          </Button>
+        </div>
+      )}
+      {data === undefined ? !reason && <Waiting text={waiting} /> : children(data)}
+    </>
+  );
+}
+
+function Waiting({ text }: { text: string | undefined }) {
+  const [isDue, setDue] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setDue(true), WAITING_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    // Keeps its place from the start, so that the spinner moves nothing.
+    <p className="flex min-h-8 items-center gap-2 text-muted">
+      {isDue && (
+        <>
+          <Spinner /> {text}
+        </>
+      )}
+    </p>
+  );
+}

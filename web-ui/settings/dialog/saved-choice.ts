@@ -1,0 +1,41 @@
+import { useEffect, useRef, useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { showToast } from "../../kit/toast-store.js";
+
+/**
+ * For a switch or a select that is saved at once. The control shows the stored value; a refused change leaves the
+ * server's sentence in `error` until the next attempt, or in a toast when the control is gone by then.
+ *
+ *     const browser = useSavedChoice((name: string) => save("linkBrowser", name));
+ *     <Field label="Open links in" error={browser.error}>
+ *       <Select value={config.linkBrowser} disabled={browser.isSaving} onChange={({ target }) => browser.choose(target.value)}>
+ */
+export function useSavedChoice<Value>(save: (value: Value) => Promise<unknown>) {
+  const [state, setState] = useState<{ error: string | null; isSaving: boolean }>({
+    error: null,
+    isSaving: false,
+  });
+  const attempts = useRef(0);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const choose = async (value: Value) => {
+    attempts.current += 1;
+    const attempt = attempts.current;
+    setState({ error: null, isSaving: true });
+    let error: string | null = null;
+    try {
+      await save(value);
+    } catch (reason) {
+      error = errorSentence(reason);
+    }
+    if (!isShown.current) {
+      if (error) showToast(error, "error");
+    } else if (attempt === attempts.current) setState({ error, isSaving: false });
+  };
+  return { ...state, choose: (value: Value) => void choose(value) };
+}

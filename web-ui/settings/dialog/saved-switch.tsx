@@ -1,0 +1,22 @@
+import { Switch, type SwitchProps } from "../../kit/switch.js";
+import { useSavedChoice } from "./saved-choice.js";
+
+export interface SavedSwitchProps extends Omit<SwitchProps, "onChange"> {
+  /** Resolves when `checked` is the new value. */
+  onSave: (isOn: boolean) => Promise<unknown>;
+}
+
+/** A switch that is saved at once, with the server's sentence under it when it is refused. */
+export function SavedSwitch({ onSave, disabled, ...rest }: SavedSwitchProps) {
+  const { error, isSaving, choose } = useSavedChoice(onSave);
+  return (
+    <div>
+      <Switch {...rest} disabled={disabled || isSaving} onChange={choose} />
+      {error && (
+        <p role="alert" className="mt-1 pl-12 text-label text-blocked wrap-anywhere">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,127 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { DraftScope } from "../../kit/forms/drafts.js";
+import { DraftContext } from "../../kit/forms/use-draft.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { Tabs } from "../../kit/tabs.js";
+import { useKeptFocus } from "./kept-focus.js";
+import { settingsPanes } from "./panes.js";
+import type { BodyKey, SettingsSectionRecord } from "./sections.js";
+import { TabBodies } from "./tab-bodies.js";
+import { type SettingsRights, sectionToOpen, visibleSections, visibleTabs } from "./visible-sections.js";
+
+export interface SettingsDialogProps {
+  onClose: () => void;
+  /** A section's key, or any other that `settingsSectionForKey` knows. */
+  initialTab?: string;
+}
+
+const hasPane = (key: BodyKey) => settingsPanes[key] !== undefined;
+
+export function SettingsDialog({ onClose, initialTab }: SettingsDialogProps) {
+  const [section, setSection] = useState(() => sectionToOpen(initialTab, hasPane));
+  const hasNothing = section === null;
+  useEffect(() => {
+    if (hasNothing) onClose();
+  }, [hasNothing, onClose]);
+  return section && <OpenDialog section={section} onSection={setSection} onClose={onClose} />;
+}
+
+interface OpenDialogProps {
+  section: SettingsSectionRecord;
+  onSection: (section: SettingsSectionRecord) => void;
+  onClose: () => void;
+}
+
+function OpenDialog({ section, onSection, onClose }: OpenDialogProps) {
+  const [drafts] = useState(() => new DraftScope());
+  const [pickedTabs, setPickedTabs] = useState<Readonly<Record<string, string>>>({});
+  const content = useRef<HTMLDivElement>(null);
+  useKeptFocus(content);
+
+  const tabs = visibleTabs(section, hasPane, useSettingsRights(section.key));
+  const tab = tabs.find(({ key }) => key === pickedTabs[section.key]) ?? tabs[0];
+  const place = `${section.key} ${tab?.key}`;
+  useLayoutEffect(() => {
+    // Another place begins at its top.
+    if (place) content.current?.parentElement?.scrollTo({ top: 0 });
+  }, [place]);
+
+  const close = useCallback(() => {
+    void drafts.confirmLeave().then((mayLeave) => mayLeave && onClose());
+  }, [drafts, onClose]);
+  const openSection = useCallback(
+    (key: string) => {
+      const next = sectionToOpen(key, hasPane);
+      if (next) onSection(next);
+    },
+    [onSection],
+  );
+  return (
+    <DraftContext value={drafts}>
+      <Modal open size="xl" title="Settings" className="min-h-[62vh]" onClose={close}>
+        <div ref={content} className="flex items-start gap-6 lg:gap-10">
+          <SectionList current={section.key} onOpen={openSection} />
+          <div className="min-w-0 flex-1">
+            <h3 className="text-title">{section.label}</h3>
+            {section.hint && <p className="mt-0.5 max-w-[70ch] text-muted">{section.hint}</p>}
+            {tab && tabs.length > 1 && (
+              <Tabs
+                tabs={tabs}
+                active={tab.key}
+                onChange={(key) => setPickedTabs({ ...pickedTabs, [section.key]: key })}
+                className="mt-3"
+              />
+            )}
+            {tab && (
+              // Room at the sides, so that a scroll container cuts off no focus ring.
+              <div
+                key={place}
+                className={classNames("-mx-1 px-1 pt-5 pb-2", !tab.sticky && "overflow-x-auto")}
+              >
+                <TabBodies tab={tab} openSection={openSection} close={close} />
+              </div>
+            )}
+          </div>
+        </div>
+      </Modal>
+    </DraftContext>
+  );
+}
+
+function SectionList({ current, onOpen }: { current: string; onOpen: (key: string) => void }) {
+  const version = rpc.config.version.useQuery(undefined, { staleTime: Number.POSITIVE_INFINITY }).data;
+  return (
+    <nav aria-label="Settings sections" className="sticky top-0 flex w-36 shrink-0 flex-col gap-0.5 lg:w-44">
+      {visibleSections(hasPane).map(({ key, label }) => (
+        <button
+          key={key}
+          type="button"
+          aria-current={key === current ? "page" : undefined}
+          onClick={() => onOpen(key)}
+          className={classNames(
+            "focus-inset flex h-8 items-center rounded-control px-2.5 text-left transition-colors",
+            key === current
+              ? "bg-accent-soft font-medium text-ink"
+              : "text-muted hover:bg-surface-2 hover:text-ink",
+          )}
+        >
+          <span className="truncate">{label}</span>
+        </button>
+      ))}
+      <p className="digits mt-3 px-2.5 text-label text-faint">{version ? `v${version.version}` : "—"}</p>
+    </nav>
+  );
+}
+
+/** Asked for only where it decides about a tab. */
+function useSettingsRights(section: string): SettingsRights {
+  const enabled = section === "brain";
+  const loads = rpc.brainLoad.list.useQuery(undefined, { enabled });
+  const access = rpc.brainLog.access.useQuery(undefined, { enabled, staleTime: 60_000 });
+  return {
+    hasClientBrains: loads.data?.enabled === true,
+    isBrainAdmin: !access.error && access.data?.isAdmin === true,
+  };
+}

@@ -1,0 +1,108 @@
+import { type ReactNode, useId } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { FieldContext } from "../../kit/field-control.js";
+
+export interface SettingsSectionProps {
+  title: ReactNode;
+  hint?: ReactNode;
+  /** At the right end of the heading's row. */
+  action?: ReactNode;
+  children?: ReactNode;
+}
+
+/** A block of settings. Panes draw theirs side by side, so that a line stands between any two. */
+export function SettingsSection({ title, hint, action, children }: SettingsSectionProps) {
+  const id = useId();
+  return (
+    <section
+      aria-labelledby={id}
+      className="mt-7 border-t border-hairline pt-5 first:mt-0 first:border-t-0 first:pt-0"
+    >
+      <div className="flex flex-wrap items-start justify-between gap-x-4 gap-y-2">
+        <div className="min-w-0 flex-1">
+          <h4 id={id} className="text-label font-semibold text-muted uppercase">
+            {title}
+          </h4>
+          {hint && <p className="mt-1 max-w-[70ch] text-muted">{hint}</p>}
+        </div>
+        {action && <div className="flex shrink-0 flex-wrap items-center gap-2">{action}</div>}
+      </div>
+      {children && <div className="mt-4 flex flex-col gap-5">{children}</div>}
+    </section>
+  );
+}
+
+export interface SettingsRowProps {
+  label: ReactNode;
+  hint?: ReactNode;
+  /** The id of the control, when it has one of its own. A control of the kit is tied to the label without it. */
+  htmlFor?: string;
+  control?: ReactNode;
+  children?: ReactNode;
+}
+
+/** One setting: what it is at the left, its control or value at the right, more below. */
+export function SettingsRow({ label, hint, htmlFor, control, children }: SettingsRowProps) {
+  const ownId = useId();
+  const id = htmlFor ?? ownId;
+  const labelId = `${ownId}-label`;
+  const hintId = `${ownId}-hint`;
+  return (
+    <div>
+      <div className="flex items-start justify-between gap-6">
+        <div className="min-w-0">
+          <label id={labelId} htmlFor={id} className="font-medium">
+            {label}
+          </label>
+          {hint && (
+            <p id={hintId} className="mt-0.5 max-w-[60ch] text-label text-muted">
+              {hint}
+            </p>
+          )}
+        </div>
+        <div className="max-w-[60%] shrink-0 text-right">
+          <FieldContext value={{ id, labelId, describedBy: hint ? hintId : undefined, isWrong: false }}>
+            {control}
+          </FieldContext>
+        </div>
+      </div>
+      {children && <div className="mt-2">{children}</div>}
+    </div>
+  );
+}
+
+export type Accent = "indigo" | "blue" | "purple" | "green" | "amber" | "red";
+
+/** Each as a line and as text that is readable on every surface. */
+const accentClasses: Record<Accent, { line: string; text: string }> = {
+  indigo: { line: "border-accent", text: "text-accent" },
+  blue: { line: "border-review", text: "text-review" },
+  // The palettes have no purple of their own.
+  purple: {
+    line: "border-[color-mix(in_oklab,var(--color-review),var(--color-blocked))]",
+    text: "text-[color-mix(in_oklab,var(--text-color-review),var(--text-color-blocked))]",
+  },
+  green: { line: "border-running", text: "text-running" },
+  amber: { line: "border-warn", text: "text-warn" },
+  red: { line: "border-blocked", text: "text-blocked" },
+};
+
+export interface AccentGroupProps {
+  accent: Accent;
+  label: string;
+  children: ReactNode;
+}
+
+/** Settings that belong together, told apart from their neighbours by colour and name. */
+export function AccentGroup({ accent, label, children }: AccentGroupProps) {
+  const id = useId();
+  const { line, text } = accentClasses[accent];
+  return (
+    <section aria-labelledby={id} className={classNames("border-l-2 py-0.5 pl-4", line)}>
+      <h4 id={id} className={classNames("mb-2.5 text-label font-semibold uppercase", text)}>
+        {label}
+      </h4>
+      {children}
+    </section>
+  );
+}

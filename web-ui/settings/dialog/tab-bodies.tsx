@@ -1,0 +1,63 @@
+import { useMutation } from "@tanstack/react-query";
+import type { AppConfig } from "../../../common/records/config.js";
+import { rpc } from "../../kit/rpc.js";
+import { type SettingsPane, type SettingsPaneProps, settingsPanes } from "./panes.js";
+import { ReadState } from "./read-state.js";
+import { saveConfig } from "./save-config.js";
+import type { SettingsTab } from "./sections.js";
+import { SettingsSection } from "./settings-section.js";
+
+interface TabBodiesProps extends Pick<SettingsPaneProps, "openSection" | "close"> {
+  tab: SettingsTab;
+}
+
+export function TabBodies({ tab, openSection, close }: TabBodiesProps) {
+  const { mutateAsync, isPending } = useMutation({
+    mutationFn: ({ key, value }: { key: keyof AppConfig; value: unknown }) => saveConfig(key, value),
+  });
+  const paneProps: SettingsPaneProps = {
+    save: (key, value) => mutateAsync({ key, value }),
+    isSaving: isPending,
+    openSection,
+    close,
+  };
+  const isAlone = tab.bodies.length === 1;
+  return tab.bodies.map(({ key, title, hint }) => {
+    const pane = settingsPanes[key];
+    if (!pane) return null;
+    const body = <PaneBody key={key} pane={pane} paneProps={paneProps} />;
+    if (!title) return body;
+    if (!isAlone) {
+      return (
+        <SettingsSection key={key} title={title} hint={hint}>
+          {body}
+        </SettingsSection>
+      );
+    }
+    // The tab says the title already.
+    return (
+      <div key={key}>
+        {hint && <p className="mb-5 max-w-[70ch] text-muted">{hint}</p>}
+        {body}
+      </div>
+    );
+  });
+}
+
+function PaneBody({ pane, paneProps }: { pane: SettingsPane; paneProps: SettingsPaneProps }) {
+  return pane.needsConfig ? (
+    <ConfiguredPane Body={pane.Body} paneProps={paneProps} />
+  ) : (
+    <pane.Body {...paneProps} />
+  );
+}
+
+interface ConfiguredPaneProps {
+  Body: Extract<SettingsPane, { needsConfig: true }>["Body"];
+  paneProps: SettingsPaneProps;
+}
+
+function ConfiguredPane({ Body, paneProps }: ConfiguredPaneProps) {
+  const config = rpc.config.get.useQuery();
+  return <ReadState query={config}>{(data) => <Body {...paneProps} config={data} />}</ReadState>;
+}

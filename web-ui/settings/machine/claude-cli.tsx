@@ -1,0 +1,143 @@
+import type { ReactNode } from "react";
+import { Badge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { type RpcInputs, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { Select } from "../../kit/select.js";
+import { useAction } from "../../kit/use-action.js";
+import { ReadState } from "../dialog/read-state.js";
+import { useSavedChoice } from "../dialog/saved-choice.js";
+import { SavedSwitch } from "../dialog/saved-switch.js";
+import { ChromeDevtoolsRecovery } from "./chrome-devtools-recovery.js";
+
+type Status = RpcOutputs["claudeUpdate"]["status"];
+type Prefs = RpcInputs["claudeUpdate"]["setPrefs"];
+
+/** While the first check of this machine runs, the server has only a placeholder. */
+const FIRST_CHECK_POLL_MS = 2000;
+
+const methods: { value: NonNullable<Prefs["installMethodOverride"]>; label: string }[] = [
+  { value: "auto", label: "Auto-detect (recommended)" },
+  { value: "brew", label: "brew upgrade claude-code" },
+  { value: "npm", label: "npm install -g @anthropic-ai/claude-code@latest" },
+  { value: "installer", label: "Re-run installer (curl | bash)" },
+];
+
+/** The agent program that sessions run on: how new it is, and how it is kept up to date. */
+export default function ClaudeCliSettings() {
+  const status = rpc.claudeUpdate.status.useQuery(undefined, {
+    refetchInterval: ({ state }) => (state.data && !isChecked(state.data) ? FIRST_CHECK_POLL_MS : false),
+  });
+  return (
+    <div className="flex flex-col gap-6">
+      <ReadState query={status} waiting="Loading Claude CLI status…">
+        {(data) => <LoadedSettings status={data} />}
+      </ReadState>
+      <ChromeDevtoolsRecovery />
+    </div>
+  );
+}
+
+function LoadedSettings({ status }: { status: Status }) {
+  const cache = rpc.useUtils();
+  const readAgain = () => cache.claudeUpdate.status.invalidate();
+  const check = useAction(rpc.claudeUpdate.checkNow, { onDone: readAgain });
+  const dismissal = useAction(rpc.claudeUpdate.dismissVersion, { onDone: readAgain });
+  // The new values are there before the control is free again.
+  const { mutateAsync: setPrefs } = rpc.claudeUpdate.setPrefs.useMutation({ onSuccess: readAgain });
+  const method = useSavedChoice((choice: string) =>
+    setPrefs({ installMethodOverride: methods.find(({ value }) => value === choice)?.value }),
+  );
+  return (
+    <>
+      <Block title="Status">
+        <dl className="grid grid-cols-[max-content_minmax(0,1fr)] gap-x-6 gap-y-1.5">
+          <Fact name="Installed">{status.installedVersion ?? "unknown"}</Fact>
+          <Fact name="Latest">
+            {status.latestVersion ?? "—"} {status.updateAvailable && <Badge tone="warn">update</Badge>}
+          </Fact>
+          <Fact name="Install method">{status.installMethod}</Fact>
+          <Fact name="Install path">
+            <span className="font-mono wrap-anywhere">{status.installPath ?? "—"}</span>
+          </Fact>
+          <Fact name="Last checked">
+            {isChecked(status) ? new Date(status.checkedAt).toLocaleString() : "—"}
+          </Fact>
+        </dl>
+        {status.errorMessage && <p className="mt-2 text-warn wrap-anywhere">{status.errorMessage}</p>}
+        <Button
+          type="button"
+          size="sm"
+          className="mt-3"
+          disabled={check.isBusy}
+          onClick={() => check.run(undefined)}
+        >
+          {check.isBusy ? "Checking…" : "Check for updates now"}
+        </Button>
+      </Block>
+      <Field
+        label="Install method override"
+        hint="Use this if auto-detect picks the wrong command for your setup (e.g. you have both brew and npm installs on $PATH)."
+        error={method.error}
+      >
+        <Select
+          value={status.installMethodOverride}
+          disabled={method.isSaving}
+          onChange={({ target }) => method.choose(target.value)}
+        >
+          {methods.map(({ value, label }) => (
+            <option key={value} value={value}>
+              {label}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      <Block title="Pre-session prompt">
+        <SavedSwitch
+          checked={status.autoCheckEnabled}
+          onSave={(autoCheckEnabled) => setPrefs({ autoCheckEnabled })}
+          label="Check for updates and prompt before starting a session"
+          hint={`When off, the sidebar pill and the pre-Start dialog both hide. Manual "Check for updates now" still works.`}
+        />
+      </Block>
+      {status.dismissedVersion && (
+        <Block title="Dismissed version">
+          <div className="flex flex-wrap items-center gap-3">
+            <p>{`Hiding the prompt for v${status.dismissedVersion}.`}</p>
+            <Button
+              type="button"
+              size="sm"
+              disabled={dismissal.isBusy}
+              onClick={() => dismissal.run({ version: "" })}
+            >
+              Reset
+            </Button>
+          </div>
+        </Block>
+      )}
+    </>
+  );
+}
+
+/** The time of the placeholder is the first moment of 1970. */
+function isChecked({ checkedAt }: Status): boolean {
+  return Date.parse(checkedAt) > 0;
+}
+
+function Block({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section>
+      <h5 className="mb-2 text-label font-medium text-muted">{title}</h5>
+      {children}
+    </section>
+  );
+}
+
+function Fact({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <>
+      <dt className="text-muted">{name}</dt>
+      <dd className="digits min-w-0">{children}</dd>
+    </>
+  );
+}

@@ -1,0 +1,66 @@
+import { skipToken } from "@tanstack/react-query";
+import { type ReactNode, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { useSavedText } from "../../kit/forms/saved-field.js";
+import { Icon } from "../../kit/icon.js";
+import { Input } from "../../kit/input.js";
+import { rpc } from "../../kit/rpc.js";
+import { FolderChooserDialog } from "./folder-chooser-dialog.js";
+
+export interface FolderFieldProps {
+  label: ReactNode;
+  hint?: ReactNode;
+  placeholder?: string;
+  stored: string;
+  /** Gets the trimmed path, and only a changed one. Resolves when `stored` has the new value. */
+  onSave: (path: string) => Promise<unknown>;
+  /** Where browsing starts while the field is empty; the home folder unless told otherwise. */
+  browseFrom?: string;
+}
+
+/** A folder of this machine, typed or chosen. It is saved when the field is left, with Enter, or when chosen. */
+export function FolderField({ label, hint, placeholder, stored, onSave, browseFrom }: FolderFieldProps) {
+  const { control, error, send } = useSavedText(stored, onSave);
+  const [isChoosing, setChoosing] = useState(false);
+  const isShowingStored = control.value.trim() === stored;
+  // A stored path may be wrong, or may have become wrong since.
+  const problem = rpc.project.browse.useQuery(stored ? { path: stored } : skipToken).data?.error;
+  const choose = (path: string) => {
+    setChoosing(false);
+    control.onChange({ target: { value: path } });
+    void send();
+  };
+  return (
+    <Field label={label} hint={hint} error={error ?? (isShowingStored && problem)}>
+      <div className="flex items-center gap-1">
+        <Input
+          {...control}
+          placeholder={placeholder}
+          spellCheck={false}
+          className="font-mono"
+          onKeyDown={(event) => {
+            // Leaving is what saves: one request, not two.
+            if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
+          }}
+        />
+        <Button
+          type="button"
+          variant="icon"
+          title="Browse for a folder"
+          aria-label="Browse for a folder"
+          onClick={() => setChoosing(true)}
+        >
+          <Icon name="folder" />
+        </Button>
+      </div>
+      {isChoosing && (
+        <FolderChooserDialog
+          initialPath={control.value.trim() || browseFrom}
+          onSelect={choose}
+          onClose={() => setChoosing(false)}
+        />
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,28 @@
+import { Avatar } from "../../kit/avatar.js";
+import { ExternalLink } from "../../kit/external-link.js";
+import { rpc } from "../../kit/rpc.js";
+import { useMyProfile } from "../../shell/cloud-user.js";
+
+/** Who the user is to the team. The identity service keeps it. */
+export default function ProfileSettings() {
+  const { name, picture, color } = useMyProfile();
+  const page = rpc.project.quellanSettingsUrl.useQuery(undefined, {
+    staleTime: Number.POSITIVE_INFINITY,
+  }).data;
+  return (
+    <div className="flex items-start gap-4">
+      {name && <Avatar name={name} picture={picture} color={color} size="lg" />}
+      <div className="min-w-0">
+        <p className="font-semibold wrap-anywhere">{name || "Your profile has not loaded yet."}</p>
+        <p className="mt-0.5 text-muted">
+          Your profile comes from Quellan. Changes made there appear here within about a minute.
+        </p>
+        {page && (
+          <ExternalLink href={page} className="mt-2 inline-block text-accent hover:underline">
+            Edit in Quellan
+          </ExternalLink>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,168 @@
+import { useState } from "react";
+import { escapeInvisibleChars } from "../../../../common/visible-text.js";
+import { Button } from "../../../kit/button.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { Modal } from "../../../kit/modal.js";
+import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { trustValuePreview } from "./trust-value-preview.js";
+
+type Entry = RpcOutputs["trust"]["status"]["entries"][number];
+
+const groups: readonly (readonly [Entry["group"], string])[] = [
+  ["git-hooks", "Git hooks"],
+  ["git-settings", "Git settings"],
+  ["claude-settings", "Claude settings"],
+  ["mcp-servers", "MCP servers"],
+];
+
+interface FolderTrustDialogProps {
+  folder: string;
+  /** Something was refused, and the user may want to do it again. */
+  refused?: boolean;
+  onClose: () => void;
+}
+
+/** Lists what a folder would run, and records that the user allows exactly that. */
+export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTrustDialogProps) {
+  const cache = rpc.useUtils();
+  // What was read before may have changed since.
+  const [openedAt] = useState(Date.now);
+  const status = rpc.trust.status.useQuery({ folder }, { refetchOnMount: "always" });
+  const scan = status.dataUpdatedAt >= openedAt ? status.data : undefined;
+  const approval = rpc.trust.allow.useMutation({
+    onSuccess: () => {
+      void cache.trust.invalidate();
+      const name = escapeInvisibleChars(scan?.displayName ?? folder);
+      showToast(`${name} allowed.${refused ? " Run the action again." : ""}`, "success");
+      onClose();
+    },
+    onError: (error) => {
+      const hasChanged = error.data?.code === "CONFLICT";
+      showToast(
+        hasChanged
+          ? "The folder's settings changed while this was open. Review the new list."
+          : `Could not allow the folder: ${errorSentence(error)}`,
+        "error",
+      );
+      void status.refetch();
+    },
+  });
+  if (scan && scan.entries.length === 0) {
+    return (
+      <Modal
+        open
+        size="lg"
+        title="Nothing to allow"
+        onClose={onClose}
+        footer={
+          <Button type="button" onClick={onClose}>
+            Close
+          </Button>
+        }
+      >
+        <Root path={scan.root} />
+        <p>{`${escapeInvisibleChars(scan.displayName)} runs no programs from its settings.`}</p>
+      </Modal>
+    );
+  }
+  return (
+    <Modal
+      open
+      size="lg"
+      title={
+        scan
+          ? `Allow ${escapeInvisibleChars(scan.displayName)} to run its programs?`
+          : "Folder settings"
+      }
+      onClose={onClose}
+      footer={
+        <>
+          <Button type="button" variant="ghost" onClick={onClose}>
+            Not now
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            disabled={!scan || approval.isPending}
+            onClick={() => scan && approval.mutate({ folder, fingerprint: scan.fingerprint })}
+          >
+            Allow
+          </Button>
+        </>
+      }
+    >
+      {scan ? (
+        <>
+          <Root path={scan.root} />
+          {groups.map(([group, heading]) => (
+            <EntryGroup
+              key={group}
+              heading={heading}
+              entries={scan.entries.filter((entry) => entry.group === group)}
+            />
+          ))}
+          <p className="text-muted">
+            These run with your permissions. Allow only if you trust where this folder came from.
+          </p>
+        </>
+      ) : status.error ? (
+        <p role="alert" className="text-blocked wrap-anywhere">
+          {`Could not read this folder's settings: ${errorSentence(status.error)}`}
+        </p>
+      ) : (
+        <p className="text-muted">Reading the folder's settings…</p>
+      )}
+    </Modal>
+  );
+}
+
+function Root({ path }: { path: string }) {
+  return <p className="mb-4 font-mono text-label text-faint wrap-anywhere">{escapeInvisibleChars(path)}</p>;
+}
+
+function EntryGroup({ heading, entries }: { heading: string; entries: readonly Entry[] }) {
+  if (entries.length === 0) return null;
+  return (
+    <section className="mb-5">
+      <h3 className="mb-1.5 text-label font-semibold text-faint uppercase">{heading}</h3>
+      <ul className="divide-y divide-hairline rounded-card border border-hairline">
+        {entries.map((entry) => (
+          <EntryRow key={entry.id} entry={entry} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function EntryRow({ entry }: { entry: Entry }) {
+  const { preview, extra, showAll } = trustValuePreview(entry.value);
+  const value = escapeInvisibleChars(entry.value);
+  return (
+    <li className="px-3 py-2">
+      <div className="flex flex-wrap items-baseline gap-x-3 gap-y-0.5">
+        <span className="font-mono font-medium wrap-anywhere">{escapeInvisibleChars(entry.key)}</span>
+        <span title={value} className="min-w-0 font-mono text-label text-muted wrap-anywhere">
+          {escapeInvisibleChars(preview)}
+          {extra > 0 && <span className="text-faint">{` +${extra} more ${extra === 1 ? "line" : "lines"}`}</span>}
+        </span>
+        {entry.mark && (
+          <span className="text-label font-semibold text-warn">{entry.mark === "new" ? "New" : "Changed"}</span>
+        )}
+      </div>
+      <p className="mt-0.5 text-label text-faint wrap-anywhere">
+        {`${escapeInvisibleChars(entry.source)} · ${entry.when}`}
+      </p>
+      {showAll && (
+        <details className="mt-1">
+          <summary className="w-fit cursor-pointer rounded-control text-label text-muted hover:text-ink">
+            Show all
+          </summary>
+          <pre className="mt-1.5 max-h-80 overflow-auto rounded-control bg-surface-2 p-3 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+            {value}
+          </pre>
+        </details>
+      )}
+    </li>
+  );
+}

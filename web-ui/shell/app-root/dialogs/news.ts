@@ -1,0 +1,12 @@
+import { type Release, releasesSince } from "../../../../common/release-notes.js";
+
+export const LAST_SEEN_KEY = "vintrel:lastSeenVersion";
+
+/** What is new to somebody who last saw the notes of another version. Empty on the first run on a machine. */
+export function unseenReleases(
+  releases: readonly Release[],
+  lastSeen: string | null,
+  running: string,
+): Release[] {
+  return releasesSince(releases, lastSeen, running).filter(({ entries }) => entries.length > 0);
+}

@@ -1,0 +1,36 @@
+import { skipToken } from "@tanstack/react-query";
+import { Button } from "../../kit/button.js";
+import { rpc } from "../../kit/rpc.js";
+import { showFolderTrustPrompt } from "../folder-trust-prompt.js";
+import { Notice } from "./notice.js";
+
+const FRESH_MS = 30_000;
+const POLL_MS = 60_000;
+
+/** Tells that a folder's own settings run programs, which keeps agents out until the user allows them. */
+export function FolderTrustNotice({ folder }: { folder: string | null | undefined }) {
+  const { data } = rpc.trust.status.useQuery(folder ? { folder } : skipToken, {
+    staleTime: FRESH_MS,
+    retry: false,
+    refetchInterval: ({ state }) => (state.status === "error" ? false : POLL_MS),
+  });
+  const reason = reasonOf(data?.state);
+  if (!folder || !reason) return null;
+  return (
+    <Notice
+      actions={
+        <Button type="button" size="sm" onClick={() => showFolderTrustPrompt(folder)}>
+          Review
+        </Button>
+      }
+    >
+      <strong className="font-medium">{reason}</strong>{" "}
+      <span className="text-muted">Git is read-only and Claude won't start here until you allow it.</span>
+    </Notice>
+  );
+}
+
+function reasonOf(state: string | undefined): string | null {
+  if (state === "changed") return "This folder's settings changed since you allowed it.";
+  return state === "not-allowed" ? "This folder's settings run programs." : null;
+}

@@ -1,0 +1,31 @@
+import type { ReactNode } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { ToneStripe } from "../../kit/surface-card.js";
+
+const tints = { warn: "bg-warn/10", blocked: "bg-blocked/10", accent: "bg-accent/10" };
+
+export interface NoticeProps {
+  tone?: keyof typeof tints;
+  /** "alert": it came up while the user was at something else. */
+  role?: "alert" | "status";
+  /** Buttons, at its end. */
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+/** A strip over a screen that tells what stands in the way of its work. */
+export function Notice({ tone = "warn", role = "status", actions, children }: NoticeProps) {
+  return (
+    <div
+      role={role}
+      className={classNames(
+        "relative flex min-h-10 shrink-0 items-center gap-3 border-b border-hairline py-1.5 pr-3 pl-4",
+        tints[tone],
+      )}
+    >
+      <ToneStripe tone={tone} />
+      <p className="min-w-0 flex-1 wrap-anywhere">{children}</p>
+      {actions}
+    </div>
+  );
+}

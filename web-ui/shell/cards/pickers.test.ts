@@ -1,0 +1,64 @@
+import { describe, expect, it } from "vitest";
+import { blockersToOffer } from "./blocking-card-picker.js";
+import { branchChoice, withBranch } from "./repo-branches.js";
+
+const shape = {
+  kind: "multi" as const,
+  repos: ["api", "web", "constructor"],
+  branches: {
+    api: { current: "main", branches: ["main", "next"] },
+    web: { current: "trunk", branches: ["trunk"] },
+  },
+  defaults: { api: "stable" },
+};
+
+describe("the base branch of a repository", () => {
+  it.each([
+    [
+      "the project's own, though it is no branch yet",
+      "api",
+      {},
+      "stable",
+      "project default",
+      ["stable", "main (current)", "next"],
+    ],
+    ["the one that is checked out", "web", {}, "trunk", "this repo's branch", ["trunk (current)"]],
+    [
+      "the card's own",
+      "api",
+      { api: "next" },
+      "next",
+      "this card only",
+      ["stable", "main (current)", "next"],
+    ],
+    ["main, when nothing is known", "constructor", {}, "main", "this repo's branch", ["main"]],
+  ])("is %s", (_, repo, baseRefs, value, note, labels) => {
+    const choice = branchChoice(shape, repo, baseRefs);
+    expect(choice).toMatchObject({ value, note });
+    expect(choice.options.map(({ label }) => label)).toEqual(labels);
+  });
+
+  it("is the card's own only as long as it differs from the project's", () => {
+    const own = withBranch(shape, { web: "x" }, "api", "next");
+    expect(own).toEqual({ web: "x", api: "next" });
+    expect(withBranch(shape, own, "api", "stable")).toEqual({ web: "x" });
+  });
+});
+
+describe("blockersToOffer", () => {
+  const cards = [
+    { id: "a1", title: "Read the settings", columnId: "backlog" },
+    { id: "b2", title: "Draw the line", columnId: "done" },
+    { id: "c3", title: "Old line", columnId: "trash" },
+    { id: "d4", title: "Long line", columnId: "review" },
+  ];
+  it.each([
+    ["every other card that does not block yet", "", ["b2"]],
+    ["those whose title fits", " LINE ", ["b2"]],
+    ["those whose id fits", "B2", ["b2"]],
+    ["none that fits nothing", "zzz", []],
+  ])("offers %s", (_, search, expected) => {
+    const waiting = [{ from: "d4", to: "a1" }];
+    expect(blockersToOffer(cards, waiting, "a1", search).map(({ id }) => id)).toEqual(expected);
+  });
+});

@@ -1,0 +1,46 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+export type ProjectShape = RpcOutputs["project"]["repoShape"];
+
+/** By repository: the branch that this card alone starts from there. */
+export type BaseRefs = Readonly<Record<string, string>>;
+
+export interface BranchChoice {
+  value: string;
+  options: { value: string; label: string }[];
+  /** Where the choice comes from. */
+  note: string;
+}
+
+/** From which branch a card starts in a repository, and what else there is. */
+export function branchChoice(shape: ProjectShape, repo: string, baseRefs: BaseRefs = {}): BranchChoice {
+  const listing = ownValue(shape.branches, repo);
+  const own = ownValue(baseRefs, repo);
+  const usual = usualBranch(shape, repo);
+  const names = listing?.branches ?? [];
+  const offered = [...new Set([...(names.includes(usual) ? [] : [usual]), ...names, ...(own ? [own] : [])])];
+  const ofProject = ownValue(shape.defaults, repo) ? "project default" : "this repo's branch";
+  return {
+    value: own ?? usual,
+    options: offered.map((name) => ({
+      value: name,
+      label: name === listing?.current ? `${name} (current)` : name,
+    })),
+    note: own ? "this card only" : ofProject,
+  };
+}
+
+/** The choice of what the project uses anyway is none: the card then follows the project. */
+export function withBranch(shape: ProjectShape, baseRefs: BaseRefs, repo: string, branch: string): BaseRefs {
+  const { [repo]: _before, ...others } = baseRefs;
+  return branch === usualBranch(shape, repo) ? others : { ...others, [repo]: branch };
+}
+
+function usualBranch(shape: ProjectShape, repo: string): string {
+  return ownValue(shape.defaults, repo) || ownValue(shape.branches, repo)?.current || "main";
+}
+
+/** Repositories are named by their folders, and one may be called "constructor". */
+function ownValue<Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined {
+  return Object.hasOwn(record, key) ? record[key] : undefined;
+}

@@ -1,0 +1,91 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCards } from "../cards/card-lists.js";
+import type { ApproveInput, ApproveResult } from "../cards/types.js";
+import { askInDialog } from "../page-dialogs.js";
+import { completionClient } from "../session-procedures.js";
+import { whileCompleting, whileLoggingTime } from "./completing.js";
+import { handleCompletionOutcome, showCompletionFailure, showPushNotice } from "./handle-outcome.js";
+import { TeamworkLogTimeDialog, type TimeLogResult } from "./teamwork-log-time-dialog.js";
+import { mustLogTime, type TimedCard } from "./time-log-gate.js";
+
+export interface CompleteCardOptions {
+  /** Missing when it could not be read. */
+  card?: TimedCard | null;
+  /** Decides whether to ask for the card's time. */
+  gate?: (card?: TimedCard | null) => Promise<boolean>;
+  /** Completes the card only once its time is written. */
+  waitsForTime?: boolean;
+  /** For a screen that shows the outcome itself. False: it can't any more, and a notice tells it. */
+  onResult?: (result: ApproveResult) => boolean;
+}
+
+/**
+ * Completes a card as every screen does: asks for its time where somebody has to log it, merges its work, and tells
+ * what came of it. That is told wherever the user is by then.
+ */
+export async function completeCard(
+  slug: string,
+  taskId: string,
+  options: CompleteCardOptions = {},
+): Promise<void> {
+  const { card, gate = (timed) => mustLogTime(slug, timed), waitsForTime = false, onResult } = options;
+  await whileCompleting(taskId, async () => {
+    const input = (await gate(card)) ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };
+    if (!input) return;
+    try {
+      settleCompletion(await completionClient.approve(input), input, onResult);
+    } catch (error) {
+      showCompletionFailure(error, { sticky: true });
+      void refreshCards();
+    }
+  });
+}
+
+/** What follows the answer of `session.approve` and of `session.finish`. */
+export function settleCompletion(
+  result: ApproveResult,
+  input: ApproveInput,
+  onResult: CompleteCardOptions["onResult"] = () => false,
+): void {
+  showPushNotice(result);
+  void refreshCards();
+  if (!onResult(result)) handleCompletionOutcome(result, input, completionClient, refreshCards);
+}
+
+/** Null when the card is not to be completed. */
+async function inputWithTime(slug: string, taskId: string, waits: boolean): Promise<ApproveInput | null> {
+  const answer = await askForTime(slug, taskId);
+  if (answer === "cancelled") return null;
+  if (answer === "skipped") return { slug, taskId };
+  const input = { slug, taskId, markTeamworkComplete: answer.markTwComplete };
+  if (!waits) return input;
+  try {
+    await answer.work;
+    return input;
+  } catch (error) {
+    const advice = "Check Teamwork before completing again — the entry may already be there.";
+    const text = `Time logging failed, so the card was not completed: ${errorSentence(error)}. ${advice}`;
+    showToast(text, "error", { sticky: true });
+    return null;
+  }
+}
+
+/** Shows the Log Time dialog of a card, from whatever screen. */
+export async function askForTime(
+  slug: string,
+  cardId: string,
+): Promise<TimeLogResult | "skipped" | "cancelled"> {
+  const answer = await whileLoggingTime(cardId, () =>
+    askInDialog<TimeLogResult | "skipped" | "cancelled">((give) => (
+      <TeamworkLogTimeDialog
+        slug={slug}
+        cardId={cardId}
+        onSubmitted={give}
+        onSkipped={() => give("skipped")}
+        onCancel={() => give("cancelled")}
+      />
+    )),
+  );
+  return answer ?? "cancelled";
+}

@@ -1,0 +1,109 @@
+import { describe, expect, it, vi } from "vitest";
+import { dismissToast, subscribeToasts, type Toast } from "../../kit/toast-store.js";
+import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
+import { handleCompletionOutcome } from "./handle-outcome.js";
+
+const input = { slug: "shop", taskId: "c1" };
+const newFile: ApproveResult = {
+  ok: false,
+  blocked: "untrackedFiles",
+  message: "New file.",
+  files: ["a.ts"],
+};
+const openEdits: ApproveResult = {
+  ok: false,
+  blocked: "checkoutDirty",
+  message: "Open edits.",
+  base: "main",
+  checkout: "/shop",
+  files: ["b.ts"],
+  clashing: ["b.ts"],
+};
+const rejected: ApproveResult = { ok: true, push: { state: "rejected", branch: "main" } };
+
+/** A client with its answers in order, and what is shown. */
+function open(answers: (ApproveResult | PushResult | Error)[]) {
+  let toasts: readonly Toast[] = [];
+  const end = subscribeToasts((all) => {
+    toasts = all;
+  });
+  for (const { id } of toasts) dismissToast(id);
+  const sent: unknown[] = [];
+  const answer = async (given: unknown) => {
+    sent.push(given);
+    const next = answers.shift();
+    if (next instanceof Error) throw next;
+    return next;
+  };
+  const client = {
+    approve: async (given: ApproveInput) => {
+      const result = await answer(given);
+      if (!result || !("ok" in result)) throw new Error("Unexpected call.");
+      return result;
+    },
+    retryPush: async (given: { slug: string; branch: string }) => {
+      const result = await answer(given);
+      if (!result || !("state" in result)) throw new Error("Unexpected call.");
+      return result;
+    },
+  };
+  const last = () => toasts.at(-1);
+  const press = (label: string) =>
+    last()
+      ?.actions?.find((action) => action.label === label)
+      ?.run();
+  return { client, sent, last, press, end };
+}
+
+describe("handleCompletionOutcome", () => {
+  it("carries each decision on to the next call, until the card is complete", async () => {
+    const onSettled = vi.fn();
+    const { client, sent, last, press, end } = open([openEdits, { ok: true }]);
+    expect(handleCompletionOutcome(newFile, input, client, onSettled)).toBe(true);
+    expect(last()).toMatchObject({ sticky: true, tone: "error" });
+
+    press("Include it and complete");
+    await vi.waitFor(() => expect(last()?.message).toContain("Open edits."));
+    press("Complete without landing");
+    await vi.waitFor(() => expect(last()).toMatchObject({ message: "Card completed.", tone: "success" }));
+    expect(sent).toEqual([
+      { ...input, untracked: "include" },
+      { ...input, untracked: "include", dirtyBase: "skip" },
+    ]);
+    await vi.waitFor(() => expect(onSettled).toHaveBeenCalledTimes(2));
+    end();
+  });
+
+  it.each<[string, ApproveResult, string, PushResult | Error, string]>([
+    ["sent up", rejected, "Fetch and send 'main' up", { state: "pushed", branch: "main" }, "Sent up."],
+    [
+      "already there",
+      rejected,
+      "Fetch and send 'main' up",
+      { state: "upToDate", branch: "main" },
+      "Still could not send 'main' up.",
+    ],
+    [
+      "not reached",
+      rejected,
+      "Fetch and send 'main' up",
+      new Error("No route."),
+      "Could not send 'main' up: No route.",
+    ],
+    [
+      "refused",
+      newFile,
+      "Complete without it",
+      new Error("Merge conflict."),
+      "Failed to complete card: Merge conflict.",
+    ],
+  ])("tells when it was %s", async (_, result, label, answer, message) => {
+    const onSettled = vi.fn();
+    const { client, last, press, end } = open([answer]);
+    handleCompletionOutcome(result, input, client, onSettled);
+    press(label);
+    await vi.waitFor(() => expect(last()?.message).toBe(message));
+    await vi.waitFor(() => expect(onSettled).toHaveBeenCalledOnce());
+    end();
+  });
+});

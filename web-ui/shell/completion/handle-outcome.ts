@@ -1,0 +1,75 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { showToast, type ToastAction } from "../../kit/toast-store.js";
+import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
+import { offerFolderTrust } from "../refusal.js";
+import { pushNoticeText } from "../session-actions.js";
+import { whileCompleting } from "./completing.js";
+import { completionOutcome, type FollowUp } from "./outcome.js";
+
+/** See `useCompletionClient`. */
+export interface CompletionClient {
+  approve: (input: ApproveInput) => Promise<ApproveResult>;
+  retryPush: (input: { slug: string; branch: string }) => Promise<PushResult>;
+}
+
+/**
+ * Tells what a completion left open, in a notice that stays and offers what can be done about it. It belongs to no
+ * screen. False when there is nothing to tell.
+ */
+export function handleCompletionOutcome(
+  result: ApproveResult,
+  /** What was sent: a follow-up adds to it. */
+  input: ApproveInput,
+  client: CompletionClient,
+  /** After each follow-up, however it ended. */
+  onSettled: () => unknown = () => {},
+): boolean {
+  const outcome = completionOutcome(result);
+  if (!outcome) return false;
+  const run = async (followUp: FollowUp) => {
+    if (followUp.kind === "retryPush") await sendUp(input.slug, followUp.branch, client);
+    else await approveAgain({ ...input, ...followUp.extra }, client, onSettled);
+    onSettled();
+  };
+  const actions = outcome.followUps.map(
+    (followUp): ToastAction => ({ label: followUp.label, run: () => void run(followUp) }),
+  );
+  showToast(outcome.text, outcome.tone, { sticky: true, actions });
+  return true;
+}
+
+async function approveAgain(
+  input: ApproveInput,
+  client: CompletionClient,
+  onSettled: () => unknown,
+): Promise<void> {
+  try {
+    const result = await whileCompleting(input.taskId, () => client.approve(input));
+    if (!result) return;
+    showPushNotice(result);
+    if (!handleCompletionOutcome(result, input, client, onSettled)) showToast("Card completed.", "success");
+  } catch (error) {
+    showCompletionFailure(error, { sticky: true });
+  }
+}
+
+async function sendUp(slug: string, branch: string, client: CompletionClient): Promise<void> {
+  try {
+    const { state } = await client.retryPush({ slug, branch });
+    if (state === "pushed") showToast("Sent up.", "success");
+    else showToast(`Still could not send '${branch}' up.`, "error", { sticky: true });
+  } catch (error) {
+    showToast(`Could not send '${branch}' up: ${errorSentence(error)}`, "error", { sticky: true });
+    offerFolderTrust(error);
+  }
+}
+
+export function showPushNotice(result: ApproveResult): void {
+  const text = pushNoticeText(result);
+  if (text) showToast(text, "info");
+}
+
+export function showCompletionFailure(error: unknown, { sticky = false } = {}): void {
+  showToast(`Failed to complete card: ${errorSentence(error)}`, "error", { sticky });
+  offerFolderTrust(error);
+}

@@ -1,0 +1,129 @@
+import { describe, expect, it } from "vitest";
+import type { ApproveResult } from "../cards/types.js";
+import { completionOutcome } from "./outcome.js";
+
+const push = (
+  state: "pushed" | "upToDate" | "noRemote" | "rejected" | "denied" | "failed",
+  error?: string,
+) => ({
+  state,
+  branch: "main",
+  error,
+});
+const files = (count: number) => Array.from({ length: count }, (_, n) => `f${n + 1}`);
+const dirty = (clashing: string[]): ApproveResult => ({
+  ok: false,
+  blocked: "checkoutDirty",
+  message: "Main is open.",
+  base: "main",
+  checkout: "/shop",
+  files: ["a.ts"],
+  clashing,
+});
+
+describe("completionOutcome", () => {
+  it.each<[string, ApproveResult]>([
+    ["a landed card", { ok: true }],
+    ["a push", { ok: true, push: push("pushed") }],
+    ["nothing to push", { ok: true, push: push("upToDate") }],
+    ["no remote", { ok: true, push: push("noRemote") }],
+    ["nothing left behind", { ok: true, leftBehind: { path: "/w", files: [] } }],
+  ])("has nothing to say about %s", (_, result) => {
+    expect(completionOutcome(result)).toBeNull();
+  });
+
+  it.each<[string, ApproveResult, string, string, string[]]>([
+    [
+      "one new file",
+      { ok: false, blocked: "untrackedFiles", message: "One new file.", files: ["a.ts"] },
+      "error",
+      "The card was not completed. One new file.",
+      ["Include it and complete", "Complete without it"],
+    ],
+    [
+      "several new files of a finished session",
+      {
+        ok: false,
+        blocked: "untrackedFiles",
+        message: "New files.",
+        files: files(2),
+        published: { worktrees: 1, warning: "Not pushed." },
+      },
+      "error",
+      "The card was not completed. New files. Not pushed.",
+      ["Include them and complete", "Complete without them"],
+    ],
+    [
+      "open edits that can be carried",
+      dirty([]),
+      "error",
+      "The card was not completed. Main is open.",
+      ["Carry the changes over and complete", "Complete again", "Complete without landing"],
+    ],
+    [
+      "open edits that clash",
+      dirty(["a.ts"]),
+      "error",
+      "The card was not completed. Main is open.",
+      ["Complete again", "Complete without landing"],
+    ],
+    [
+      "a branch that moved",
+      { ok: false, blocked: "branchMoved", message: "Moved.", heads: { "/w": "abc" } },
+      "error",
+      "The card was not completed. Moved.",
+      ["Repair and complete"],
+    ],
+    [
+      "a branch that went another way",
+      { ok: false, blocked: "branchDiverged", message: "Diverged." },
+      "error",
+      "The card was not completed. Diverged.",
+      [],
+    ],
+    [
+      "a base that went another way than its remote",
+      { ok: false, blocked: "baseDiverged", message: "Diverged." },
+      "error",
+      "The card was not completed. Diverged. You can complete it against the branch as it stands here, and reconcile with the remote afterwards.",
+      ["Complete using the local branch"],
+    ],
+    [
+      "a rejected push with files left behind",
+      { ok: true, push: push("rejected"), leftBehind: { path: "/w", files: files(7) } },
+      "error",
+      "The card is complete and its work is on 'main' here, but 'main' could not be sent up because someone else pushed to it first. f1, f2, f3, f4, f5 and 2 more were not included and stay in /w.",
+      ["Fetch and send 'main' up"],
+    ],
+    [
+      "a protected branch",
+      { ok: true, push: push("denied") },
+      "error",
+      "The card is complete and its work is on 'main' here, but 'main' is protected, so it could not be sent up. It will need a pull request.",
+      [],
+    ],
+    [
+      "a push that failed",
+      { ok: true, push: push("failed") },
+      "error",
+      "The card is complete and its work is on 'main' here, but sending 'main' up failed: unknown error",
+      [],
+    ],
+    [
+      "work that did not land, with a file and a warning",
+      {
+        ok: true,
+        unlanded: { branch: "card-1", base: "main" },
+        leftBehind: { path: "/w", files: ["a.ts"] },
+        published: { worktrees: 1, warning: "Not pushed." },
+      },
+      "warn",
+      "The card is complete. The work is on 'card-1' and did not land on 'main'. a.ts was not included and stays in /w. Not pushed.",
+      [],
+    ],
+  ])("tells %s", (_, result, tone, text, labels) => {
+    const outcome = completionOutcome(result);
+    expect(outcome).toMatchObject({ tone, text });
+    expect(outcome?.followUps.map(({ label }) => label)).toEqual(labels);
+  });
+});

@@ -1,0 +1,77 @@
+import { useCallback } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import type { RpcOutputs } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../page-cache.js";
+import { needsManualTimeLog } from "../session-actions.js";
+import { useCardTimeDestinations } from "../session-procedures.js";
+
+const FRESH_MS = 30_000;
+
+type Destinations = RpcOutputs["time"]["cardDestinations"];
+
+/** As much of a card as decides where its time goes. */
+export interface TimedCard {
+  marrowbyIssueKey?: string | null;
+}
+
+export interface GateDecision {
+  /** Whether to ask for the card's time before completing it. */
+  open: boolean;
+  /** Why its time will not be logged, though somebody may expect it. */
+  notLogged: string | null;
+}
+
+/** Nothing here keeps a card from being completed: whatever can't be known ends in a notice at most. */
+export async function timeLogGateDecision(
+  fetchDestinations: () => Promise<Destinations>,
+  cachedDestinations: () => Destinations | undefined,
+  card?: TimedCard | null,
+): Promise<GateDecision> {
+  let destinations: Destinations;
+  try {
+    destinations = await fetchDestinations();
+  } catch (error) {
+    const cached = cachedDestinations();
+    const hasNoTracker =
+      cached &&
+      !cached.configUnreadable &&
+      !cached.withTicket.destination &&
+      !cached.withoutTicket.destination;
+    const reason = `the time destination check failed: ${errorSentence(error)}`;
+    return { open: false, notLogged: hasNoTracker ? null : reason };
+  }
+  if (destinations.configUnreadable) {
+    const reason = "the server's config.json could not be read, so no time tracker was found";
+    return { open: false, notLogged: reason };
+  }
+  const withTicket = needsManualTimeLog(destinations, { marrowbyIssueKey: "any" });
+  if (!card && withTicket !== needsManualTimeLog(destinations, {})) {
+    const reason = "the card had not loaded, so whether it has a Marrowby ticket was not known";
+    return { open: false, notLogged: reason };
+  }
+  const open = needsManualTimeLog(destinations, card ?? {});
+  return { open, notLogged: open ? null : destinations.marrowbyUnknown };
+}
+
+/** Whether to ask for a card's time before it is completed. Tells the user at once when that time will be lost. */
+export async function mustLogTime(slug: string, card?: TimedCard | null): Promise<boolean> {
+  const { cardDestinations } = pageCache.time;
+  const { open, notLogged } = await timeLogGateDecision(
+    () => cardDestinations.fetch({ slug }, { staleTime: FRESH_MS }),
+    () => cardDestinations.getData({ slug }),
+    card,
+  );
+  if (notLogged) {
+    console.warn(`[time] Completed ${slug} card without the Log Time dialog: ${notLogged}`);
+    const advice = "Log it with Log time on the Done card.";
+    showToast(`This card's time was not logged: ${notLogged}. ${advice}`, "warn", { sticky: true });
+  }
+  return open;
+}
+
+/** `mustLogTime` for a board whose answer is kept at hand, so that a failing check has something to go by. */
+export function useAutoTimeLogGate(slug: string): (card?: TimedCard | null) => Promise<boolean> {
+  useCardTimeDestinations(slug);
+  return useCallback((card) => mustLogTime(slug, card), [slug]);
+}

@@ -1,0 +1,28 @@
+import { readStored } from "../stored.js";
+
+const loadedAt = performance.now();
+
+export type DebugLog = (message: string, ...details: unknown[]) => void;
+
+/**
+ * Writes to the browser's console while its storage asks for it: `localStorage.debug = "terminal:ws"`, several with
+ * commas between them, "terminal:*" or "*".
+ */
+export function terminalDebugLogger(namespace: string): DebugLog {
+  return (message, ...details) => {
+    if (!isWanted(namespace, readStored("debug") ?? "")) return;
+    console.log(`[${namespace}] +${(performance.now() - loadedAt).toFixed(1)}ms`, message, ...details);
+  };
+}
+
+export function isWanted(namespace: string, setting: string): boolean {
+  return setting
+    .split(",")
+    .map((entry) => entry.trim())
+    .some(
+      (entry) =>
+        entry === "*" ||
+        entry === namespace ||
+        (entry.endsWith(":*") && namespace.startsWith(entry.slice(0, -1))),
+    );
+}

@@ -1,0 +1,64 @@
+import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import { Terminal } from "@xterm/xterm";
+import "@xterm/xterm/css/xterm.css";
+import { openExternalLink } from "../../kit/external-link.js";
+import { drawByGpu } from "./gpu-renderer.js";
+import { redrawAfterScrolling } from "./redraw-after-scrolling.js";
+import { leaveQuestionsToServer } from "./unanswered-questions.js";
+
+export interface EmulatorOptions {
+  fontSize: number;
+  isCompatibilityMode: boolean;
+  isReadAloud: boolean;
+}
+
+export interface Emulator {
+  terminal: Terminal;
+  fit: FitAddon;
+  dispose(): void;
+}
+
+const openLink = (_event: MouseEvent, address: string) => void openExternalLink(address);
+
+/** A terminal that draws into the element and knows nothing of the server. */
+export function openEmulator(element: HTMLElement, options: EmulatorOptions): Emulator {
+  const { fontSize, isCompatibilityMode, isReadAloud } = options;
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    fontFamily: "'JetBrains Mono', 'Fira Code', 'Cascadia Code', monospace",
+    fontSize,
+    // The server answers programs that ask for these.
+    theme: {
+      background: "#0a0a0a",
+      foreground: "#d4d4d4",
+      cursor: "#58a6ff",
+      selectionBackground: "#264f78",
+    },
+    cursorBlink: !matchMedia("(prefers-reduced-motion: reduce)").matches,
+    scrollback: isCompatibilityMode ? 3_000 : 10_000,
+    customGlyphs: !isCompatibilityMode,
+    letterSpacing: isCompatibilityMode ? 0.5 : 0,
+    macOptionClickForcesSelection: true,
+    screenReaderMode: isReadAloud,
+    linkHandler: { activate: openLink },
+  });
+  const fit = new FitAddon();
+  terminal.loadAddon(fit);
+  terminal.loadAddon(new WebLinksAddon(openLink));
+  // Newer widths, as tmux and agents count them; otherwise the rest of a row with an emoji is off by one.
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = "11";
+  leaveQuestionsToServer(terminal.parser);
+  terminal.open(element);
+  const endDrawing = isCompatibilityMode ? redrawAfterScrolling(terminal, element) : drawByGpu(terminal);
+  return {
+    terminal,
+    fit,
+    dispose() {
+      endDrawing();
+      terminal.dispose();
+    },
+  };
+}

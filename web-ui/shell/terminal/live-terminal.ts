@@ -1,0 +1,1 @@
+import { firstAllowedDroppedFile } from "../uploads.js";

@@ -1,0 +1,46 @@
+import { topmostModal } from "../../kit/layer.js";
+import { isEditableTarget } from "../shortcuts.js";
+
+const VIEW_MARK = "data-terminal-id";
+
+/** On the element around each view, so that its input is found by the terminal's id. */
+export const viewMark = (terminalId: string) => ({ [VIEW_MARK]: terminalId });
+
+const LATER_MS = [50, 150, 350, 700, 1_500];
+
+/** Gives the keyboard to a terminal, unless somebody types elsewhere by now. False while it isn't there. */
+export function focusTerminal(terminalId: string): boolean {
+  const view = document.querySelector(`[${VIEW_MARK}="${CSS.escape(terminalId)}"]`);
+  const input = view?.querySelector("textarea");
+  if (!view || !input || isBusyElsewhere(view)) return false;
+  input.focus({ preventScroll: true });
+  return document.activeElement === input;
+}
+
+/**
+ * Tries again until the terminal has the focus: it may still be on its way, or be replaced. Gives up as soon as the
+ * user is in a field, a menu or a dialog, since the next words would go to the agent.
+ */
+export function focusTerminalSoon(terminalId: string, delaysMs: readonly number[] = LATER_MS): () => void {
+  const timers = delaysMs.map((ms) =>
+    setTimeout(() => {
+      const view = document.querySelector(`[${VIEW_MARK}="${CSS.escape(terminalId)}"]`);
+      if (view?.contains(document.activeElement) || isBusyElsewhere(view)) stop();
+      else if (focusTerminal(terminalId)) stop();
+    }, ms),
+  );
+  const stop = () => {
+    for (const timer of timers) clearTimeout(timer);
+  };
+  return stop;
+}
+
+/** Whether the focus is where words or choices go, other than to a terminal. */
+function isBusyElsewhere(view: Element | null): boolean {
+  const focused = document.activeElement;
+  const modal = topmostModal();
+  if (modal && !modal.contains(view)) return true;
+  if (!focused || view?.contains(focused)) return false;
+  if (focused.closest('[role="menu"], [role="listbox"]')) return true;
+  return isEditableTarget(focused) && !focused.closest(`[${VIEW_MARK}]`);
+}

@@ -1,0 +1,32 @@
+import type { UploadTarget } from "../uploads.js";
+
+/** Terminals that belong to no card. */
+const PROJECT_SHELL = "__shell__";
+const FOCUS_SHELL = "__focus_shell__";
+const FOCUS_AGENT = "__focus__";
+
+export const SETUP_TERMINAL_ID = "__claude_setup__";
+
+export function projectShellId(slug: string): string {
+  return PROJECT_SHELL + slug;
+}
+
+export function isShellId(terminalId: string): boolean {
+  return terminalId.startsWith(PROJECT_SHELL) || terminalId.startsWith(FOCUS_SHELL);
+}
+
+/** A card's terminal has the card's id. */
+export function isCardTerminalId(terminalId: string): boolean {
+  return !isShellId(terminalId) && !terminalId.startsWith(FOCUS_AGENT) && terminalId !== SETUP_TERMINAL_ID;
+}
+
+/** Where a file goes that is dropped on a terminal, so that its program can read it. Null where it has no place. */
+export function uploadTargetOf(terminalId: string): UploadTarget | null {
+  if (terminalId === SETUP_TERMINAL_ID) return null;
+  if (terminalId.startsWith(PROJECT_SHELL)) {
+    return { type: "project", slug: terminalId.slice(PROJECT_SHELL.length) };
+  }
+  // A session may have several shells, which are numbered.
+  const session = /^__focus(?:_shell)?__(.*?)(?:__\d+)?$/.exec(terminalId)?.[1];
+  return session ? { type: "focus", sessionId: session } : { type: "task", taskId: terminalId };
+}

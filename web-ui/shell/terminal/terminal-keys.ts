@@ -1,0 +1,18 @@
+import { classifyTerminalClipboardKey } from "../../kit/terminal-clipboard-key.js";
+import { isSettingsShortcut } from "../shortcuts.js";
+
+type KeyPress = Parameters<typeof isSettingsShortcut>[0];
+
+/** Which keys mean copy and paste; all others go to the program. */
+export const terminalKeyAction = classifyTerminalClipboardKey;
+
+/** What the page keeps for itself while the bottom panel has the keyboard: the key that folds it, and the settings. */
+export function isAppShortcutKey(event: KeyPress): boolean {
+  const isFold =
+    (event.ctrlKey || event.metaKey) &&
+    !event.shiftKey &&
+    !event.altKey &&
+    event.key.toLowerCase() === "j" &&
+    (!event.type || event.type === "keydown");
+  return isFold || isSettingsShortcut(event);
+}

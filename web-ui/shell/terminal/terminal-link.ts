@@ -1,0 +1,166 @@
+import { askTerminalBuffer } from "./ask-server.js";
+import { TerminalConnection } from "./connection.js";
+import { terminalDebugLogger } from "./debug-log.js";
+import {
+  type StreamView,
+  type TerminalAnswer,
+  type TerminalQuestion,
+  TerminalStream,
+} from "./terminal-stream.js";
+import { HeldKeys, inputPieces } from "./typed-text.js";
+
+const POLL_MS = 1_000;
+/** With a connection, little can be missed. */
+const CONNECTED_POLL_MS = 5_000;
+/** So long a new connection waits for word that the program can take keys. */
+const LONGEST_DOUBT_MS = 1_000;
+
+/** Reports of focus and mouse: nobody typed them, and they are worth nothing later. */
+const REPORT = /^\x1b\[(?:[IO]$|<|M)/;
+
+const debug = terminalDebugLogger("terminal:ws");
+
+export interface TerminalState {
+  isAlive: boolean;
+  /** Nothing is left of what it showed. */
+  isEmpty: boolean;
+}
+
+export interface LinkEvents extends Omit<StreamView, "ask"> {
+  stateChanged(state: TerminalState): void;
+  /** The server has another size for this terminal, or none yet. */
+  sizeWanted(): void;
+  /** A key was typed, but no program runs that could take it. */
+  idleKeyTyped(): void;
+}
+
+/** The way between a view and its terminal on the server: what it shows, what is typed, and its size. */
+export class TerminalLink {
+  private readonly stream: TerminalStream;
+  private readonly connection: TerminalConnection;
+  private readonly held = new HeldKeys(() =>
+    debug("input dropped — ws not open", this.connection.state),
+  );
+  private readonly polling: ReturnType<typeof setInterval>;
+  private request: AbortController | null = null;
+  private polledAt = 0;
+  /** Null until the server has said so: after its own restart it first has to find the program again. */
+  private isAlive: boolean | null = null;
+  private doubt: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly taskId: string,
+    private readonly events: LinkEvents,
+  ) {
+    this.stream = new TerminalStream({
+      ask: (question) => void this.ask(question),
+      replace: events.replace,
+      append: events.append,
+      showHistory: events.showHistory,
+    });
+    this.connection = new TerminalConnection(taskId, {
+      debug,
+      opened: () => this.opened(),
+      closed: () => this.stream.closed(),
+      received: (frame) => {
+        if (frame.type === "data") this.stream.takeFrame(frame);
+        else if (frame.type === "reset") this.replaced();
+      },
+    });
+    this.polling = setInterval(() => this.poll(), POLL_MS);
+  }
+
+  /** The view can show something from now on. */
+  start(): void {
+    this.stream.restart();
+    this.connection.connect();
+  }
+
+  connect(): void {
+    this.connection.connect();
+  }
+
+  type(text: string): void {
+    const isReport = REPORT.test(text);
+    if (!isReport) this.stream.endReadBack();
+    if (this.connection.isOpen && this.isAlive) this.send(text);
+    else if (!isReport) {
+      this.held.add(text);
+      this.connection.connect();
+      if (this.isAlive === false) this.events.idleKeyTyped();
+    }
+  }
+
+  reportSize(cols: number, rows: number): void {
+    this.connection.send({ type: "resize", taskId: this.taskId, cols, rows });
+  }
+
+  noteParsed(chars: number): void {
+    this.stream.noteParsed(chars);
+  }
+
+  readBack(): void {
+    this.stream.readBack();
+  }
+
+  endReadBack(): void {
+    this.stream.endReadBack();
+  }
+
+  dispose(): void {
+    clearInterval(this.polling);
+    clearTimeout(this.doubt);
+    this.request?.abort();
+    this.connection.dispose();
+  }
+
+  private opened(): void {
+    this.events.sizeWanted();
+    this.stream.opened();
+    this.isAlive = null;
+    clearTimeout(this.doubt);
+    this.doubt = setTimeout(() => this.takeKeys(true), LONGEST_DOUBT_MS);
+  }
+
+  private replaced(): void {
+    this.events.sizeWanted();
+    this.stream.restart();
+  }
+
+  private poll(): void {
+    const isDue = Date.now() - this.polledAt >= CONNECTED_POLL_MS - POLL_MS / 2;
+    if (!isDue && this.connection.isOpen && !this.stream.isStuck) return;
+    this.polledAt = Date.now();
+    this.stream.poll();
+  }
+
+  private async ask(question: TerminalQuestion): Promise<void> {
+    // Nobody waits for the one before.
+    this.request?.abort();
+    const request = new AbortController();
+    this.request = request;
+    const answer = await askTerminalBuffer(this.taskId, question, request.signal).catch(() => null);
+    if (request.signal.aborted) return;
+    if (answer) this.takeAnswer(question, answer);
+    else this.stream.takeFailure(question);
+  }
+
+  private takeAnswer(question: TerminalQuestion, answer: TerminalAnswer): void {
+    if (!this.stream.takeAnswer(question, answer)) return;
+    const { alive, data } = answer;
+    this.events.stateChanged({ isAlive: alive, isEmpty: question.offset === 0 && data === "" });
+    this.takeKeys(alive);
+  }
+
+  private takeKeys(isAlive: boolean): void {
+    clearTimeout(this.doubt);
+    this.isAlive = isAlive;
+    if (!isAlive || !this.connection.isOpen) return;
+    const texts = this.held.take();
+    for (const text of texts) this.send(text);
+  }
+
+  private send(text: string): void {
+    for (const data of inputPieces(text)) this.connection.send({ type: "input", taskId: this.taskId, data });
+  }
+}
