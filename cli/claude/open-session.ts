@@ -1,6 +1,7 @@
 import { mergeCardDefaults } from "../../common/card-defaults.js";
 import { cardDefaultsSchema } from "../../common/records/project.js";
 import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
+import { isObject } from "../../server/store/trust/json-object.js";
 import { startWithTrustPrompt } from "../folder-trust-prompt.js";
 import { buildNewCardInput } from "./new-card.js";
 import type { SessionPlan } from "./plan.js";
@@ -86,9 +87,7 @@ async function resume(visit: Visit, taskId: string): Promise<boolean> {
 
 function hasNoTranscript(error: unknown): boolean {
   const cause = error instanceof ServerRpcError ? error.cause : null;
-  return (
-    typeof cause === "object" && cause !== null && "type" in cause && cause.type === "NO_LOCAL_TRANSCRIPT"
-  );
+  return isObject(cause) && cause.type === "NO_LOCAL_TRANSCRIPT";
 }
 
 /** The agent is at work already, and may get something more to do. */

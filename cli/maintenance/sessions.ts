@@ -1,11 +1,11 @@
 import type { SessionRecord } from "../../common/records/session.js";
-import { tmuxHasSession } from "../../server/agents/terminal/tmux.js";
+import { findLivingSessions } from "../../server/agents/terminal/living-sessions.js";
 import type { ServerContext } from "../../server/api/context.js";
 import { readOwnCards } from "../../server/boot/maintenance/own-board.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { exists } from "../../server/store/trust/git-scan/git-folders.js";
-import { mapSideBySide } from "../../server/store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
 import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
 import {
@@ -16,8 +16,6 @@ import {
   summarizeSessionAudit,
 } from "./session-verdicts.js";
 
-/** Each question starts a process or two. */
-const TERMINALS_AT_ONCE = 16;
 const TITLE_SHOWN = 44;
 
 /** Judges all session records, and closes those that outlived their work when asked to. */
@@ -43,11 +41,12 @@ function printRecord({ verdict, projectSlug, taskId, cardTitle, reason }: Audite
 
 async function auditSessions(context: ServerContext): Promise<AuditedSession[]> {
   const projects = await context.registry.listWithSlugs();
-  const sessions = await Promise.all(projects.map(({ slug }) => readSessions(context, slug)));
-  return mapSideBySide(sessions.flat(), TERMINALS_AT_ONCE, async ({ slug, record, cards }) => {
-    const { taskId, state, tmuxSocket, workspacePath, updatedAt } = record;
+  const sessions = (await Promise.all(projects.map(({ slug }) => readSessions(context, slug)))).flat();
+  const open = sessions.filter(({ record }) => record.state !== "completed");
+  const living = await findLivingSessions(open.flatMap(({ record }) => record.tmuxSocket ?? []));
+  return mapSideBySide(sessions, FILES_AT_ONCE, async ({ slug, record, cards }) => {
+    const { taskId, state, tmuxSocket = "", workspacePath, updatedAt } = record;
     const card = cards?.get(taskId);
-    const mayRun = state !== "completed" && tmuxSocket !== undefined;
     return classifySessionRecord({
       taskId,
       projectSlug: slug,
@@ -55,7 +54,7 @@ async function auditSessions(context: ServerContext): Promise<AuditedSession[]> 
       state,
       columnId: card?.columnId,
       boardLoaded: cards !== null,
-      terminalAlive: mayRun && (await tmuxHasSession(tmuxSocket)),
+      terminalAlive: state !== "completed" && living.has(tmuxSocket),
       workspaceExists: Boolean(workspacePath) && (await exists(workspacePath)),
       updatedAt,
     });

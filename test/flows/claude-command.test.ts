@@ -2,7 +2,7 @@ import { statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { agentEvent, agentLog, git, isAlive, type Place, releaseAgent, runProgram } from "../bench/index.js";
+import { agentEvent, agentLog, git, isAlive, makeRepo, type Place, runProgram } from "../bench/index.js";
 import { openPerson, type Person } from "../bench/person.js";
 import { endServer, openDesk, serverPid } from "./claude-command.fixture.js";
 
@@ -12,7 +12,6 @@ const promptsIn = (place: Place) =>
     .filter(({ event }) => event === "prompt")
     .map(({ text }) => String(text).split("\n").at(-1));
 
-const hint = "Ctrl-b d detaches.";
 const detached = "Detached. The session keeps running. Reattach with the same command.\ncode 0";
 
 /** Runs the command, and shows its exit code in the end. */
@@ -36,7 +35,7 @@ describe("plenara claude", () => {
     await person.sees(detached);
 
     await claude(person, 'name="Fix tax" prompt="reply: Read them all."');
-    await person.sees("Read them all.");
+    await person.sees("● Read them all.");
     await person.press("C-b", "d");
     await person.sees(detached);
     expect(promptsIn(place)).toEqual(["until: go", "reply: Read them all."]);
@@ -44,14 +43,14 @@ describe("plenara claude", () => {
     expect(await cards()).toMatchObject([{ title: "Fix tax", isolation: "direct", baseRef: "main" }]);
 
     await claude(person, 'name="Fix tax"');
-    await person.sees("Read them all.");
+    await person.sees("● Read them all.");
     await person.enter("/exit");
     const end = await person.sees(/code \d/);
     expect(end).toMatch(/Session ended\. Card \w+ is in Review\.\ncode 0/);
 
     // The conversation goes on.
     await claude(person, 'name="Fix tax" prompt="reply: Here again."');
-    await person.sees("Here again.");
+    await person.sees("● Here again.");
     expect(startsIn(place).at(-1)?.args).toContain("--resume");
     expect(await cards()).toHaveLength(1);
   });
@@ -61,13 +60,13 @@ describe("plenara claude", () => {
     writeFileSync(join(place.home, ".tmux.conf"), "set-option -g prefix C-a\n");
     const person = await openPerson(place, { cwd: repo, env: { LANG: undefined, LC_ALL: "C" } });
     await claude(person, 'name="Fix tax" prompt="reply: First."');
-    await person.sees("First.");
+    await person.sees("● First.");
     const first = serverPid(place);
     expect(statSync(join(place.dataDir, "logs/server.log")).mode & 0o777).toBe(0o600);
     await endServer(place);
 
     await person.enter("reply: Still here.");
-    await person.sees("Still here.");
+    await person.sees("● Still here.");
     await person.resize(90, 25);
     await agentEvent(place.agentDir, "resize", ({ columns }) => columns === 90);
     const screen = await person.screen();
@@ -77,7 +76,7 @@ describe("plenara claude", () => {
     await person.sees(detached);
 
     await claude(person, 'name="Fix tax" prompt="reply: Back."');
-    await person.sees("Back.");
+    await person.sees("● Back.");
     const second = serverPid(place);
     expect(second).not.toBe(first);
     expect(startsIn(place)).toHaveLength(1);
@@ -86,7 +85,7 @@ describe("plenara claude", () => {
     await person.leave();
     const other = await openPerson(place, { cwd: repo });
     await claude(other, 'name="Fix tax"');
-    await other.sees("Back.");
+    await other.sees("● Back.");
     await other.press("C-a", "d");
     expect(await other.sees(detached)).toContain("Ctrl-a d detaches.");
     expect(serverPid(place)).toBe(second);
@@ -112,9 +111,30 @@ describe("plenara claude", () => {
     await person.sees(question);
     await person.enter("y");
     // The keys go to the agent alone.
-    await person.sees("Fixed.");
+    await person.sees("● Fixed.");
     await person.enter("reply: And more.");
-    await person.sees("And more.");
+    await person.sees("● And more.");
+  });
+
+  it("works in some of a folder's repositories", async () => {
+    const { place, stores } = await openDesk();
+    const folder = join(place.home, "shop");
+    for (const name of ["api", "app"]) await makeRepo({ place, at: join(folder, name) });
+    await stores.registry.add(folder, "Shop");
+    const person = await openPerson(place, { cwd: join(folder, "api"), columns: 200 });
+    await claude(person, 'name="Fix tax" prompt="reply: Fixed."');
+    await person.sees("● Fixed.");
+    await person.press("C-b", "d");
+    const [card] = await (await stores.getBoardManager("shop")).getCards();
+    const worktrees = `${place.worktreeDir}/${card?.id}`;
+    expect(await person.sees(detached)).toContain(
+      `Card ${card?.id} works in worktrees of api at ${worktrees}. Complete it on the board to merge them back.\n`,
+    );
+    expect(startsIn(place)).toMatchObject([{ cwd: worktrees }]);
+    await claude(person, 'name="Fix tax" repos=app');
+    await person.sees(
+      `Card ${card?.id} "Fix tax" works in api. Change its repositories on the board, or use another name.\ncode 1`,
+    );
   });
 
   it("starts one server for two", async () => {
@@ -123,7 +143,7 @@ describe("plenara claude", () => {
     await Promise.all(
       people.map((person, at) => claude(person, `name="Card ${at}" prompt="reply: Done ${at}."`)),
     );
-    await Promise.all(people.map((person, at) => person.sees(`Done ${at}.`, 40_000)));
+    await Promise.all(people.map((person, at) => person.sees(`● Done ${at}.`, 40_000)));
     expect(await cards()).toHaveLength(2);
   });
 });
@@ -174,6 +194,6 @@ describe("plenara claude refuses", () => {
     await person.enter("export TERM=nonsense");
     await claude(person, "name=Fix");
     const end = await person.sees(/code \d/);
-    expect(end).toMatch(new RegExp(`${hint}\\nopen terminal failed: .*\\ncode 1`));
+    expect(end).toMatch(/Ctrl-b d detaches\.\n.*terminal: nonsense\ncode 1/);
   });
 });

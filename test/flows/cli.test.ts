@@ -252,21 +252,13 @@ describe("a damaged configuration", () => {
     [["task", "--help"], 0, /--direct/, /^$/],
     [["lsit"], 1, /^$/, /unknown command 'lsit'/],
     [["add"], 1, /^$/, /missing required argument 'dir'/],
-    [["task", "site", "Fix it", "--start"], 1, /^$/, /unknown option '--start'/],
+    [["task", "site", "Fix it", "--begin"], 1, /^$/, /unknown option '--begin'/],
   ])("leaves %j its answer", async (words, code, stdout, stderr) => {
     expect(await plenara(...words)).toMatchObject({
       code,
       stdout: expect.stringMatching(stdout),
       stderr: expect.stringMatching(stderr),
     });
-  });
-});
-
-it("says that there is no server yet", async () => {
-  expect(await plenara("--no-open")).toMatchObject({
-    code: 1,
-    stdout: "",
-    stderr: "This build of plenara has no server yet.\n",
   });
 });
 

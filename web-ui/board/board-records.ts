@@ -21,3 +21,5 @@ export interface Owner {
   picture: string | null;
   color: string | null;
 }
+
+export type Project = RpcOutputs["project"]["list"][number];

@@ -22,7 +22,7 @@ export function mayMoveCard(columns: readonly Column[], from: string, to: string
 /** Work is reviewed after it was done. */
 export function mayOrderColumns(columns: readonly Column[], ids: readonly string[]): boolean {
   const working = ids.findIndex(isInProgress);
-  const gate = ids.findIndex((id) => id === columns.find(isGate)?.id);
+  const gate = ids.indexOf(columns.find(isGate)?.id ?? "");
   return working === -1 || gate === -1 || working < gate;
 }
 

@@ -1,13 +1,30 @@
-import { NotYet } from "../shell/not-yet.js";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { useReadFailure } from "../kit/read-failure.js";
+import { rpc } from "../kit/rpc.js";
+import { useCardLists } from "../shell/cards/card-lists.js";
+import { FolderTrustNotice } from "../shell/cards/folder-trust-notice.js";
+import type { NewTaskInitialValues } from "../shell/cards/types.js";
+import { onDemand } from "../shell/on-demand.js";
 import type { ProjectCards, SessionMap } from "../shell/project-records.js";
+import { BoardContext } from "./board-context.js";
+import { BoardDialog, type OpenDialog } from "./board-dialogs.js";
+import { BoardMarks, MarksContext } from "./board-marks.js";
+import { BoardWaiting } from "./board-waiting.js";
+import { useCardFacts, useOwners } from "./card-facts.js";
+import { BoardColumns } from "./columns/board-columns.js";
+import { PushOnCompleteNotice, TicketLinkPrompt } from "./notices.js";
+import { SelectionBar } from "./selection-bar.js";
+import { startBacklog } from "./start-all.js";
+import { BoardToolbar } from "./toolbar/board-toolbar.js";
+import { NoMatch } from "./toolbar/no-match.js";
+import { useOwnerFilter } from "./toolbar/use-owner-filter.js";
+import { useBoardKeys } from "./use-board-keys.js";
+import { type BoardSearchRequest, useBoardSearch } from "./use-board-search.js";
+import { useShownCards } from "./use-shown-cards.js";
 
-/** Asks the board to do something once. Each `n` is a new request, also for the same value. */
-export interface BoardSearchRequest {
-  slug: string;
-  query: string;
-  n: number;
-}
+export type { BoardSearchRequest };
 
+/** Asks for the New Task dialog. Each `n` is a new request. */
 export interface NewCardRequest {
   slug: string;
   initialValues: object;
@@ -15,22 +32,129 @@ export interface NewCardRequest {
 }
 
 export interface BoardViewProps {
+  /** The project's id. A board belongs to one project: another one gets a new view. */
   slug: string;
   search: BoardSearchRequest | null;
   newCardRequest: NewCardRequest | null;
   onNewCardRequestHandled: () => void;
   sessionMap: SessionMap | undefined;
   cards: ProjectCards;
-  onOpenCardElsewhere: (projectId: string, cardId: string) => void;
+  onOpenCardElsewhere: (project: string, cardId: string) => void;
   onSelectTerminal: (taskId: string) => void;
   onOpenTask: (cardId: string) => void;
-  onToggleGit: () => void;
-  onToggleMemory: () => void;
-  onToggleScope: () => void;
-  /** Memories that wait for review. */
-  pendingCount: number;
+  /** A button of the toolbar is there only with what it calls. */
+  onToggleGit?: () => void;
+  onToggleMemory?: () => void;
+  onToggleScope?: () => void;
+  onOpenProjectSettings?: (tab: "project" | "marrowby") => void;
+  /** Leads to the memories that wait for review. */
+  memoryReview?: ReactNode;
 }
 
-export function BoardView(_: BoardViewProps) {
-  return <NotYet name="Board" />;
+const POLL = { refetchInterval: 5000 };
+const PROJECTS_FRESH_MS = 10_000;
+
+const RunProjectPanel = onDemand(
+  () => import("./project/run-project-panel.js").then((file) => file.RunProjectPanel),
+  null,
+);
+
+/** A project's kanban board. */
+export function BoardView(props: BoardViewProps) {
+  const { slug, cards, onOpenTask, onSelectTerminal, onOpenProjectSettings } = props;
+  const [marks] = useState(() => new BoardMarks());
+  const openBoth = useRef((_: string) => {});
+  useEffect(() => {
+    openBoth.current = (cardId) => {
+      onOpenTask(cardId);
+      onSelectTerminal(cardId);
+    };
+  }, [onOpenTask, onSelectTerminal]);
+  const board = useMemo(() => ({ slug, openCard: (cardId: string) => openBoth.current(cardId) }), [slug]);
+
+  const columnsQuery = rpc.board.getColumns.useQuery({ slug }, POLL);
+  const dependencies = rpc.board.getDependencies.useQuery({ slug }, POLL).data;
+  const projects = rpc.project.list.useQuery(undefined, { staleTime: PROJECTS_FRESH_MS }).data;
+  const project = projects?.find(({ id }) => id === slug);
+  const { isComplete, failure: cardFailure } = useCardLists(slug);
+  const columnFailure = useReadFailure(columnsQuery);
+
+  const ownerOf = useOwners();
+  const factsOf = useCardFacts(slug, props.sessionMap, ownerOf);
+  const owners = useOwnerFilter({ project: slug, projectSlug: project?.slug, cards, isComplete, ownerOf });
+  const { search, setSearch, searched } = useBoardSearch(props.search);
+  const shown = useShownCards(cards, owners, searched);
+
+  const [dialog, setDialog] = useState<OpenDialog | null>(null);
+  const [runPanel, setRunPanel] = useState<"never opened" | "open" | "closed">("never opened");
+  const searchField = useRef<HTMLInputElement>(null);
+  useNewCardRequest(props, setDialog);
+  useBoardKeys({
+    newTask: () => setDialog({ kind: "new-task" }),
+    search: () => searchField.current?.select(),
+    startAll: () => startBacklog(slug, cards),
+  });
+
+  const columns = columnsQuery.data;
+  if (!columns || !cards) return <BoardWaiting failure={columnFailure ?? cardFailure} />;
+  const hasNoMatch = searched.trim() !== "" && cards.length > 0 && shown.length === 0;
+  return (
+    <BoardContext value={board}>
+      <MarksContext value={marks}>
+        <section aria-label="Board" className="relative flex min-h-0 flex-1 flex-col">
+          <FolderTrustNotice folder={project?.repoPath} />
+          {project?.pushOnComplete && <PushOnCompleteNotice slug={slug} />}
+          <TicketLinkPrompt slug={slug} onChoose={() => onOpenProjectSettings?.("marrowby")} />
+          <BoardToolbar
+            project={project}
+            columnCount={columns.length}
+            owners={owners}
+            search={search}
+            searchField={searchField}
+            onSearch={setSearch}
+            onOpen={setDialog}
+            onRunProject={() => setRunPanel("open")}
+            onOpenSettings={onOpenProjectSettings && (() => onOpenProjectSettings("project"))}
+            onToggleMemory={props.onToggleMemory}
+            onToggleScope={props.onToggleScope}
+            onToggleGit={props.onToggleGit}
+            memoryReview={props.memoryReview}
+          />
+          {dialog && <BoardDialog dialog={dialog} onOpen={setDialog} />}
+          {hasNoMatch && (
+            <NoMatch
+              search={searched}
+              projectSlug={project?.slug}
+              onOpen={onOpenTask}
+              onOpenElsewhere={props.onOpenCardElsewhere}
+            />
+          )}
+          <SelectionBar cards={cards} />
+          <BoardColumns
+            columns={columns}
+            cards={cards}
+            shown={shown}
+            dependencies={dependencies}
+            factsOf={factsOf}
+          />
+          {runPanel !== "never opened" && (
+            <RunProjectPanel slug={slug} open={runPanel === "open"} onClose={() => setRunPanel("closed")} />
+          )}
+        </section>
+      </MarksContext>
+    </BoardContext>
+  );
+}
+
+/** Another screen proposes a card. */
+function useNewCardRequest(
+  { newCardRequest, onNewCardRequestHandled }: BoardViewProps,
+  onOpen: (dialog: OpenDialog) => void,
+): void {
+  useEffect(() => {
+    if (!newCardRequest) return;
+    const initialValues: NewTaskInitialValues = newCardRequest.initialValues;
+    onOpen({ kind: "new-task", initialValues });
+    onNewCardRequestHandled();
+  }, [newCardRequest, onNewCardRequestHandled, onOpen]);
 }

@@ -28,7 +28,7 @@ export interface CardFacts {
 export type FactsOf = (card: ListedCard) => CardFacts;
 
 /** Asks once for the whole board. A board of hundreds of cards would otherwise keep thousands of timers. */
-export function useCardFacts(slug: string, sessions: SessionMap | undefined): FactsOf {
+export function useCardFacts(slug: string, sessions: SessionMap | undefined, ownerOf: OwnerOf): FactsOf {
   const landed = rpc.session.landedUpstream.useQuery(undefined, LANDED).data;
   const focus = rpc.focus.list.useQuery(undefined, {
     refetchInterval: FOCUS_POLL_MS,
@@ -37,7 +37,6 @@ export function useCardFacts(slug: string, sessions: SessionMap | undefined): Fa
   const notices = rpc.marrowby.ticketSyncNotices.useQuery({ slug }, BADGES).data;
   const scopes = rpc.sow.boardScope.useQuery({ slug }, BADGES).data;
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: ME_FRESH_MS }).data;
-  const ownerOf = useOwners();
   const myId = me ? String(me.id) : null;
 
   return useMemo<FactsOf>(
@@ -60,8 +59,10 @@ function focusLinks(sessions: RpcOutputs["focus"]["list"]): Record<string, Focus
   );
 }
 
+type OwnerOf = (card: ListedCard) => Owner | undefined;
+
 /** The same person is the same object on all cards. */
-function useOwners(): (card: ListedCard) => Owner | undefined {
+export function useOwners(): OwnerOf {
   const bySub = useCloudMembersBySub();
   const members = rpc.project.cloudMembers.useQuery(undefined, { staleTime: MEMBERS_FRESH_MS }).data;
   return useMemo(() => {

@@ -9,6 +9,7 @@ export interface CopyButtonProps {
   variant?: ButtonVariant;
   size?: ButtonSize;
   className?: string;
+  title?: string;
 }
 
 export function CopyButton({
@@ -17,6 +18,7 @@ export function CopyButton({
   variant = "ghost",
   size,
   className,
+  title,
 }: CopyButtonProps) {
   /** When it was copied, so that a second copy starts the time anew. */
   const [copiedAt, setCopiedAt] = useState(0);
@@ -39,6 +41,7 @@ export function CopyButton({
       variant={variant}
       size={size}
       className={className}
+      title={title}
       disabled={!text.trim()}
       onClick={copy}
     >

@@ -27,6 +27,7 @@ async function serve() {
       throw new TRPCError({ code: "CONFLICT", message: "Stop its session first." });
     }),
     quick: procedure.query(() => "quick"),
+    list: procedure.input(text).query(({ input }) => [input, Math.min(requests.length, 3)]),
     held: procedure.query(() => new Promise<string>((done) => held.push(() => done("held")))),
   });
   const server = createServer((req, res) => {
@@ -88,9 +89,24 @@ describe("the ways to the server", () => {
     expect(site.requests).toEqual([way]);
   });
 
+  it("reads a large answer again only when it is another one", async () => {
+    const list = (of: string) => site.client.query("list", of, { context: { isLarge: true } });
+    const answers = [await list("a"), await list("a"), await list("a"), await list("a"), await list("b")];
+    expect(answers).toEqual([
+      ["a", 1],
+      ["a", 2],
+      ["a", 3],
+      ["a", 3],
+      ["b", 3],
+    ]);
+    expect(answers[3]).toBe(answers[2]);
+    expect(site.requests).toEqual(Array(5).fill("POST list"));
+  });
+
   it.each([
     ["a socket", isLong],
     ["HTTP", {}],
+    ["HTTP, where much is expected", { context: { isLarge: true } }],
   ])("tells a refusal from silence, by %s", async (_, options) => {
     const refusal = await failureOf(site.client.mutation("refuse", undefined, options));
     expect(refusal.message).toBe("Stop its session first.");

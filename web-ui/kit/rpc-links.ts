@@ -1,5 +1,6 @@
 import {
   httpBatchStreamLink,
+  httpLink,
   httpSubscriptionLink,
   type Operation,
   splitLink,
@@ -9,6 +10,7 @@ import {
 import type { TRPCBuiltRouter } from "@trpc/server";
 import { observable } from "@trpc/server/observable";
 import type { AppRouter } from "../../server/api/app-router.js";
+import { fetchWithKnownAnswers } from "./known-answers.js";
 
 type Root = AppRouter["_def"]["_config"]["$types"];
 
@@ -35,7 +37,8 @@ export const NO_ANSWER = "Plenara's server does not answer.";
  * settles with its own answer.
  *
  * A browser grants one address six HTTP connections for all its windows, and a call holds one until it is
- * answered. So calls that can take minutes have a socket of their own: see `longCall`.
+ * answered. So calls that can take minutes have a socket of their own: see `longCall`. Those that bring much go alone,
+ * since a known answer need not be read: see `largeAnswer`.
  */
 export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   const url = `${origin}/trpc`;
@@ -47,8 +50,12 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
       false: splitLink({
         condition: (operation) => operation.context.isLong === true && fitsFrame(operation),
         true: socketPerCall(url.replace(/^http/, "ws")),
-        // By POST, since inputs can be longer than an address may be.
-        false: httpBatchStreamLink({ url, transformer, methodOverride: "POST" }),
+        false: splitLink({
+          condition: ({ context }) => context.isLarge === true,
+          true: httpLink({ url, transformer, methodOverride: "POST", fetch: fetchWithKnownAnswers() }),
+          // By POST, since inputs can be longer than an address may be.
+          false: httpBatchStreamLink({ url, transformer, methodOverride: "POST" }),
+        }),
       }),
     }),
   ];

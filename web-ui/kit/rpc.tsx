@@ -38,6 +38,9 @@ export const server = createTRPCClient<PageRouter>({ links: rpcLinks(globalThis.
  */
 export const longCall = { context: { isLong: true } };
 
+/** For a poll that brings megabytes, and mostly the same ones: `useQuery(input, { trpc: largeAnswer })`. */
+export const largeAnswer = { context: { isLarge: true } };
+
 const FRESH_MS = 2000;
 
 /** One for the page. Its server is on this machine, so being offline means nothing. */

@@ -29,7 +29,7 @@ export interface ResumeInput {
 type Earlier = Exclude<Conversation, { kind: "new" }>;
 
 /** Goes on with a card's conversation: nudges its living agent, or starts one that remembers it. */
-export function resumeSession(
+export async function resumeSession(
   ctx: AgentsContext,
   { slug, taskId, feedback }: ResumeInput,
 ): Promise<Readonly<SessionRecord>> {

@@ -85,7 +85,7 @@ describe("a card that may not start", () => {
       message: 'Project "gone" not found',
     });
     await expect(start("site", "gone")).rejects.toMatchObject({ message: 'Card "gone" not found' });
-    expect(() => start("site", "../x")).toThrow(expect.objectContaining({ code: "BAD_REQUEST" }));
+    await expect(start("site", "../x")).rejects.toMatchObject({ code: "BAD_REQUEST" });
     const browsed = await addCard({}, "browsed");
     await expect(start("browsed", browsed)).rejects.toThrow("This project has no working folder. For a site");
 

@@ -30,7 +30,7 @@ export interface StartInput {
  * Brings a card's agent to work. An agent that the card has already is taken over instead, as it is: two starts at
  * one moment make one agent.
  */
-export function startSession(ctx: AgentsContext, input: StartInput): Promise<Readonly<SessionRecord>> {
+export async function startSession(ctx: AgentsContext, input: StartInput): Promise<Readonly<SessionRecord>> {
   assertPlainName(input.cardId, "card id");
   return withCard(input.cardId, async () => {
     const session = await openCard(ctx, input);

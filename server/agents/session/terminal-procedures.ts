@@ -1,16 +1,12 @@
 import { homedir } from "node:os";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { pushAgain } from "../completion/push-again.js";
 import type { AgentsContext } from "../context.js";
-import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
-import { pushBranch } from "../git/push.js";
-import { gitRemotes, isBranchName } from "../git/refs.js";
+import { isBranchName } from "../git/refs.js";
 import type { PushResult } from "../git/results.js";
-import { runDetachedGit } from "../git/run-git.js";
 import { diskBufferSince, type TerminalOutput } from "../terminal/terminal-manager.js";
 import { writeToLiveTerminal } from "./prompt-delivery.js";
-
-const FETCH_LIMIT_MS = 30_000;
 
 /**
  * What a viewer of a terminal lacks; of one that is long gone, what was saved of it. With `history` also the lines
@@ -63,13 +59,5 @@ export async function retryPush(
   const project = await registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", `No project '${slug}'.`);
   if (!isBranchName(branch)) throw new RpcError("BAD_REQUEST", `"${branch}" is no name of a branch.`);
-  const { repoPath } = project;
-  const remotes = await gitRemotes(repoPath);
-  const [remote] = remotes;
-  if (remote) {
-    const args = ["fetch", "--quiet", "--end-of-options", remote, branch];
-    await runDetachedGit(repoPath, args, { timeoutMs: FETCH_LIMIT_MS });
-    await mergeBaseIntoBranch(repoPath, branch, `${remote}/${branch}`);
-  }
-  return pushBranch(repoPath, branch, remotes);
+  return pushAgain(project.repoPath, branch);
 }

@@ -1,4 +1,4 @@
-import { memo, useContext, useRef, useState } from "react";
+import { Children, memo, type ReactNode, useContext, useRef, useState } from "react";
 import { Avatar } from "../../kit/avatar.js";
 import { Badge, MonoText } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
@@ -30,7 +30,7 @@ interface BoardCardProps extends CardFacts {
 
 /** A card of any column but Done. Takes only what concerns it, and is drawn again only when that changes. */
 export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
-  const { card, session, focus, owner, blocker, isAtGate } = props;
+  const { card, session, focus, owner, isAtGate } = props;
   const board = useBoard();
   const marks = useContext(MarksContext);
   const isSelected = useMarks(({ selected }) => selected.includes(card.id));
@@ -48,7 +48,6 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const name = card.title || card.id;
   return (
     <DragItem id={card.id} label={name} data-card={card.id}>
-      {blocker !== undefined && <BlockedMark blocker={blocker} />}
       <SurfaceCard
         ref={element}
         role="group"
@@ -79,20 +78,17 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         <p title={name} className="line-clamp-3 font-medium wrap-anywhere">
           {name}
         </p>
-        {preview && (
-          <p className="line-clamp-2 font-mono text-label text-muted wrap-anywhere">{preview}</p>
-        )}
-        <Line line={line} />
-        {owner && <OwnerRow owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
-        <div className="flex min-w-0 items-baseline justify-between gap-3">
+        {preview && <p className="line-clamp-2 font-mono text-label text-faint wrap-anywhere">{preview}</p>}
+        <CardFoot updatedAt={card.updatedAt}>
+          <Line line={line} />
+          {owner && <OwnerRow owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
           {path && (
-            <MonoText title={path} className="min-w-0 truncate">
+            <MonoText title={path} className="truncate">
               {shortPath(path)}
             </MonoText>
           )}
-          <UpdatedAgo updatedAt={card.updatedAt} />
-        </div>
-        {isAtGate && !focus && <CompleteButton card={card} />}
+          {isAtGate && !focus && <CompleteButton card={card} />}
+        </CardFoot>
       </SurfaceCard>
       {menuAt && (
         <CardMenu
@@ -114,16 +110,23 @@ function menuPoint(element: HTMLElement, { x, y }: Point): Point {
   return isInside ? { x, y } : { x: left + 16, y: top + 32 };
 }
 
-function BlockedMark({ blocker }: { blocker: string }) {
+/** The time stands at the end of the last line, whichever that is. */
+function CardFoot({ updatedAt, children }: { updatedAt: string; children: ReactNode }) {
+  const lines = Children.toArray(children);
   return (
-    <span
-      role="img"
-      aria-label="Blocked"
-      title={`Blocked by: ${blocker}`}
-      className="absolute -top-1.5 -right-1.5 z-1 flex size-5 items-center justify-center rounded-pill border border-hairline-strong bg-elev text-blocked"
-    >
-      <Icon name="lock" className="size-3" />
-    </span>
+    <div className="flex flex-col gap-1.5">
+      {lines.slice(0, -1)}
+      <div
+        className={classNames(
+          "flex min-w-0 items-center justify-between gap-x-3 gap-y-1.5",
+          // A lone line is short, and worth reading whole.
+          lines.length === 1 && "flex-wrap",
+        )}
+      >
+        {lines.at(-1)}
+        <UpdatedAgo updatedAt={updatedAt} />
+      </div>
+    </div>
   );
 }
 
@@ -131,8 +134,8 @@ function Line({ line }: { line: StatusLine }) {
   const { text, tone, icon, title = text, isMono } = line;
   return (
     <p className={classNames("flex min-w-0 items-center gap-1.5 text-label", toneTextClasses[tone])}>
-      {icon && <Icon name={icon} className="size-3.5" />}
-      <span title={title} className={classNames("line-clamp-2 wrap-anywhere", isMono && "font-mono")}>
+      {icon && <Icon name={icon} className="size-3!" />}
+      <span title={title} className={isMono ? "truncate font-mono" : "line-clamp-2 wrap-anywhere"}>
         {text}
       </span>
     </p>

@@ -1,9 +1,10 @@
 import { useContext } from "react";
 import { Badge, MonoText } from "../../kit/badge.js";
+import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { StatusDot } from "../../kit/status-dot.js";
-import { useIsStarting } from "../../shell/cards/start-card.js";
 import { SessionMemoryBadge } from "../../shell/cards/session-memory-notice.js";
+import { useIsStarting } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { ScopeBadge } from "../../shell/scope-badge.js";
 import { MarksContext } from "../board-marks.js";
@@ -14,15 +15,22 @@ import type { CardState } from "./card-state.js";
 interface CardBadgesProps extends Pick<CardFacts, "session" | "notice" | "scope"> {
   card: ListedCard;
   state: CardState;
+  blocker: string | undefined;
   isSelected: boolean;
 }
 
 /** The first line of a card: its id, and in a word each what is to be known about it. */
-export function CardBadges({ card, session, notice, scope, state, isSelected }: CardBadgesProps) {
+export function CardBadges(props: CardBadgesProps) {
+  const { card, session, notice, scope, state, blocker, isSelected } = props;
   const marks = useContext(MarksContext);
   const isStarting = useIsStarting(card.id);
   return (
     <div className="flex min-h-5 flex-wrap items-center gap-1.5">
+      {blocker !== undefined && (
+        <span role="img" aria-label="Blocked" title={`Blocked by: ${blocker}`} className="flex text-blocked">
+          <Icon name="lock" className="size-3!" />
+        </span>
+      )}
       <MonoText className="mr-auto">{card.id}</MonoText>
       {card.linkedTask?.enhancePending && (
         <Busy title="The imported ticket is being turned into an execution prompt.">Enhancing…</Busy>

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { classNames } from "../../kit/class-names.js";
 import type { MenuItem } from "../../kit/dropdown-menu.js";
@@ -44,6 +44,7 @@ export function CardMenu({ at, label, items, note, onClose }: CardMenuProps) {
 
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the menu with Escape.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the same.
     <div
       ref={root}
       onPointerDown={(event) => event.target === root.current && event.preventDefault()}
@@ -70,21 +71,23 @@ export function CardMenu({ at, label, items, note, onClose }: CardMenuProps) {
       >
         {note && <p className="px-2.5 py-1.5 text-muted">{note}</p>}
         {items.map((item) => (
-          <button
-            key={item.label}
-            type="button"
-            role="menuitem"
-            data-row=""
-            tabIndex={-1}
-            onClick={item.onSelect}
-            className={classNames(
-              "focus-inset flex min-h-8 w-full items-center gap-2 rounded-control px-2.5 text-left transition-colors",
-              "hover:bg-surface-2 focus:bg-surface-2",
-              item.danger && "text-blocked",
-            )}
-          >
-            {item.label}
-          </button>
+          <Fragment key={item.label}>
+            {item.danger && <hr className="my-1 border-hairline" />}
+            <button
+              type="button"
+              role="menuitem"
+              data-row=""
+              tabIndex={-1}
+              onClick={item.onSelect}
+              className={classNames(
+                "focus-inset flex min-h-8 w-full items-center gap-2 rounded-control px-2.5 text-left transition-colors",
+                "hover:bg-surface-2 focus:bg-surface-2",
+                item.danger && "text-blocked",
+              )}
+            >
+              {item.label}
+            </button>
+          </Fragment>
         ))}
       </div>
     </div>,

@@ -14,7 +14,6 @@ export function CompleteButton({ card }: { card: ListedCard }) {
       variant="done"
       size="sm"
       disabled={isCompleting}
-      className="mt-1 self-start"
       onClick={(event) => {
         event.stopPropagation();
         void completeCard(slug, card.id, { card });

@@ -32,7 +32,7 @@ export const BoardColumn = memo(function BoardColumn(props: BoardColumnProps) {
       label={title}
       grip="marked"
       disabled={locked}
-      className="flex min-h-0 max-w-md min-w-60 flex-1"
+      className="flex min-h-0 w-60 max-w-md min-w-60 flex-1"
     >
       <DragList
         id={id}
@@ -42,8 +42,12 @@ export const BoardColumn = memo(function BoardColumn(props: BoardColumnProps) {
         className="group/column flex min-h-0 min-w-0 flex-1 flex-col rounded-card transition-colors [--drag-gap:0.5rem] data-over:bg-accent-soft"
       >
         <ColumnHeader column={column} count={cards.length} cardCount={cardCount} action={headerAction} />
-        {!locked && !isDone && <AddCard columnId={id} />}
-        <div className="flex min-h-15 flex-1 flex-col gap-2 overflow-y-auto px-1 pt-2 pb-4">
+        {!locked && !isDone && (
+          <div className="flex flex-col pt-1">
+            <AddCard columnId={id} />
+          </div>
+        )}
+        <div className="flex min-h-15 flex-1 flex-col gap-2 overflow-y-auto px-1.5 pt-2 pb-4">
           {isDone ? (
             <DoneCards cards={cards} />
           ) : (

@@ -2,10 +2,11 @@ import type { ReactNode } from "react";
 import { BACKLOG_COLUMN, DONE_COLUMN } from "../../../common/records/columns.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { StatusDot } from "../../kit/status-dot.js";
-import { ToneStripe } from "../../kit/surface-card.js";
+import { toneFillClasses } from "../../kit/tone.js";
 import type { Column } from "../board-records.js";
 import { ColumnTitle } from "./column-title.js";
 import { columnTone } from "./column-tone.js";
@@ -33,9 +34,15 @@ export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderP
   return (
     <header
       data-drag-grip={locked ? undefined : ""}
-      className="group/header relative flex h-9 shrink-0 items-center gap-2 rounded-control pr-1 pl-3"
+      className="group/header relative mx-1.5 flex h-9 shrink-0 items-center gap-2 pl-1"
     >
-      <ToneStripe tone={tone} />
+      <span
+        aria-hidden="true"
+        className={classNames(
+          "absolute inset-x-0 bottom-0 h-0.5 rounded-pill opacity-60",
+          toneFillClasses[tone],
+        )}
+      />
       <StatusDot tone={tone} pulse={tone === "running" && count > 0} />
       <ColumnTitle title={title} isLocked={locked} onRename={rename} />
       <CountBadge>{count}</CountBadge>
@@ -48,7 +55,7 @@ export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderP
             title="Locked — cannot rename or delete"
             className="flex px-1.5 text-faint"
           >
-            <Icon name="lock" className="size-3" />
+            <Icon name="lock" className="size-3!" />
           </span>
         )}
         {mayRemove && (

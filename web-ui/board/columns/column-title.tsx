@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useDragHint } from "../../kit/drag/drag-context.js";
 import { Input } from "../../kit/input.js";
 
@@ -12,6 +12,11 @@ interface ColumnTitleProps {
 export function ColumnTitle({ title, isLocked, onRename }: ColumnTitleProps) {
   const hint = useDragHint();
   const [mode, setMode] = useState<"shown" | "edited" | "shown again">("shown");
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // The field took the focus from it.
+    if (mode === "shown again") button.current?.focus();
+  }, [mode]);
   if (isLocked) {
     return (
       <h3 title="Locked column" className="min-w-0 truncate font-semibold">
@@ -26,12 +31,11 @@ export function ColumnTitle({ title, isLocked, onRename }: ColumnTitleProps) {
   return (
     <h3 className="flex min-w-0">
       <button
+        ref={button}
         type="button"
         data-drag-grip=""
         title="Double-click to rename"
         aria-describedby={hint}
-        // The field took the focus from it.
-        autoFocus={mode === "shown again"}
         onDoubleClick={() => setMode("edited")}
         onKeyDown={(event) => {
           if (event.key !== "Enter") return;

@@ -2,7 +2,6 @@ import { memo, useState } from "react";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
-import { classNames } from "../../kit/class-names.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
@@ -35,10 +34,7 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
       kind="card"
       label="Trash"
       placesOthers={false}
-      className={classNames(
-        "flex min-h-0 shrink-0 flex-col rounded-card transition-colors [--drag-gap:0.5rem] data-over:bg-accent-soft",
-        isOpen ? "w-60" : "w-40",
-      )}
+      className="flex min-h-0 w-44 shrink-0 flex-col rounded-card transition-colors [--drag-gap:0.5rem] data-over:bg-accent-soft"
     >
       <header className="flex h-9 shrink-0 items-center">
         <button
@@ -68,9 +64,15 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
           ))}
         </div>
       ) : (
-        <p className="mt-2 rounded-card border border-dashed border-hairline-strong px-2 py-4 text-center text-label text-faint">
+        <button
+          type="button"
+          // The header does the same for the keyboard.
+          tabIndex={-1}
+          onClick={() => setOpen(true)}
+          className="mt-2 rounded-card border border-dashed border-hairline-strong px-2 py-4 text-center text-label text-faint"
+        >
           {cards.length > 0 ? "Click to expand" : "Drag here to trash"}
-        </p>
+        </button>
       )}
     </DragList>
   );

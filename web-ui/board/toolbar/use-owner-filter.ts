@@ -1,10 +1,10 @@
-import { useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { rpc } from "../../kit/rpc.js";
 import {
+  isMeKnown,
   type Me,
   type OwnerCount,
   type OwnerFilter,
-  isMeKnown,
   ownerCounts,
   ownerFilterKey,
   ownerFilterOf,
@@ -14,6 +14,7 @@ import {
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { readStored, writeStored } from "../../shell/stored.js";
+import type { Owner } from "../board-records.js";
 
 const FRESH_MS = 60_000;
 const NO_CARDS: readonly ListedCard[] = [];
@@ -26,7 +27,7 @@ interface FilteredBoard {
   cards: readonly ListedCard[] | undefined;
   /** Whether a person without cards here has none at all. */
   isComplete: boolean;
-  nameOf: (card: ListedCard) => string | null;
+  ownerOf: (card: ListedCard) => Owner | undefined;
 }
 
 export interface BoardOwners {
@@ -36,12 +37,15 @@ export interface BoardOwners {
   effective: OwnerFilter;
   choose: (filter: OwnerFilter) => void;
   me: Me;
+  /** Everybody with cards here, and how many. */
   counts: readonly OwnerCount[];
   unassigned: number;
+  nameOf: (card: ListedCard) => string | null;
 }
 
 export function useOwnerFilter(board: FilteredBoard): BoardOwners {
-  const { project, projectSlug = "", cards = NO_CARDS, isComplete, nameOf } = board;
+  const { project, projectSlug = "", cards = NO_CARDS, isComplete, ownerOf } = board;
+  const nameOf = useCallback((card: ListedCard) => ownerOf(card)?.name ?? null, [ownerOf]);
   const key = `voxbury:boardOwnerFilter:${project}`;
   const [stored, setStored] = useState(() => readStored(key));
   const filter = useMemo(() => ownerFilterOf(stored, projectSlug), [stored, projectSlug]);
@@ -66,7 +70,7 @@ export function useOwnerFilter(board: FilteredBoard): BoardOwners {
     () => (isNobodys ? { kind: "everyone" } : filter),
     [isNobodys, filter],
   );
-  return { filter, effective, choose, me, counts, unassigned };
+  return { filter, effective, choose, me, counts, unassigned, nameOf };
 }
 
 function useMe(): { me: Me; isLoading: boolean } {

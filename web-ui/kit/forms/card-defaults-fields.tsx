@@ -22,8 +22,8 @@ export interface CardDefaultsFieldsProps {
 /** What a new card starts as: model, effort, isolation and behaviour. */
 export function CardDefaultsFields({ value, onChange, disabled = false }: CardDefaultsFieldsProps) {
   return (
-    <div className="flex flex-col gap-4">
-      <div className="grid gap-4 sm:grid-cols-[1fr_1fr_1.35fr]">
+    <div className="@container flex flex-col gap-4">
+      <div className="grid gap-4 @lg:grid-cols-[1fr_1fr_1.35fr]">
         <Field label="Model">
           <SearchableSelect
             value={value.model || null}
@@ -53,7 +53,7 @@ export function CardDefaultsFields({ value, onChange, disabled = false }: CardDe
           </Select>
         </Field>
       </div>
-      <div className="grid gap-x-6 gap-y-3 sm:grid-cols-2">
+      <div className="grid gap-x-6 gap-y-3 @md:grid-cols-2">
         {switches.map(([name, label]) => (
           <Switch
             key={name}

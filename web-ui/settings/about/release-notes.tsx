@@ -98,7 +98,7 @@ function Week({ week }: { week: ReleaseWeek }) {
     <section>
       <h5 className="font-semibold">{week.label}</h5>
       <p className="digits text-label text-faint">{summarizeWeek(week)}</p>
-      <ul className="mt-2.5 flex flex-col gap-1">
+      <ul className="-mx-2 mt-2.5 flex flex-col gap-1">
         {week.cards.map((found) => (
           <li key={keyOf(found)}>
             <EntryCard {...found} />
@@ -143,7 +143,7 @@ function EntryCard(found: ReleasedEntry) {
       <span className="flex items-start gap-2">
         <EntryHead {...found} />
       </span>
-      <span className={classNames("mt-0.5 block max-w-[80ch] text-muted", !isOpen && "truncate")}>
+      <span className={classNames("mt-0.5 block text-muted", isOpen ? "max-w-[70ch]" : "truncate")}>
         {found.entry.summary}
       </span>
     </button>

@@ -55,6 +55,8 @@ export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   editor: pane(() =>
     import("../../theme/editor-settings.js").then((file) => ({ default: file.EditorSettings })),
   ),
+  cardDefaults: pane(() => import("../cards/card-defaults.js"), { needsConfig: true }),
+  templates: pane(() => import("../cards/templates.js"), { needsConfig: true }),
   about: pane(() => import("../about/about-version.js")),
   claudeCli: pane(() => import("../machine/claude-cli.js")),
   changelog: pane(() => import("../about/changelog-view.js")),

@@ -11,8 +11,8 @@ interface ReadStateProps<Data> {
   query: Pick<UseQueryResult<Data, unknown>, "data" | "status" | "error" | "errorUpdateCount" | "refetch">;
   /** Beside the spinner. */
   waiting?: string;
-  /** What could not be read, before the server's sentence: "Could not load trusted folders". */
-  failure?: string;
+  /** Puts the server's sentence into one that says what could not be read. */
+  failure?: (sentence: string) => string;
   children: (data: Data) => ReactNode;
 }
 
@@ -27,7 +27,7 @@ export function ReadState<Data>({ query, waiting, failure, children }: ReadState
     <>
       {reason && (
         <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1">
-          <p className="text-blocked wrap-anywhere">{failure ? `${failure}: ${reason}` : reason}</p>
+          <p className="text-blocked wrap-anywhere">{failure?.(reason) ?? reason}</p>
           <Button type="button" size="sm" onClick={() => void refetch()}>
             Try again
           </Button>

@@ -60,7 +60,7 @@ function OpenDialog({ section, onSection, onClose }: OpenDialogProps) {
   );
   return (
     <DraftContext value={drafts}>
-      <Modal open size="xl" title="Settings" className="min-h-[62vh]" onClose={close}>
+      <Modal open size="xl" title="Settings" className="h-[min(85vh,60rem)] min-h-[62vh]" onClose={close}>
         <div ref={content} className="flex items-start gap-6 lg:gap-10">
           <SectionList current={section.key} onOpen={openSection} />
           <div className="min-w-0 flex-1">

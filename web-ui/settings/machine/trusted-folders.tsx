@@ -13,7 +13,11 @@ type Approval = RpcOutputs["trust"]["list"][number];
 export default function TrustedFoldersSettings() {
   const approvals = rpc.trust.list.useQuery();
   return (
-    <ReadState query={approvals} waiting="Loading trusted folders…" failure="Could not load trusted folders">
+    <ReadState
+      query={approvals}
+      waiting="Loading trusted folders…"
+      failure={(sentence) => `Could not load trusted folders: ${sentence}`}
+    >
       {(list) => (list.length > 0 ? <ApprovalList approvals={list} /> : <NoApprovals />)}
     </ReadState>
   );

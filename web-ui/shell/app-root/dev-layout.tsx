@@ -1,6 +1,6 @@
 import { memo, useCallback } from "react";
-import { ContextWarning } from "../../board/context-warning.js";
 import { rpc } from "../../kit/rpc.js";
+import { ContextWarning } from "../sessions/context-warning.js";
 import { AreaView } from "./area-view.js";
 import { DevHeader } from "./bar/dev-header.js";
 import type { Navigation } from "./navigation/navigation.js";

@@ -1,11 +1,21 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { BoardView } from "../../board/board-view.js";
+import { MemoryReviewButton } from "../../brain/memory-review-button.js";
 import { useLayer } from "../../kit/layer.js";
 import { ScreenBoundary } from "../on-demand.js";
 import type { Navigation } from "./navigation/navigation.js";
 import type { Navigator } from "./navigation/navigator.js";
 import type { ProjectData } from "./project-data.js";
-import { GitHistory, MemoryView, ScopeView, TaskDetailView, TerminalPanel } from "./screens.js";
+import {
+  fetchCardScreen,
+  GitHistory,
+  MemoryView,
+  ScopeView,
+  TaskDetailView,
+  TerminalPanel,
+} from "./screens.js";
+
+const BOARD_RESTS_MS = 1000;
 
 interface ProjectViewProps {
   at: Navigation;
@@ -19,7 +29,7 @@ export function ProjectView(props: ProjectViewProps) {
   const { at, go, project } = props;
   if (at.card !== null) {
     return (
-      <CardLayer key={`${project}/${at.card}`} onEscape={go.closeCard}>
+      <CardLayer key={project} onEscape={go.closeCard}>
         <TaskDetailView
           slug={project}
           taskId={at.card}
@@ -59,6 +69,10 @@ function Board({ at, go, project, data }: ProjectViewProps) {
   useEffect(() => {
     if (search) return () => go.forgetSearch(search);
   }, [search, go]);
+  useEffect(() => {
+    const timer = setTimeout(fetchCardScreen, BOARD_RESTS_MS);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <>
       <ScreenBoundary>
@@ -75,7 +89,7 @@ function Board({ at, go, project, data }: ProjectViewProps) {
           onToggleGit={go.toggleGit}
           onToggleMemory={go.toggleMemory}
           onToggleScope={go.toggleScope}
-          pendingCount={pendingCount}
+          memoryReview={<MemoryReviewButton count={pendingCount} />}
         />
       </ScreenBoundary>
       <TerminalPanel

@@ -7,8 +7,14 @@ import { dialogOnDemand, onDemand, Waiting } from "../on-demand.js";
 export const TaskDetailView = onDemand(() =>
   import("../../card/task-detail-view.js").then((file) => file.TaskDetailView),
 );
+/** For the board, while it rests: the first card that is opened then shows at once. */
+export function fetchCardScreen(): void {
+  const files = [import("../../card/task-detail-view.js"), import("../terminal/terminal-view.js")];
+  // Whoever opens a card then is told.
+  Promise.all(files).catch(() => {});
+}
 export const TerminalPanel = onDemand(
-  () => import("../../card/terminal-panel.js").then((file) => file.TerminalPanel),
+  () => import("../../card/panel/terminal-panel.js").then((file) => file.TerminalPanel),
   null,
 );
 export const GitHistory = onDemand(() => import("../../card/git-history.js").then((file) => file.GitHistory));
@@ -37,6 +43,9 @@ export const ProjectSetupWizard = dialogOnDemand(() =>
 );
 export const SettingsDialog = dialogOnDemand(() =>
   import("../../settings/dialog/settings-dialog.js").then((file) => file.SettingsDialog),
+);
+export const WhatsNewDialog = dialogOnDemand(() =>
+  import("../../settings/about/whats-new-dialog.js").then((file) => file.WhatsNewDialog),
 );
 
 const fullPage = <Waiting text="Loading…" />;

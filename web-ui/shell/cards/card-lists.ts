@@ -3,7 +3,7 @@ import { getQueryKey } from "@trpc/react-query";
 import { useEffect, useMemo, useRef } from "react";
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { queryClient, type RpcInputs, rpc } from "../../kit/rpc.js";
+import { largeAnswer, queryClient, type RpcInputs, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 import { useChanges } from "./change-store.js";
 import { layOver, mergeCards, shareCards } from "./merge-cards.js";
@@ -61,10 +61,18 @@ export function useAllCards(slug: string | null, pollMs?: number) {
   return { cards, failure: useReadFailure(query) };
 }
 
+/** A card as a list has it, for a screen that shows before it has read the card itself. */
+export function findListedCard(slug: string, cardId: string): ListedCard | undefined {
+  const queryKey = getQueryKey(rpc.board.getCards, { slug }, "query");
+  const lists = queryClient.getQueriesData<readonly ListedCard[]>({ queryKey });
+  return lists.flatMap(([, cards]) => cards?.find(({ id }) => id === cardId) ?? [])[0];
+}
+
 function useCardQuery(query: CardQuery | null, pollMs?: number) {
   return rpc.board.getCards.useQuery(query ?? skipToken, {
     refetchInterval: pollMs,
     structuralSharing: shareLists,
+    trpc: largeAnswer,
   });
 }
 

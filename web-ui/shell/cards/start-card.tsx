@@ -5,6 +5,7 @@ import { askInDialog } from "../page-dialogs.js";
 import { offerFolderTrust, refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { refreshCards } from "./card-lists.js";
+import { storeEdits } from "./open-edits.js";
 import { TakeOverPrimaryDialog } from "./take-over-primary-dialog.js";
 import { askAboutUpdate } from "./update-question.js";
 
@@ -24,6 +25,7 @@ export async function startCard(
   const isStarted = await onceAtATime(startName(input.cardId), async () => {
     if (!isUpdateAsked && !(await askAboutUpdate())) return false;
     try {
+      await storeEdits(input.slug, input.cardId);
       const session = await withTakeOver(input.slug, input.cardId, () =>
         server.session.start.mutate(input, longCall),
       );

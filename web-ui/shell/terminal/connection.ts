@@ -22,6 +22,7 @@ export class TerminalConnection {
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Reconnects since the last one that worked. */
   private attempt = 0;
+  private isDisposed = false;
 
   constructor(
     private readonly taskId: string,
@@ -40,7 +41,7 @@ export class TerminalConnection {
   /** At once, unless it is there or on its way. */
   connect(): void {
     clearTimeout(this.timer);
-    if (this.socket) return;
+    if (this.socket || this.isDisposed) return;
     const { protocol, host } = location;
     const socket = new WebSocket(`${protocol === "https:" ? "wss:" : "ws:"}//${host}/ws/terminal`);
     this.socket = socket;
@@ -72,6 +73,7 @@ export class TerminalConnection {
   }
 
   dispose(): void {
+    this.isDisposed = true;
     clearTimeout(this.timer);
     const { socket } = this;
     this.socket = null;

@@ -8,10 +8,17 @@ import { drawByGpu } from "./gpu-renderer.js";
 import { redrawAfterScrolling } from "./redraw-after-scrolling.js";
 import { leaveQuestionsToServer } from "./unanswered-questions.js";
 
+/** The server answers programs that ask for these. */
+export const TERMINAL_COLORS = {
+  background: "#0a0a0a",
+  foreground: "#d4d4d4",
+  cursor: "#58a6ff",
+  selectionBackground: "#264f78",
+};
+
 export interface EmulatorOptions {
   fontSize: number;
   isCompatibilityMode: boolean;
-  isReadAloud: boolean;
 }
 
 export interface Emulator {
@@ -20,28 +27,23 @@ export interface Emulator {
   dispose(): void;
 }
 
+export const isMotionReduced = () => matchMedia("(prefers-reduced-motion: reduce)").matches;
+
 const openLink = (_event: MouseEvent, address: string) => void openExternalLink(address);
 
 /** A terminal that draws into the element and knows nothing of the server. */
 export function openEmulator(element: HTMLElement, options: EmulatorOptions): Emulator {
-  const { fontSize, isCompatibilityMode, isReadAloud } = options;
+  const { fontSize, isCompatibilityMode } = options;
   const terminal = new Terminal({
     allowProposedApi: true,
     fontFamily: "'JetBrains Mono', 'Fira Code', 'Cascadia Code', monospace",
     fontSize,
-    // The server answers programs that ask for these.
-    theme: {
-      background: "#0a0a0a",
-      foreground: "#d4d4d4",
-      cursor: "#58a6ff",
-      selectionBackground: "#264f78",
-    },
-    cursorBlink: !matchMedia("(prefers-reduced-motion: reduce)").matches,
+    theme: TERMINAL_COLORS,
+    cursorBlink: !isMotionReduced(),
     scrollback: isCompatibilityMode ? 3_000 : 10_000,
     customGlyphs: !isCompatibilityMode,
     letterSpacing: isCompatibilityMode ? 0.5 : 0,
     macOptionClickForcesSelection: true,
-    screenReaderMode: isReadAloud,
     linkHandler: { activate: openLink },
   });
   const fit = new FitAddon();

@@ -1,1 +1,165 @@
-import { firstAllowedDroppedFile } from "../uploads.js";
+import { TerminalClipboard } from "./clipboard.js";
+import { isCompatibilityMode } from "./compatibility-mode.js";
+import { type Emulator, isMotionReduced, openEmulator } from "./emulator.js";
+import { followTextWithoutKeys } from "./own-text-input.js";
+import { pastedFile } from "./pasted-files.js";
+import { ReadBack } from "./read-back.js";
+import { ScreenWriter } from "./screen-writer.js";
+import { isCardTerminalId, uploadTargetOf } from "./terminal-id.js";
+import { isAppShortcutKey } from "./terminal-keys.js";
+import { TerminalLink, type TerminalState } from "./terminal-link.js";
+import { cleanPastedText } from "./typed-text.js";
+import { watchOwnFocusReports } from "./unanswered-questions.js";
+import { fitEmulator, followSize } from "./view-size.js";
+
+export interface LiveTerminalOptions {
+  terminalId: string;
+  fontSize: number;
+  /** Leaves the page the keys that fold its bottom panel and open its settings. */
+  leavesPageKeys: boolean;
+  onState(state: TerminalState): void;
+  onCopy(text: string): void;
+  onFile(file: File): void;
+  onIdleKey(): void;
+  /** It is drawn, and can take the focus. */
+  onReady(): void;
+}
+
+/** A terminal of the server, shown in an element until it is disposed. Whatever it holds on to, it lets go then. */
+export class LiveTerminal {
+  private readonly emulator: Emulator;
+  private readonly link: TerminalLink;
+  private readonly clipboard: TerminalClipboard;
+  private readonly readBack: ReadBack | null;
+  private readonly stopFollowing: () => void;
+  private stopTextInput: (() => void) | null = null;
+  private readonly listening = new AbortController();
+
+  constructor(
+    private readonly element: HTMLElement,
+    private readonly options: LiveTerminalOptions,
+  ) {
+    const { terminalId, fontSize } = options;
+    this.emulator = openEmulator(element, { fontSize, isCompatibilityMode: isCompatibilityMode() });
+    const { terminal } = this.emulator;
+    const writer = new ScreenWriter(terminal);
+    this.clipboard = new TerminalClipboard(terminal, {
+      terminalId,
+      isLive: () => writer.isLive,
+      onCopy: options.onCopy,
+    });
+    this.readBack = isCardTerminalId(terminalId)
+      ? new ReadBack(terminal, { begin: () => this.link.readBack(), end: () => this.link.endReadBack() })
+      : null;
+    this.link = new TerminalLink(terminalId, {
+      replace: (screen, isSameRun) => {
+        this.readBack?.stop();
+        if (screen.run === "") void writer.replaceByOutput(screen.data);
+        else writer.replace(screen.data, isSameRun);
+      },
+      append: (text, isLive) => writer.append(text, isLive, () => this.link.noteParsed(text.length)),
+      showHistory: (text) => writer.showHistory(text, () => this.readBack?.show()),
+      stateChanged: options.onState,
+      sizeWanted: () => this.fit(),
+      idleKeyTyped: options.onIdleKey,
+    });
+
+    const isOwnReport = watchOwnFocusReports(terminal);
+    terminal.onData((text) => {
+      if (!isOwnReport()) this.link.type(text);
+    });
+    terminal.attachCustomKeyEventHandler((event) => !this.takeKey(event));
+    this.listen();
+    let isStarted = false;
+    this.stopFollowing = followSize(element, () => {
+      this.fit();
+      if (isStarted) return;
+      isStarted = true;
+      this.link.start();
+      options.onReady();
+    });
+  }
+
+  /** Types for the user, as the path of a file. */
+  type(text: string): void {
+    this.link.type(text);
+  }
+
+  connect(): void {
+    this.link.connect();
+  }
+
+  setReadAloud(isOn: boolean): void {
+    const { terminal } = this.emulator;
+    terminal.options.screenReaderMode = isOn;
+    this.stopTextInput?.();
+    this.stopTextInput =
+      isOn && terminal.textarea
+        ? followTextWithoutKeys(terminal.textarea, (text) => this.link.type(text))
+        : null;
+  }
+
+  setBlinking(isOn: boolean): void {
+    this.emulator.terminal.options.cursorBlink = isOn && !isMotionReduced();
+  }
+
+  dispose(): void {
+    this.stopFollowing();
+    this.stopTextInput?.();
+    this.listening.abort();
+    this.link.dispose();
+    this.clipboard.dispose();
+    this.readBack?.stop();
+    this.emulator.dispose();
+  }
+
+  private fit(): void {
+    if (fitEmulator(this.element, this.emulator)) this.claimSize();
+  }
+
+  /** A terminal has one size, that of the window last clicked or typed into. */
+  private claimSize(): void {
+    const { cols, rows } = this.emulator.terminal;
+    this.link.reportSize(cols, rows);
+  }
+
+  /** Whether the key is no business of the program. */
+  private takeKey(event: KeyboardEvent): boolean {
+    return this.isPageKey(event) || this.readBack?.takeKey(event) || this.clipboard.takeKey(event);
+  }
+
+  private isPageKey(event: KeyboardEvent): boolean {
+    return this.options.leavesPageKeys && isAppShortcutKey(event);
+  }
+
+  private listen(): void {
+    const { signal } = this.listening;
+    const listen = <Name extends keyof HTMLElementEventMap>(
+      name: Name,
+      listener: (event: HTMLElementEventMap[Name]) => void,
+      capture = true,
+    ) => this.element.addEventListener(name, listener, { signal, capture });
+
+    listen("pointerdown", () => {
+      this.link.connect();
+      this.claimSize();
+    });
+    listen("keydown", () => this.claimSize());
+    // All other keys belong to the program, also those that the emulator lets pass.
+    listen("keydown", (event) => !this.isPageKey(event) && event.stopPropagation(), false);
+    listen("focusin", () => this.fit());
+    listen("copy", () => this.clipboard.noteBrowserCopy(), false);
+    // Before the emulator, which would take any paste for text.
+    listen("paste", (event) => this.paste(event));
+  }
+
+  private paste(event: ClipboardEvent): void {
+    if (!event.clipboardData) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const file = uploadTargetOf(this.options.terminalId) && pastedFile(event.clipboardData);
+    const text = cleanPastedText(event.clipboardData.getData("text/plain"));
+    if (file) this.options.onFile(file);
+    else if (text) this.emulator.terminal.paste(text);
+  }
+}

@@ -1,7 +1,7 @@
 import type { IDisposable, Terminal } from "@xterm/xterm";
 
-/** A turn of the wheel, in lines. */
-const WHEEL_LINES = 3;
+/** How far the emulator scrolls by itself for each pixel that the browser tells. */
+const SCROLLED_SHARE = 50 / 120;
 
 interface ReadBackEvents {
   /** Asks for what scrolled away; `show` gets it. */
@@ -58,8 +58,17 @@ export class ReadBack {
     // A program that asked for the mouse scrolls by itself.
     if (!this.isCovered() || this.terminal.modes.mouseTrackingMode !== "none") return false;
     event.preventDefault();
-    if (event.deltaY < 0) this.scrollUp(WHEEL_LINES);
+    if (event.deltaY < 0) this.scrollUp(this.linesOf(event));
     return true;
+  }
+
+  /** Browsers tell a turn of the wheel in pixels, lines or pages. */
+  private linesOf({ deltaMode, deltaY }: WheelEvent): number {
+    const { rows, element } = this.terminal;
+    if (deltaMode === WheelEvent.DOM_DELTA_LINE) return Math.ceil(-deltaY);
+    if (deltaMode === WheelEvent.DOM_DELTA_PAGE) return Math.ceil(-deltaY * rows);
+    const rowHeight = (element?.clientHeight ?? 0) / rows || 1;
+    return Math.ceil((-deltaY * SCROLLED_SHARE) / rowHeight);
   }
 
   private scrollUp(lines: number): void {

@@ -9,7 +9,8 @@ export function redrawAfterScrolling(terminal: Terminal, element: HTMLElement): 
   const timers = new Map<number, ReturnType<typeof setTimeout>>();
   const redrawAfter = (ms: number) => {
     clearTimeout(timers.get(ms));
-    const redraw = () => requestAnimationFrame(() => terminal.element && terminal.refresh(0, terminal.rows - 1));
+    const redraw = () =>
+      requestAnimationFrame(() => terminal.element && terminal.refresh(0, terminal.rows - 1));
     timers.set(ms, setTimeout(redraw, ms));
   };
   const onWheel = () => redrawAfter(AFTER_WHEEL_MS);

@@ -38,9 +38,7 @@ export interface LinkEvents extends Omit<StreamView, "ask"> {
 export class TerminalLink {
   private readonly stream: TerminalStream;
   private readonly connection: TerminalConnection;
-  private readonly held = new HeldKeys(() =>
-    debug("input dropped — ws not open", this.connection.state),
-  );
+  private readonly held = new HeldKeys(() => debug("input dropped — ws not open", this.connection.state));
   private readonly polling: ReturnType<typeof setInterval>;
   private request: AbortController | null = null;
   private polledAt = 0;

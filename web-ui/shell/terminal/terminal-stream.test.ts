@@ -163,7 +163,17 @@ const STEPS = [
   ...["print", "print", "print", "print", "print", "deliver", "deliver", "deliver", "deliver", "deliver"],
   ...["parse", "parse", "answer", "answer", "answer", "settle", "settle", "settle", "draw", "draw", "poll"],
 ] as const;
-const DISTURBANCES = ["open", "open", "cut", "resize", "fail", "end", "restart", "readBack", "return"] as const;
+const DISTURBANCES = [
+  "open",
+  "open",
+  "cut",
+  "resize",
+  "fail",
+  "end",
+  "restart",
+  "readBack",
+  "return",
+] as const;
 
 describe("a view of a terminal", () => {
   it("shows what an undisturbed reader sees, in whatever order things arrive", () => {

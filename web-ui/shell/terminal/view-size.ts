@@ -2,48 +2,29 @@ import type { Emulator } from "./emulator.js";
 
 const RESIZE_PAUSE_MS = 150;
 
-export interface ViewSize {
-  /** Fits the emulator into its element. False while that is collapsed or hidden: it would measure 2 × 1. */
-  fit(): boolean;
-  stop(): void;
+/** Fits the emulator into its element. False while that is collapsed or hidden: it would measure 2 × 1. */
+export function fitEmulator(element: HTMLElement, { fit, terminal }: Emulator): boolean {
+  const size = element.clientWidth > 0 && element.clientHeight > 0 ? fit.proposeDimensions() : undefined;
+  if (!size || !(size.cols > 2 && size.rows > 1)) return false;
+  if (size.cols !== terminal.cols || size.rows !== terminal.rows) fit.fit();
+  return true;
 }
 
-/** Keeps the emulator as large as its element. `onFirst` is called once it has a size, `onChange` after each other. */
-export function followSize(
-  element: HTMLElement,
-  { fit, terminal }: Emulator,
-  { onFirst, onChange }: { onFirst: () => void; onChange: () => void },
-): ViewSize {
-  let hasSize = false;
+/** Calls back as soon as the element has a size, and after each change of it. Gives the function that ends it. */
+export function followSize(element: HTMLElement, onSize: () => void): () => void {
+  let isFirst = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
-
-  const fitNow = () => {
-    const size = element.clientWidth > 0 && element.clientHeight > 0 ? fit.proposeDimensions() : undefined;
-    if (!size || !(size.cols > 2 && size.rows > 1)) return false;
-    if (size.cols !== terminal.cols || size.rows !== terminal.rows) fit.fit();
-    return true;
-  };
-  const look = () => {
-    if (!fitNow()) return;
-    if (hasSize) onChange();
-    hasSize = true;
-  };
-  const start = () => {
-    if (hasSize || !fitNow()) return;
-    hasSize = true;
-    onFirst();
-  };
   const observer = new ResizeObserver(() => {
-    start();
     clearTimeout(timer);
-    timer = setTimeout(look, RESIZE_PAUSE_MS);
+    if (!isFirst) timer = setTimeout(onSize, RESIZE_PAUSE_MS);
+    else if (element.clientWidth > 0 && element.clientHeight > 0) {
+      isFirst = false;
+      onSize();
+    }
   });
   observer.observe(element);
-  return {
-    fit: fitNow,
-    stop() {
-      observer.disconnect();
-      clearTimeout(timer);
-    },
+  return () => {
+    observer.disconnect();
+    clearTimeout(timer);
   };
 }

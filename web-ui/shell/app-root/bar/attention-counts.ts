@@ -1,7 +1,7 @@
 import { skipToken } from "@tanstack/react-query";
-import { useActiveSessions } from "../../../board/active-sessions.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { coworkItemStatus } from "../../cowork-status.js";
+import { useActiveSessions } from "../../sessions/active-sessions.js";
 import type { AttentionCounts } from "../frame.js";
 
 const COWORK_POLL_MS = 30_000;

@@ -61,7 +61,7 @@ function Frame({ title, className, children }: { title: string; className?: stri
         className,
       )}
     >
-      <Icon name="warning" className="mr-1.5 size-3.5" />
+      <Icon name="warning" className="mr-1.5 size-3.5!" />
       {children}
     </div>
   );

@@ -31,16 +31,17 @@ export function BranchSwitcher({ current, branches, onSelect, disabled, classNam
         title="Switch branch"
         aria-haspopup="listbox"
         aria-expanded={isOpen}
-        disabled={disabled}
-        onClick={() => setOpen(!isOpen)}
+        // Truly disabled, it would lose the focus that it has just got back.
+        aria-disabled={disabled}
+        onClick={() => disabled || setOpen(!isOpen)}
         className={classNames(
           "flex h-7 min-w-0 items-center gap-1.5 rounded-control px-2 text-muted transition-colors hover:bg-surface-2 hover:text-ink",
           className,
         )}
       >
-        <Icon name="branch" className="size-3.5" />
+        <Icon name="branch" className="size-3.5!" />
         <span className="min-w-0 truncate font-mono text-label text-ink">{current}</span>
-        {disabled ? <Spinner className="size-3" /> : <Icon name="chevron-down" className="size-3" />}
+        {disabled ? <Spinner className="size-3" /> : <Icon name="chevron-down" className="size-3!" />}
       </button>
       {isOpen && (
         <FloatingPanel trigger={button} onClose={() => setOpen(false)} className="flex w-56 flex-col">
@@ -130,7 +131,7 @@ export function BranchOption({
         active && "text-accent",
       )}
     >
-      <Icon name="check" className={classNames("size-3.5", !active && "invisible")} />
+      <Icon name="check" className={classNames("size-3.5!", !active && "invisible")} />
       <span className="min-w-0 truncate font-mono text-label">{name}</span>
     </button>
   );

@@ -47,7 +47,7 @@ export function DependencyBanner() {
     <section
       aria-label="Missing tools"
       className={classNames(
-        "relative max-h-[40vh] shrink-0 overflow-y-auto border-b border-hairline py-2 pr-3 pl-4",
+        "relative max-h-[30vh] shrink-0 overflow-y-auto border-b border-hairline py-2 pr-3 pl-4",
         isBlocked ? "bg-blocked/10" : "bg-warn/10",
       )}
     >
@@ -57,7 +57,7 @@ export function DependencyBanner() {
           <h2 className={classNames("font-semibold", isBlocked ? "text-blocked-badge" : "text-warn-badge")}>
             {banner.headline}
           </h2>
-          <ul className="text-label">
+          <ul className="mt-1 grid grid-cols-[repeat(auto-fit,minmax(min(22rem,100%),1fr))] gap-x-6 gap-y-2 text-label">
             {banner.problems.map((problem) => (
               <ProblemRow
                 key={problem.id}
@@ -111,7 +111,7 @@ interface ProblemRowProps {
 function ProblemRow({ problem, canInstall, installing, onInstall }: ProblemRowProps) {
   const { id, label, consequence, remedy } = problem;
   return (
-    <li className="mt-1 wrap-anywhere">
+    <li className="wrap-anywhere">
       <span className="font-mono">{label}</span>
       {consequence && <span className="text-muted">{` — ${consequence}`}</span>}
       {remedy && (

@@ -31,7 +31,7 @@ export function NavBarCustomizer({ canOpenAdmin, className }: NavBarCustomizerPr
           className,
         )}
       >
-        <Icon name="eye" />
+        <Icon name="eye" className="size-3.5!" />
       </button>
       {isOpen && (
         <FloatingPanel

@@ -71,9 +71,7 @@ export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTr
       open
       size="lg"
       title={
-        scan
-          ? `Allow ${escapeInvisibleChars(scan.displayName)} to run its programs?`
-          : "Folder settings"
+        scan ? `Allow ${escapeInvisibleChars(scan.displayName)} to run its programs?` : "Folder settings"
       }
       onClose={onClose}
       footer={
@@ -144,10 +142,14 @@ function EntryRow({ entry }: { entry: Entry }) {
         <span className="font-mono font-medium wrap-anywhere">{escapeInvisibleChars(entry.key)}</span>
         <span title={value} className="min-w-0 font-mono text-label text-muted wrap-anywhere">
           {escapeInvisibleChars(preview)}
-          {extra > 0 && <span className="text-faint">{` +${extra} more ${extra === 1 ? "line" : "lines"}`}</span>}
+          {extra > 0 && (
+            <span className="text-faint">{` +${extra} more ${extra === 1 ? "line" : "lines"}`}</span>
+          )}
         </span>
         {entry.mark && (
-          <span className="text-label font-semibold text-warn">{entry.mark === "new" ? "New" : "Changed"}</span>
+          <span className="text-label font-semibold text-warn">
+            {entry.mark === "new" ? "New" : "Changed"}
+          </span>
         )}
       </div>
       <p className="mt-0.5 text-label text-faint wrap-anywhere">

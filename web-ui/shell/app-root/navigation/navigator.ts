@@ -1,5 +1,6 @@
 import type { BoardSearchRequest } from "../../../board/board-view.js";
 import type { AppMode } from "../../app-modes.js";
+import { isCompatibilityMode } from "../../terminal/compatibility-mode.js";
 import { confirmDiscardUnsaved } from "../../unsaved-files.js";
 import type { Area, CardRequest, Navigation } from "./navigation.js";
 import * as steps from "./navigation.js";
@@ -9,7 +10,7 @@ type Change = (step: (at: Navigation) => Navigation) => void;
 export type Navigator = ReturnType<typeof createNavigator>;
 
 /** Safari's page jumps when the panel unfolds by itself. */
-const mayUnfoldTerminal = !/^((?!chrome|android).)*safari/i.test(globalThis.navigator?.userAgent ?? "");
+const mayUnfoldTerminal = !isCompatibilityMode();
 
 /** The ways from place to place, as the frame and the screens call them. */
 export function createNavigator(change: Change) {
@@ -53,7 +54,9 @@ export function createNavigator(change: Change) {
     toggleMemory: () => change((at) => steps.toggleSubView(at, "memory")),
     toggleScope: () => change((at) => steps.toggleSubView(at, "scope")),
 
-    selectTerminal: (taskId: string) => change((at) => steps.selectTerminal(at, taskId, mayUnfoldTerminal)),
+    /** Only a user's click unfolds the panel. */
+    selectTerminal: (taskId: string, isAutomatic = false) =>
+      change((at) => steps.selectTerminal(at, taskId, mayUnfoldTerminal && !isAutomatic)),
     showTerminalOf: (project: string, taskId: string) =>
       change((at) => steps.showTerminalOf(at, project, taskId, mayUnfoldTerminal)),
     toggleTerminal: () => change((at) => ({ ...at, isTerminalOpen: !at.isTerminalOpen })),

@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { ActiveSessionsPanel } from "../../../board/active-sessions-panel.js";
 import { Button } from "../../../kit/button.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 import { Spinner } from "../../../kit/loading.js";
+import { ActiveSessionsPanel } from "../../sessions/active-sessions-panel.js";
 import { ClaudeUpgradeBanner } from "../dialogs/claude-upgrade-banner.js";
 import type { ProjectSidebarProps } from "../frame.js";
 import { Breadcrumb } from "./breadcrumb.js";

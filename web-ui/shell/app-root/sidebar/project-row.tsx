@@ -90,17 +90,22 @@ export function WorkStripe({ notes: { inProgress, review } }: { notes: ProjectNo
 }
 
 export function WorkBadges({ notes, isActive }: { notes: ProjectNotes; isActive: boolean }) {
-  const tone = isActive ? "accent" : "neutral";
-  return (
-    <>
-      {notes.inProgress > 0 && (
-        <Badge tone={tone} className="px-1.5! font-medium!">{`${notes.inProgress} in progress`}</Badge>
-      )}
-      {notes.review > 0 && (
-        <Badge tone={tone} className="px-1.5! font-medium!">{`${notes.review} review`}</Badge>
-      )}
-    </>
-  );
+  const counts = [
+    { count: notes.inProgress, word: "in progress" },
+    { count: notes.review, word: "review" },
+  ];
+  return counts
+    .filter(({ count }) => count > 0)
+    .map(({ count, word }) => (
+      // On the tint of the active row, only ink can be read.
+      <Badge
+        key={word}
+        tone={isActive ? "accent" : "neutral"}
+        className={classNames("px-1.5! font-medium!", isActive && "text-ink!")}
+      >
+        {`${count} ${word}`}
+      </Badge>
+    ));
 }
 
 function People({ names, isActive }: { names: readonly string[]; isActive: boolean }) {
@@ -114,7 +119,7 @@ function People({ names, isActive }: { names: readonly string[]; isActive: boole
         isActive ? "text-ink" : "text-muted",
       )}
     >
-      <Icon name="users" className="size-3.5" />
+      <Icon name="users" className="size-3.5!" />
       {names.length}
     </span>
   );

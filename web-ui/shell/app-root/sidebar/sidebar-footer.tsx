@@ -12,7 +12,7 @@ export function SidebarFooter({ onShowHistory }: { onShowHistory?: () => void })
     <footer className="shrink-0 border-t border-hairline px-2 py-1.5">
       <div className="flex items-center justify-between">
         <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)} className={buttonClass}>
-          <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="size-3" />
+          <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="size-3!" />
           All shortcuts
         </button>
         {onShowHistory && (

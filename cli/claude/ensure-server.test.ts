@@ -1,0 +1,58 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { filePlace } from "../../test/bench/index.js";
+import { ensureServerRunning } from "./ensure-server.js";
+
+/** What each look finds: a healthy server, one that does not answer (yet, or any more), or none. */
+type Look = "healthy" | "silent" | "none";
+
+function machine(looks: Look[], { endsAtLook = Number.POSITIVE_INFINITY } = {}) {
+  let time = 0;
+  let at = -1;
+  const look = () => looks[Math.min(at, looks.length - 1)];
+  return {
+    async findOwner() {
+      at += 1;
+      return look() === "none" ? null : { port: 4000 };
+    },
+    probe: async () => (look() === "healthy" ? { version: "1.2.0" } : null),
+    start: vi.fn(async (_logPath: string) => ({ hasEnded: () => at >= endsAtLook })),
+    now: () => time,
+    sleep: async (ms: number) => {
+      time += ms;
+    },
+  };
+}
+
+it.each<[string, Look[], { starts: number; isFreshlyBooted: boolean }]>([
+  ["uses a server that is there", ["healthy"], { starts: 0, isFreshlyBooted: false }],
+  ["waits for one that is starting", ["silent", "silent", "healthy"], { starts: 0, isFreshlyBooted: true }],
+  ["starts one", ["none", "none", "silent", "healthy"], { starts: 1, isFreshlyBooted: true }],
+  ["starts one behind one that goes", ["silent", "none", "healthy"], { starts: 1, isFreshlyBooted: true }],
+])("%s", async (_, looks, { starts, isFreshlyBooted }) => {
+  const deps = machine(looks);
+  expect(await ensureServerRunning(deps)).toEqual({ port: 4000, version: "1.2.0", isFreshlyBooted });
+  expect(deps.start).toHaveBeenCalledTimes(starts);
+});
+
+it.each<[string, Look[], object, number]>([
+  ["after its time", ["silent"], {}, 30_000],
+  ["when its own server has ended and there is no other", ["none"], { endsAtLook: 2 }, 750],
+])("gives up %s, with the end of the log", async (_, looks, options, ms) => {
+  const folder = join(filePlace().dataDir, "logs");
+  mkdirSync(folder, { recursive: true });
+  const lines = Array.from({ length: 25 }, (_, index) => `line ${index}`);
+  writeFileSync(join(folder, "server.log"), `${lines.join("\n")}\n`);
+  const deps = machine(looks, options);
+  const path = join(folder, "server.log");
+  await expect(ensureServerRunning(deps)).rejects.toThrow(
+    [`The Plenara server did not become ready. Log: ${path}`, ...lines.slice(-20)].join("\n"),
+  );
+  expect(deps.now()).toBe(ms);
+});
+
+it("takes the other's server when its own was refused", async () => {
+  const deps = machine(["none", "none", "healthy"], { endsAtLook: 1 });
+  expect(await ensureServerRunning(deps)).toMatchObject({ port: 4000 });
+});

@@ -1,0 +1,157 @@
+import type { Page } from "playwright-core";
+import { describe, expect, it } from "vitest";
+import { expectPageError, openPage } from "../bench/index.js";
+import { serveFrame } from "./frame-page.js";
+
+const bar = (page: Page) => page.getByRole("banner");
+const entries = (page: Page) =>
+  bar(page)
+    .locator("[data-entry]")
+    .evaluateAll((all) =>
+      all
+        .filter((entry) => entry.checkVisibility({ visibilityProperty: true }))
+        .map((entry) => entry.textContent),
+    );
+
+/** A repository whose branches can be switched, unless something is in the way. */
+function repository() {
+  const repo = { current: "main", refusal: "" };
+  const branches = ["main", "fix/login", "feature"].map((name) => ({ name, isRemote: false }));
+  return {
+    repo,
+    answers: {
+      "project.branches": () => ({ current: repo.current, branches }),
+      "project.gitStatus": () => ({ branch: repo.current, changedFiles: 2, insertions: 10, deletions: 0 }),
+      "project.checkoutBranch": (input: unknown) => {
+        const { branch, stashFirst } = input as { branch: string; stashFirst?: boolean };
+        if (repo.refusal && !stashFirst) throw new Error(repo.refusal);
+        repo.current = branch;
+        return { ok: true, branch, stashed: stashFirst === true };
+      },
+    },
+  };
+}
+
+async function openProject(page: Page) {
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await page.getByText("(2 files +10)").waitFor();
+}
+
+async function chooseBranch(page: Page, filter: string) {
+  await page.getByTitle("Switch branch").focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Filter branches" }).waitFor();
+  await page.keyboard.type(filter);
+  await page.keyboard.press("Enter");
+}
+
+describe("the branch", () => {
+  it("is switched by keyboard, past local changes too", async () => {
+    const { repo, answers } = repository();
+    const { url } = await serveFrame(answers);
+    const page = await openPage(url);
+    await openProject(page);
+    const branch = page.getByTitle("Switch branch");
+    await chooseBranch(page, "LOGIN");
+    await expect.poll(() => branch.innerText()).toBe("fix/login");
+    expect(await branch.evaluate((element) => element === document.activeElement)).toBe(true);
+
+    repo.refusal = "error: Your local changes to the following files would be overwritten by checkout";
+    expectPageError(page, "500");
+    await chooseBranch(page, "feat");
+    await page.getByRole("button", { name: "Stash + switch" }).click();
+    await page.getByText("Switched. Your prior working changes are stashed").waitFor();
+    await expect.poll(() => branch.innerText()).toBe("feature");
+
+    // Somebody switches in a terminal.
+    repo.current = "main";
+    await expect.poll(() => branch.innerText(), { timeout: 15_000 }).toBe("main");
+  });
+
+  it("leads to the card whose worktree holds it", async () => {
+    const { repo, answers } = repository();
+    repo.refusal = "fatal: 'fix/login' is already used by worktree at '/trees/site/gh-12-abcde'";
+    const { url } = await serveFrame(answers);
+    const page = await openPage(url);
+    await openProject(page);
+    expectPageError(page, "500");
+    await chooseBranch(page, "login");
+    const screen = () => page.getByRole("main").textContent();
+    const board = await screen();
+    await page.getByRole("button", { name: "abcde", exact: true }).click();
+    await expect.poll(() => page.getByText("branch held by task").count()).toBe(0);
+    await expect.poll(screen).not.toBe(board);
+  });
+});
+
+describe("the ways to the screens", () => {
+  it("are chosen in one window, and follow in the other", async () => {
+    const { url } = await serveFrame();
+    const page = await openPage(url);
+    const other = await openPage(url, { beside: page });
+    await expect.poll(() => entries(other)).toEqual(["Voxbury", "Cowork", "Inbox"]);
+    await page.getByRole("button", { name: "Choose what shows in the bar" }).focus();
+    await page.keyboard.press("Enter");
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Space");
+    for (const window of [page, other])
+      await expect.poll(() => entries(window)).toEqual(["Voxbury", "Inbox"]);
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "More" }).click();
+    await page.getByRole("menuitem", { name: "Cowork" }).click();
+    await bar(page).getByRole("heading", { name: "Plenara · Cowork" }).waitFor();
+  });
+
+  it("wait under More while the window is narrow", async () => {
+    const row = { key: "s", kind: "session", short: "5h", label: "5-hour", utilization: 30, severity: null };
+    const rows = [{ ...row, resetsAt: null, active: true }];
+    const { url } = await serveFrame({
+      ...repository().answers,
+      "account.usage": () => ({ rows, fetchedAt: new Date().toISOString() }),
+    });
+    const page = await openPage(url);
+    await openProject(page);
+    await page.getByRole("meter").waitFor();
+    await page.setViewportSize({ width: 640, height: 500 });
+    await expect.poll(() => entries(page)).toEqual(["Voxbury"]);
+    expect(await page.getByRole("meter").count()).toBe(0);
+    expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(640);
+    await page.getByRole("button", { name: "More" }).click();
+    expect(await page.getByRole("menuitem").allInnerTexts()).toContain("Inbox");
+    expect(await page.evaluate(() => localStorage.getItem("voxbury:navLayout"))).toBeNull();
+    await page.setViewportSize({ width: 1280, height: 500 });
+    await expect.poll(() => entries(page)).toEqual(["Voxbury", "Cowork", "Inbox"]);
+    await page.getByRole("meter").waitFor();
+  });
+});
+
+describe("the tools of this machine", () => {
+  it("are asked about until the server has looked, and dismissed for good", async () => {
+    const gh = {
+      id: "gh",
+      label: "GitHub CLI",
+      level: "degraded",
+      consequence: "No links.",
+      remedy: "brew install gh",
+    };
+    let isPending = true;
+    const { url } = await serveFrame({
+      "dependencies.status": () =>
+        isPending
+          ? { pending: true, problems: [], newlyMissing: [] }
+          : { pending: false, problems: [gh], newlyMissing: [], installable: ["gh"] },
+      "dependencies.install": () => ({ ok: false, command: "brew install gh", output: "" }),
+    });
+    const page = await openPage(url);
+    await page.getByRole("heading", { name: "All Projects" }).or(bar(page)).first().waitFor();
+    isPending = false;
+    const headline = page.getByRole("heading", { name: "GitHub CLI is not available." });
+    await headline.waitFor({ timeout: 10_000 });
+    await page.getByRole("button", { name: "Dismiss" }).click();
+    await headline.waitFor({ state: "detached" });
+    await page.reload();
+    await bar(page).getByRole("button", { name: "More" }).waitFor();
+    await page.waitForTimeout(300);
+    expect(await headline.count()).toBe(0);
+  });
+});

@@ -1,0 +1,202 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import type { SessionState } from "../../common/records/session.js";
+import { createMultiRepoWorktree } from "../../server/agents/git/multi-repo.js";
+import { createWorktree } from "../../server/agents/git/worktrees.js";
+import { createTmuxSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import { loadConfig } from "../../server/store/config.js";
+import { updateJsonFile } from "../../server/store/json-file.js";
+import { getProjectMetaPath, getProjectSessionsPath } from "../../server/store/paths.js";
+import { git, type Place, runProgram } from "../bench/index.js";
+import { openSite, type Site } from "./session-server.js";
+
+const sessionsOf = async (project: string) =>
+  createServerContext(await loadConfig()).getSessionManager(project);
+
+async function addSession(site: Site, id: string, state: SessionState, folder = site.repo): Promise<string> {
+  const sessions = await sessionsOf("site");
+  await sessions.create(id, folder);
+  await sessions.setState(id, state);
+  return id;
+}
+
+const stored = (slug = "site") => readFileSync(getProjectSessionsPath(slug), "utf8");
+
+async function run(place: Place, ...words: string[]): Promise<string> {
+  const { code, stdout, stderr } = await runProgram(place, words);
+  expect({ code, stderr }).toEqual({ code: 0, stderr: "" });
+  return stdout;
+}
+
+describe("sessions", () => {
+  it("closes records that outlived their work, and no others", async () => {
+    const site = await openSite();
+    const { place } = site;
+    const [done, living, working, stray] = [
+      await addSession(site, await site.addCard({ columnId: "done", title: "Fix\u001b[2J it" }), "review"),
+      await addSession(site, await site.addCard({ columnId: "done" }), "running"),
+      await addSession(site, await site.addCard({ columnId: "in-progress" }), "paused"),
+      await addSession(site, "aaaaa", "paused", join(site.repo, "gone")),
+    ];
+    const socket = tmuxSocket(living);
+    await createTmuxSession(socket, site.repo, "sleep", ["100"], place.env);
+    await (await sessionsOf("site")).setTmuxSocket(living, socket);
+
+    const before = stored();
+    const found = [
+      `  [finished] site/${done} Fix [2J it`,
+      "             card is in done but the session was never closed",
+      `  [orphaned] site/${stray}`,
+      "             its workspace no longer exists, so it cannot be resumed",
+      "",
+      "4 session records: 1 finished, 2 active, 1 orphaned — 2 can be closed without losing anything",
+    ].join("\n");
+    expect(await run(place, "sessions")).toBe(
+      `${found}\nRe-run with --apply to close these. The transcripts are not touched.\n`,
+    );
+    expect(await run(place, "sessions", "--all")).toContain(`  [active  ] site/${working}`);
+    expect(stored()).toBe(before);
+
+    expect(await run(place, "sessions", "--apply")).toBe(`${found}\nClosed 2 session records.\n`);
+    const states = await Promise.all([done, living, working, stray].map(site.record));
+    expect(states.map((record) => record?.state)).toEqual(["completed", "running", "paused", "completed"]);
+    expect(await run(place, "sessions")).toMatch(
+      /^ {2}Nothing to show\.\n\n4 session records: 4 active — nothing/,
+    );
+  });
+
+  it("does not judge by the old board of a project that is in the team cloud", async () => {
+    const site = await openSite();
+    await addSession(site, "aaaaa", "paused");
+    await updateJsonFile(getProjectMetaPath("site"), (meta) => ({ ...meta, cloudSynced: true }));
+    const before = stored();
+    expect(await run(site.place, "sessions", "--all", "--apply")).toContain(
+      "  [unknown ] site/aaaaa\n             its board could not be read, so this cannot be judged\n",
+    );
+    expect(stored()).toBe(before);
+  });
+});
+
+describe("worktrees", () => {
+  it("removes those that nobody needs, and nothing else", async () => {
+    const site = await openSite({ repos: ["api", "page"] });
+    const { place, repo } = site;
+    const api = join(repo, "api");
+    const { registry } = createServerContext(await loadConfig());
+    await registry.add(api, "Api");
+    // Another project in the same repository, whose card is at work.
+    mkdirSync(join(api, "part"));
+    await registry.add(join(api, "part"), "Part");
+    const sessions = await sessionsOf("part");
+    const make = (id: string) => createWorktree(api, id, "main");
+    await sessions.create("runni", await make("runni"));
+    await sessions.setState("runni", "running");
+    await sessions.create("start", await make("start"));
+    await sessions.create("ended", await make("ended"));
+    await sessions.setState("ended", "completed");
+    await git(api, "config", "status.showUntrackedFiles", "no");
+    writeFileSync(join(await make("dirty"), "new.txt"), "New");
+    const clean = await make("clean");
+    mkdirSync(join(clean, ".claude"));
+    writeFileSync(join(clean, ".claude/notes"), "");
+    const { root } = await createMultiRepoWorktree(repo, "multi", ["api"], "main");
+
+    const kept = [
+      "  keep  dirty  (1 uncommitted path(s), first: new.txt)",
+      "  keep  runni  (session is running)",
+      "  keep  start  (session is idle)",
+    ];
+    const lines = async (...words: string[]) => (await run(place, "worktrees", ...words)).split("\n");
+    const dry = await lines();
+    expect(dry.slice(0, 5).sort()).toEqual([
+      ...kept,
+      "  would remove  clean  (session record missing)",
+      "  would remove  ended  (session completed)",
+    ]);
+    expect(dry.slice(5)).toEqual(["", "Would remove 2 worktree(s); would keep 3. Re-run with --apply.", ""]);
+    expect(readdirSync(place.worktreeDir)).toHaveLength(6);
+
+    // A record may be missing only because its file is damaged.
+    const path = getProjectSessionsPath("api");
+    const good = readFileSync(path);
+    writeFileSync(path, "{");
+    expect(await lines()).toContain("  keep  clean  (session records could not be read)");
+    writeFileSync(path, good);
+
+    const applied = await lines("--apply");
+    expect(applied.slice(0, 5).sort()).toEqual([...kept, "  removed  clean", "  removed  ended"]);
+    expect(applied.slice(5)).toEqual(["", "Removed 2 worktree(s); kept 3.", ""]);
+    expect(readdirSync(place.worktreeDir).sort()).toEqual(["dirty", "multi", "runni", "start"]);
+    expect(existsSync(join(root, "api"))).toBe(true);
+  });
+
+  it("tells what each carries", async () => {
+    const { place, repo } = await openSite();
+    const nothing = "Nothing was removed. Reclaim merged ones with: plenara worktrees --apply\n";
+    rmSync(place.worktreeDir, { recursive: true });
+    expect(await run(place, "worktrees")).toBe(
+      "\nWould remove 0 worktree(s); would keep 0. Re-run with --apply.\n",
+    );
+    expect(await run(place, "worktrees", "--inspect")).toBe(
+      `\n0 carrying unmerged work, 0 already merged, 0 undetermined.\n${nothing}`,
+    );
+
+    const worked = await createWorktree(repo, "bbbbb", "main");
+    await createWorktree(repo, "aaaaa", "main");
+    writeFileSync(join(await createWorktree(repo, "ccccc", "main"), "draft.txt"), "Never committed");
+    await git(await createWorktree(repo, "ddddd", "main"), "checkout", "--quiet", "--detach");
+    writeFileSync(join(worked, "a.txt"), "a");
+    await git(worked, "add", "a.txt");
+    await git(worked, "commit", "--quiet", "-m", "Add a");
+    const sha = await git(worked, "rev-parse", "--short", "HEAD");
+    const day = (await git(worked, "log", "-1", "--format=%cI")).slice(0, 10);
+    expect(await run(place, "worktrees", "--inspect")).toBe(
+      [
+        ". aaaaa  plenara/aaaaa  work is already in main",
+        `! bbbbb  plenara/bbbbb  1 file(s) not in main  from main  last ${day}`,
+        `      ${sha}  Add a`,
+        "! ccccc  plenara/ccccc  1 file(s) not in main  from main  last ?",
+        "? ddddd  detached HEAD, so there is no branch to compare",
+        "",
+        `2 carrying unmerged work, 1 already merged, 1 undetermined.\n${nothing}`,
+      ].join("\n"),
+    );
+  });
+});
+
+describe("doctor", () => {
+  it("names what is missing, since when, and how to get it", async () => {
+    const { place } = await openSite();
+    const day = new Date().toISOString().slice(0, 10);
+    const first = await runProgram(place, ["doctor"], { timeoutMs: 40_000 });
+    expect(first.stdout).toMatch(/^ {2}\[ok {2}\] /);
+    expect(first.stdout).not.toContain("Was working on");
+
+    // A search path that holds hardly more than this program's own runtime.
+    const bare = join(place.home, "bare");
+    mkdirSync(bare);
+    symlinkSync(process.execPath, join(bare, "node"));
+    const { code, stdout, stderr } = await runProgram(place, ["doctor"], {
+      env: { PATH: bare },
+      timeoutMs: 40_000,
+    });
+    expect({ code, stderr }).toEqual({ code: 1, stderr: "" });
+    expect(stdout.split("\n").slice(0, 4)).toEqual([
+      "  [FAIL] git",
+      `         Was working on ${day}.`,
+      "         Nothing works: worktrees, branches and merges all shell out to git.",
+      expect.stringMatching(/^ {9}Fix: ./),
+    ]);
+    expect(stdout).toMatch(/\n\n3 blocking, \d degrading — git, .+\n$/);
+  });
+});

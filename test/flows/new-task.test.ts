@@ -1,0 +1,168 @@
+import type { Page } from "playwright-core";
+import { describe, expect, it } from "vitest";
+import { planModePrefix } from "../../common/card-defaults.js";
+import {
+  expectPageError,
+  openPage,
+  type ProcedureAnswer,
+  type RunningServer,
+  releaseAgent,
+  startServer,
+} from "../bench/index.js";
+import { frameProjects, serveFrame } from "./frame-page.js";
+import { openSite, promptsOf, type Site, startsOf } from "./session-server.js";
+
+const form = (page: Page) => page.getByRole("dialog", { name: "New Task" });
+
+/** Shows the project's board, and opens the form with its key. */
+async function openForm(site: Site): Promise<{ page: Page; server: RunningServer }> {
+  const server = await startServer(site.place);
+  const page = await openPage(server.url);
+  await showForm(page);
+  return { page, server };
+}
+
+async function showForm(page: Page): Promise<void> {
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await page.getByRole("region", { name: "Board" }).waitFor();
+  await page.keyboard.press("c");
+  await form(page).waitFor();
+}
+
+const boardAnswers: Record<string, ProcedureAnswer> = {
+  "board.getColumns": () => [{ id: "backlog", title: "Backlog", locked: false, gateType: null, position: 0 }],
+  "board.getDependencies": () => [],
+  "board.createCard": () => ({ id: "c1" }),
+  "board.listAvailableCommands": () => [],
+  "board.listAvailableMcps": () => [],
+  "board.listAvailableSkills": () => [],
+  "project.repoShape": () => ({ kind: "single", repos: [], branches: {}, defaults: {} }),
+  "agents.list": () => [{ id: "claude", label: "Claude Code", status: "ready", install: "" }],
+  "config.getTemplates": () => [],
+  "config.getBuiltinTemplates": () => [],
+  "teamwork.isConfigured": () => ({ configured: true, siteUrl: "" }),
+  "marrowby.projectLink": () => ({ connected: false, enabled: false }),
+};
+
+const ticketAnswers: Record<string, ProcedureAnswer> = {
+  "project.get": () => ({ ...frameProjects[0], teamworkFlags: { enabled: true, assignees: true } }),
+  "teamwork.getMe": () => ({ id: 5, name: "Ann" }),
+  "teamwork.searchTickets": () => [{ id: 17, title: "Login", project: "Shop" }],
+  "marrowby.projectLink": () => ({ connected: true, enabled: true, projectKey: "SHOP", projectName: "Shop" }),
+  "marrowby.searchProjects": () => [{ key: "WEB", name: "Web" }],
+  "marrowby.issues": () => [{ key: "SHOP-7", summary: "Login fails", status: "Open" }],
+};
+
+describe("a new task", () => {
+  it("is typed and started by keyboard alone, once, with the text as it stands", async () => {
+    const site = await openSite();
+    const { page } = await openForm(site);
+    await page.keyboard.type("Fix the login");
+    await page.keyboard.press("Tab");
+    const prompt = "Look at this:\n\n    if (a)  {\nuntil: go";
+    await page.keyboard.type(prompt);
+    await Promise.all([page.keyboard.press("Control+Enter"), page.keyboard.press("Control+Enter")]);
+    await form(page).waitFor({ state: "hidden" });
+
+    await page.getByRole("group", { name: "Fix the login, Running" }).waitFor();
+    await expect.poll(() => promptsOf(site.place).at(-1)).toContain(planModePrefix + prompt);
+    expect(startsOf(site.place)).toHaveLength(1);
+    expect(await site.board.getCards()).toMatchObject([{ title: "Fix the login", columnId: "in-progress" }]);
+    releaseAgent(site.place.agentDir, "go");
+  });
+
+  it("that can't be created stays as it was typed", async () => {
+    const site = await openSite();
+    const { page, server } = await openForm(site);
+    const title = page.getByLabel("Title");
+    const prompt = page.getByLabel("Prompt", { exact: true });
+    const create = page.getByRole("button", { name: "Create", exact: true });
+    await title.fill("Fix the login");
+    await prompt.fill("Look\n  around");
+    await page.getByRole("switch", { name: "Start in plan mode" }).click();
+    await page.getByRole("switch", { name: "Keep open after create" }).click();
+    expectPageError(page, /ERR_|WebSocket/);
+    await server.stop();
+    await create.click();
+    await page.getByText("Plenara's server does not answer.", { exact: true }).waitFor();
+    expect([await title.inputValue(), await prompt.inputValue()]).toEqual([
+      "Fix the login",
+      "Look\n  around",
+    ]);
+
+    await startServer(site.place, { port: server.port });
+    await create.click();
+    await expect.poll(() => title.inputValue()).toBe("");
+    expect(await prompt.inputValue()).toBe("");
+    expect(await site.board.getCards()).toMatchObject([
+      { title: "Fix the login", prompt: "Look\n  around", baseRef: "main", columnId: "backlog" },
+    ]);
+  });
+
+  it("takes files where the user writes, and Escape closes one thing at a time", async () => {
+    const site = await openSite();
+    const { page } = await openForm(site);
+    const prompt = page.getByLabel("Prompt", { exact: true });
+    await prompt.fill("See  for the colours");
+    await prompt.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(4, 4));
+    const picture = { name: "shot.png", mimeType: "image/png", buffer: Buffer.from("picture") };
+    const program = { name: "setup.exe", mimeType: "", buffer: Buffer.from("program") };
+    await page.locator('input[type="file"]').setInputFiles([program, picture]);
+    await page.getByRole("button", { name: "Remove shot.png" }).waitFor();
+    await page.getByText("Blocked file type: setup.exe. Executable files cannot be uploaded.").waitFor();
+    await page.keyboard.type("(new)");
+    expect(await prompt.inputValue()).toMatch(/^See {2}\/\S+shot\.png \(new\) for the colours$/);
+    await page.getByRole("button", { name: "Remove shot.png" }).click();
+    expect(await prompt.inputValue()).toBe("See  (new) for the colours");
+
+    await page.getByLabel("Model").click();
+    await page.keyboard.press("Escape");
+    await expect.poll(() => page.getByRole("listbox").count()).toBe(0);
+    expect(await prompt.inputValue()).toContain("colours");
+    await page.keyboard.press("Escape");
+    await form(page).waitFor({ state: "hidden" });
+    expect(await site.board.getCards()).toEqual([]);
+  });
+
+  it("of a column keeps after Cancel how its cards run, and only that", async () => {
+    const { url } = await serveFrame(boardAnswers);
+    const page = await openPage(url);
+    await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+    await page.getByRole("button", { name: "Add Card" }).click();
+    const planMode = page.getByRole("switch", { name: "Start in plan mode" });
+    await planMode.click();
+    await page.getByLabel("Title").fill("Not now");
+    await page.keyboard.press("Escape");
+    await form(page).waitFor({ state: "hidden" });
+    await page.keyboard.press("Enter");
+    expect(await page.getByLabel("Title").inputValue()).toBe("");
+    expect(await planMode.getAttribute("aria-checked")).toBe("false");
+  });
+
+  it("is linked to tickets and people where the project has them", async () => {
+    const { url, calls } = await serveFrame({ ...boardAnswers, ...ticketAnswers });
+    const page = await openPage(url);
+    await showForm(page);
+    await page.getByLabel("Title").fill("Fix the login");
+    await page.getByLabel("Marrowby ticket").selectOption("Pick an open ticket");
+    await page.getByRole("combobox", { name: "Open Marrowby ticket" }).click();
+    await page.getByRole("option", { name: "SHOP-7 Login fails (Open)" }).click();
+    await page.getByPlaceholder("Search tickets...").fill("log");
+    await page.getByRole("button", { name: "#17 Login (Shop)" }).click();
+    await page.getByRole("button", { name: "+ Assign primary (optional)" }).click();
+    await page.getByRole("button", { name: "Me (Ann)" }).click();
+    await page.getByRole("button", { name: "Create", exact: true }).click();
+    await form(page).waitFor({ state: "hidden" });
+    expect(calls.filter(({ procedure }) => procedure === "board.createCard")).toMatchObject([
+      {
+        input: {
+          title: "Fix the login",
+          marrowbyIssueKey: "SHOP-7",
+          marrowbyIssueTitle: "Login fails",
+          teamworkTicketId: 17,
+          primaryAssigneeUserId: 5,
+        },
+      },
+    ]);
+  });
+});

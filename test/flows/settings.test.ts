@@ -1,0 +1,132 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { serveFrame } from "./frame-page.js";
+
+const dialog = (page: Page, name = "Settings") => page.getByRole("dialog", { name, exact: true });
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+async function openSettings(page: Page, section: string, tab: string): Promise<void> {
+  await page.getByRole("heading", { name: "All Projects" }).waitFor();
+  await page.keyboard.press("Control+Shift+S");
+  await dialog(page)
+    .getByRole("navigation", { name: "Settings sections" })
+    .getByRole("button", { name: section, exact: true })
+    .click();
+  await dialog(page).getByRole("button", { name: tab, exact: true }).click();
+}
+
+async function startWithProject() {
+  const place = openPlace();
+  const repo = await makeRepo({ place });
+  await runProgram(place, ["add", repo]);
+  const server = await startServer(place);
+  const configFile = join(place.dataDir, "config.json");
+  const stored = async () => JSON.parse(await readFile(configFile, "utf8"));
+  return { place, url: server.url, configFile, stored };
+}
+
+it("keeps what was chosen and typed, also in a second window", async () => {
+  const { place, url, stored } = await startWithProject();
+  const page = await openPage(url);
+
+  // By keyboard alone.
+  await openSettings(page, "You", "This machine");
+  await page.getByLabel("Open links in").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("fire");
+  await page.keyboard.press("Enter");
+  await expect.poll(async () => (await stored()).linkBrowser).toBe("firefox");
+  // A control that was disabled while it saved has the focus again.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Firefox");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type(place.home);
+  // The dialog goes while the field has the focus.
+  await page.keyboard.press("Escape");
+  await dialog(page).waitFor({ state: "detached" });
+  await expect.poll(async () => (await stored()).projectBrowseStartPath).toBe(place.home);
+
+  await openSettings(page, "How work runs", "Card defaults");
+  await page.getByLabel("Effort Level").first().selectOption("Low");
+  await button(page, "Templates").click();
+  await button(page, "Card defaults").click();
+  await expect.poll(() => page.getByLabel("Effort Level").first().inputValue()).toBe("low");
+  await page.keyboard.press("Escape");
+  await dialog(page, "Unsaved changes").getByRole("button", { name: "Stay" }).click();
+  await button(page, "Save global defaults").click();
+  await page.getByText("Global card defaults saved").waitFor();
+  expect((await stored()).cardDefaults).toMatchObject({ effort: "low", model: "claude-opus-5-5" });
+
+  await button(page, "Templates").click();
+  await button(page, "+ New template").click();
+  await page.getByRole("textbox", { name: "Prompt" }).fill("Look for dead links.");
+  await button(page, "Save").click();
+  await page.getByText("Name and prompt are required").waitFor();
+  await page.getByRole("textbox", { name: "Name" }).fill("Links");
+  await button(page, "Save").click();
+  await button(page, "Edit Links").waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.reload();
+  const second = await openPage(url, { beside: page });
+  for (const window of [page, second]) {
+    await openSettings(window, "You", "This machine");
+    await window.getByLabel("Open links in").getByText("Firefox").waitFor();
+    expect(await window.getByLabel("Default browse start path").inputValue()).toBe(place.home);
+    await dialog(window).getByRole("button", { name: "How work runs" }).click();
+    await button(window, "Edit Links").or(button(window, "Save global defaults")).first().waitFor();
+    expect(await window.getByLabel("Effort Level").first().inputValue()).toBe("low");
+  }
+});
+
+it("shows what was refused beside the control, which shows what still holds", async () => {
+  const { url, configFile } = await startWithProject();
+  const page = await openPage(url);
+  await openSettings(page, "You", "This machine");
+  await page.getByLabel("Default browse start path").waitFor();
+  await writeFile(configFile, "{ damaged");
+
+  await page.getByLabel("Open links in").click();
+  await page.getByRole("option", { name: "Firefox" }).click();
+  const refusal = dialog(page).getByText("could not be read; refusing to overwrite it.");
+  await refusal.waitFor();
+  expect(await page.getByLabel("Open links in").textContent()).toBe("System default");
+
+  const path = page.getByLabel("Default browse start path");
+  await path.fill("/none/at/all");
+  await path.press("Enter");
+  await expect.poll(() => refusal.count()).toBe(2);
+  expect(await path.inputValue()).toBe("/none/at/all");
+  expect(await readFile(configFile, "utf8")).toBe("{ damaged");
+});
+
+it("tells once in the desktop app what came with three releases", async () => {
+  const { url } = await serveFrame();
+  const page = await openPage("about:blank", { userAgent: "Mozilla/5.0 Chrome/130.0 Electron/33.0" });
+  const releases = ["1.3.0", "1.2.0", "1.1.0", "1.0.0"].map((version) => ({
+    version,
+    date: "2026-03-02",
+    entries: [{ id: "a", type: "new", title: `News of ${version}`, summary: "" }],
+  }));
+  await page.route("**/changelog.json", (route) => route.fulfill({ json: { releases } }));
+  await page.route("**/api/health", (route) => route.fulfill({ json: { app: "plenara", version: "1.3.0" } }));
+  await page.goto(url);
+  await page.evaluate(() => {
+    localStorage.setItem("vintrel:lastSeenVersion", "1.0.0");
+    localStorage.setItem("voxbury:appMode", "focus");
+  });
+  await page.reload();
+  const news = dialog(page, "What's new");
+  await news.waitFor();
+  const titles = await news.getByText(/^News of/).allTextContents();
+  expect(new Set(titles)).toEqual(new Set(["News of 1.3.0", "News of 1.2.0", "News of 1.1.0"]));
+  await button(page, "Got it").click();
+  await news.waitFor({ state: "detached" });
+
+  await page.reload();
+  await page.getByRole("heading", { name: "Plenara · Focus" }).waitFor();
+  await page.waitForLoadState("networkidle");
+  expect(await news.count()).toBe(0);
+});

@@ -1,0 +1,114 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { describe, expect, it } from "vitest";
+import { tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { agentEvent, git, isAlive, releaseAgent, runProgram, startProgram } from "../bench/index.js";
+import { openSite, reaches, type Site, startsOf } from "./session-server.js";
+
+/** Long enough for the server's upkeep to come by twice. */
+const UPKEEP_MS = 11_000;
+
+const task = (prompt: string) => ["task", "--start", "site", "--", prompt];
+const onlyCard = async ({ board }: Site) => (await board.getCards())[0];
+
+describe("task --start beside a server", () => {
+  it("leaves the agent to the server", async () => {
+    const site = await openSite();
+    await site.serve();
+    const { code, stdout } = await runProgram(site.place, task("until: go"));
+    const { id = "" } = (await onlyCard(site)) ?? {};
+    const { pid } = (await site.record(id)) ?? {};
+    expect(code).toBe(0);
+    expect(stdout).toBe(
+      `Created card ${id}: "until: go"\nStarting session...\nSession ${id} started (PID: ${pid})\n`,
+    );
+    expect(isAlive(pid ?? 0)).toBe(true);
+    await agentEvent(site.place.agentDir, "turn");
+    await sleep(UPKEEP_MS);
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    expect(await site.record(id)).toMatchObject({ state: "running" });
+    releaseAgent(site.place.agentDir, "go");
+    await reaches(site, id, "review");
+  });
+
+  it("says why nothing was started", async () => {
+    const site = await openSite();
+    await git(site.repo, "config", "alias.go", "!make");
+    await site.serve();
+    const { code, stdout, stderr } = await runProgram(site.place, task("Go"));
+    const { id, columnId } = (await onlyCard(site)) ?? {};
+    expect({ code, columnId }).toEqual({ code: 1, columnId: "backlog" });
+    expect(stdout).toMatch(
+      /repo's settings run programs:\n.*alias\.go.*\n {6}!make\nAllow the folder in the app first\.\n$/,
+    );
+    expect(stderr).toBe(`Not started. Card ${id} stays in Backlog.\n`);
+  });
+});
+
+describe("task --start without a server", () => {
+  it.each([
+    ["in tmux, with a prompt like an option", `--version\nuntil: go\nexit: 0\n${"x".repeat(11_900)}`, true],
+    ["with a prompt that is too long for tmux", `until: go\nexit: 0\n${"x".repeat(16_000)}`, false],
+  ])("keeps an agent company %s", async (_, prompt, isInTmux) => {
+    const site = await openSite();
+    const running = startProgram(site.place, task(prompt));
+    await running.waitForOutput(/started \(PID: \d+\)/);
+    const { id = "" } = (await onlyCard(site)) ?? {};
+    await agentEvent(site.place.agentDir, "turn");
+    expect(startsOf(site.place)).toMatchObject([{ cwd: site.repo }]);
+    expect(startsOf(site.place)[0]?.args).toEqual([prompt.startsWith("-") ? ` ${prompt}` : prompt]);
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    expect(await site.record(id)).toMatchObject({ state: "running", workspacePath: site.repo });
+    expect(await tmuxHasSession(tmuxSocket(id))).toBe(isInTmux);
+
+    releaseAgent(site.place.agentDir, "go");
+    expect(await running.ended).toMatchObject({ code: 0, stderr: "" });
+    expect(await site.record(id)).toMatchObject({ state: "review", exitCode: 0 });
+    expect(await site.card(id)).toMatchObject({ columnId: "review" });
+  });
+
+  it("hands the agent over to a server that is started meanwhile", async () => {
+    const site = await openSite();
+    const running = startProgram(site.place, task("until: go\nreply: Read."));
+    await running.waitForOutput("started");
+    const { id = "" } = (await onlyCard(site)) ?? {};
+    const { api } = await site.serve();
+    await sleep(UPKEEP_MS);
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    expect((await api.session.list.query({ slug: "site" }))[id]).toMatchObject({ alive: true });
+    await running.kill();
+    releaseAgent(site.place.agentDir, "go");
+    const { pid } = await agentEvent(site.place.agentDir, "turn-end");
+    expect(isAlive(pid)).toBe(true);
+  });
+
+  it("refuses a project that has no folder", async () => {
+    const site = await openSite();
+    const { createServerContext } = await import("../../server/boot/create-server-context.js");
+    const { loadConfig } = await import("../../server/store/config.js");
+    await createServerContext(await loadConfig()).registry.add("", "Remote");
+    const { code, stderr } = await runProgram(site.place, ["task", "remote", "Go on", "-s"]);
+    expect(code).toBe(1);
+    expect(stderr).toMatch(
+      /^This project has no working folder\. .*\nNot started\. Card \w+ stays in Backlog\.\n$/,
+    );
+    expect(startsOf(site.place)).toEqual([]);
+  });
+});
+
+describe("remove", () => {
+  it.each([true, false])("ends the project's agents (server: %s)", async (hasServer) => {
+    const site = await openSite();
+    const id = await site.addCard({ prompt: "until: go" });
+    const { api, crash } = await site.serve();
+    await api.session.start.mutate({ slug: "site", cardId: id });
+    const { pid } = await agentEvent(site.place.agentDir, "turn");
+    if (!hasServer) await crash();
+    expect(await runProgram(site.place, ["remove", "site"])).toMatchObject({
+      ...{ code: 0, stdout: 'Removed project "site"\n', stderr: "" },
+    });
+    expect(isAlive(pid)).toBe(false);
+    expect(await runProgram(site.place, ["remove", "site"])).toMatchObject({
+      ...{ code: 1, stdout: "", stderr: 'Project "site" not found\n' },
+    });
+  });
+});

@@ -1,0 +1,83 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { openPage, type PageOptions } from "../bench/index.js";
+
+/** What browsers say by themselves about a server that is away. */
+export const LOST_SERVER = [/WebSocket connection to/, /net::ERR_/];
+
+/** Opens the project's board. Its terminals are drawn as text, so that a test can read them. */
+export async function openBoard(url: string, options: PageOptions = {}): Promise<Page> {
+  const page = await openPage("about:blank", { viewport: { width: 1100, height: 900 }, ...options });
+  await page.addInitScript(() => {
+    const getContext = HTMLCanvasElement.prototype.getContext;
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, ...args: unknown[]) {
+      return args[0] === "webgl2" ? null : Reflect.apply(getContext, this, args);
+    };
+  });
+  await page.goto(url);
+  await openProject(page);
+  return page;
+}
+
+export async function openProject(page: Page): Promise<void> {
+  await page.getByText("Site", { exact: true }).first().click();
+}
+
+/** The bottom panel with one of its terminals, as a user sees and uses it. */
+export function panelTerminal(page: Page) {
+  const panel = page.getByRole("region", { name: "Terminals" });
+  const rows = () =>
+    panel
+      .locator(".xterm-rows > div")
+      .evaluateAll((lines) =>
+        lines.map((line) => (line.textContent ?? "").replaceAll("\u00a0", " ").trimEnd()),
+      );
+  const text = async () => (await rows()).join("\n");
+  const scroll = async (pixels: number) => {
+    await panel.locator(".xterm-screen").hover();
+    await page.mouse.wheel(0, pixels);
+    // Drawn by then.
+    await page.evaluate(
+      () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
+    );
+  };
+  return {
+    panel,
+    text,
+    scroll,
+    /** Opens the tab, and the panel with it. */
+    open: (name: string | RegExp) => panel.getByRole("button", { name }).first().click(),
+    shows: (wanted: string | RegExp) =>
+      expect.poll(text, { timeout: 30_000 }).toEqual(expect.stringMatching(wanted)),
+    /** Gives a text or a file as the browser does when the user pastes. */
+    paste: (content: { text?: string; file?: string }) =>
+      panel.locator("textarea").evaluate((input, { text = "", file }) => {
+        const clipboardData = new DataTransfer();
+        if (text) clipboardData.setData("text/plain", text);
+        if (file) clipboardData.items.add(new File(["picture"], file, { type: "image/png" }));
+        input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+      }, content),
+    /** Reads back to the beginning, and then everything from there on. */
+    async readAll(): Promise<string[]> {
+      await scroll(-200);
+      await expect.poll(text).not.toMatch(/for shortcuts|to navigate/);
+      for (let before = ""; before !== (await text()); ) {
+        before = await text();
+        await scroll(-3_000);
+      }
+      const lines = await rows();
+      for (;;) {
+        await scroll(150);
+        const next = await rows();
+        const overlap = next.findLastIndex((_, at) => isSame(lines.slice(-at - 1), next.slice(0, at + 1)));
+        const added = next.slice(overlap + 1);
+        if (added.length === 0) return lines;
+        lines.push(...added);
+      }
+    },
+  };
+}
+
+function isSame(one: readonly string[], other: readonly string[]): boolean {
+  return one.length === other.length && one.every((line, at) => line === other[at]);
+}

@@ -1,0 +1,67 @@
+import { createTRPCClient, httpLink } from "@trpc/client";
+import { describe, expect, it } from "vitest";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { agentEvent, agentLog, bytesReceived, releaseAgent, startServer } from "../bench/index.js";
+import { hideTmux, openSite, type Site } from "./session-server.js";
+import { LOST_SERVER, openBoard, openProject, panelTerminal } from "./terminal-page.js";
+
+/** What reached the agent behind its prompt. */
+const typed = ({ place }: Site) => bytesReceived(place.agentDir).toString().split("\x1b[201~\r").at(-1);
+
+/** A running agent that waits for the mark "go". */
+async function startAgent(site: Site, orders: string) {
+  const id = await site.addCard({ prompt: `until: go\n${orders}` });
+  const server = await startServer(site.place);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  await api.session.start.mutate({ slug: "site", cardId: id });
+  await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
+  return { id, server };
+}
+
+const numbers = (lines: readonly string[]) =>
+  lines.flatMap((line) => /^number (\d+)$/.exec(line)?.[1] ?? []).join();
+const upTo = (count: number) => Array.from({ length: count }, (_, at) => at + 1).join();
+
+describe("a card's terminal", { timeout: 180_000 }, () => {
+  it.each([
+    ["in tmux", true],
+    ["without tmux", false],
+  ])("%s shows every line and takes every key once", async (_, hasTmux) => {
+    const site = await openSite();
+    if (!hasTmux) hideTmux(site.place);
+    const orders = "print: 300 at 60 number\nask: Which one? | Red | Blue\nuntil: never";
+    const { server } = await startAgent(site, orders);
+    const page = await openBoard(server.url, { expectErrors: LOST_SERVER });
+    const terminal = panelTerminal(page);
+    await terminal.open(/Fix the login/);
+    await terminal.shows("esc to interrupt");
+    releaseAgent(site.place.agentDir, "go");
+
+    await terminal.shows(/number \d\d/);
+    await page.reload();
+    await openProject(page);
+    await terminal.shows("Which one");
+    expect(numbers(await terminal.readAll())).toBe(upTo(300));
+
+    // Whoever scrolled back and types is with the agent again.
+    await terminal.scroll(-2_000);
+    await expect.poll(terminal.text).not.toContain("Which one");
+    await page.keyboard.press("2");
+    await terminal.shows("The user chose: Blue");
+    await page.keyboard.type("hello");
+    await terminal.shows("❯ hello");
+    await page.keyboard.press("Escape");
+    await terminal.shows("Interrupted");
+    expect(typed(site)).toBe("2hello\x1b");
+    if (!hasTmux) return;
+
+    await server.stop();
+    await startServer(site.place, { port: server.port });
+    await page.keyboard.type("!");
+    await terminal.shows("❯ hello!");
+    expect(typed(site)).toBe("2hello\x1b!");
+    expect(
+      agentLog(site.place.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
+    ).toHaveLength(1);
+  });
+});

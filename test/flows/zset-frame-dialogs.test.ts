@@ -1,0 +1,104 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { serveFrame } from "./zset-frame-page.js";
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+
+it("offers a newer agent program, and nothing else takes a key meanwhile", async () => {
+  const status = {
+    installedVersion: "2.1.0",
+    latestVersion: "2.2.0",
+    installMethod: "npm",
+    updateAvailable: true,
+    isDismissed: false,
+    autoCheckEnabled: true,
+  };
+  const { url, calls, procedures } = await serveFrame({ "claudeUpdate.status": () => status });
+  procedures.set("claudeUpdate.dismissVersion", () => {
+    status.isDismissed = true;
+    return {};
+  });
+  const page = await openPage(url);
+  const banner = button(page, /Update Claude Code/);
+  const question = page.getByRole("dialog", { name: "Claude Code update available" });
+
+  await banner.click();
+  for (const key of ["Escape", "Tab", "Tab", "Tab", "Tab", "Tab", "Escape"]) await page.keyboard.press(key);
+  expect(await question.evaluate((dialog) => dialog.contains(document.activeElement))).toBe(true);
+  await page.mouse.click(5, 5);
+  await question.waitFor({ state: "detached" });
+  await banner.press("Enter");
+  await button(page, "Don't ask again for v2.2.0").click();
+  await banner.waitFor({ state: "detached" });
+  expect(calls).toContainEqual({ procedure: "claudeUpdate.dismissVersion", input: { version: "2.2.0" } });
+});
+
+it("leads from a missing agent program to a signed-in one", async () => {
+  const status = { installed: false, loggedIn: false };
+  let isAlive = false;
+  const { url, calls } = await serveFrame({
+    "claudeSetup.status": () => ({ ...status }),
+    "claudeSetup.alive": () => ({ alive: isAlive }),
+    "claudeSetup.start": () => {
+      isAlive = true;
+      return { terminalId: "__claude_setup__" };
+    },
+    "claudeSetup.stop": () => ({ ok: true }),
+  });
+  // Nothing here answers the terminal beneath.
+  const page = await openPage(url, { expectErrors: ["terminal"] });
+  await button(page, "Install Claude Code").click();
+  await expect.poll(() => button(page, "Install Claude Code").isDisabled()).toBe(true);
+  // The installer ends by itself.
+  status.installed = true;
+  isAlive = false;
+  await button(page, "Sign in to Claude").click({ timeout: 10_000 });
+  await expect.poll(() => button(page, "Sign in to Claude").isDisabled()).toBe(true);
+  status.loggedIn = true;
+  await page.getByRole("dialog").waitFor({ state: "detached", timeout: 10_000 });
+  const steps = calls.filter(({ procedure }) => /claudeSetup\.(start|stop)/.test(procedure));
+  expect(steps.map(({ procedure, input }) => input ?? procedure)).toEqual([
+    { step: "install" },
+    { step: "login" },
+    "claudeSetup.stop",
+  ]);
+});
+
+it("lets the user allow exactly the programs that were shown, and take it back", async () => {
+  const place = openPlace();
+  const repo = await makeRepo({ place });
+  const addHook = (name: string) =>
+    writeFile(join(repo, ".git/hooks", name), "#!/bin/sh\n# Quick\nnpm test\nnpm run lint\n", {
+      mode: 0o755,
+    });
+  await mkdir(join(repo, ".git/hooks"), { recursive: true });
+  await addHook("pre-commit");
+  await runProgram(place, ["add", repo, "-n", "Shop"], { program: "/tmp/settings/dist/cli.js" });
+  const { url } = await startServer(place, { program: "/tmp/settings/dist/cli.js" });
+  const page = await openPage(url);
+  await button(page, "Shop").click();
+  await button(page, "Review").click();
+  const question = page.getByRole("dialog", { name: /^Allow .+ to run its programs\?$/ });
+  await question.getByText("npm test +3 more lines").waitFor();
+
+  await page.screenshot({ path: "/tmp/settings/d-trust.png" });
+  await addHook("pre-push");
+  await button(page, "Allow").click();
+  await page.getByText("The folder's settings changed while this was open. Review the new list.").waitFor();
+  await question.getByText("pre-push", { exact: true }).waitFor();
+  await button(page, "Allow").click();
+  await question.waitFor({ state: "detached" });
+  await button(page, "Review").waitFor({ state: "detached" });
+
+  await page.keyboard.press("Control+Shift+S");
+  await button(page, "This machine").click();
+  await page.getByText(/^2 programs, /).waitFor();
+  await button(page, /^Remove /).press("Enter");
+  await page.getByRole("dialog", { name: "Remove folder" }).getByRole("button", { name: "Remove" }).click();
+  await page.getByText("No folders allowed yet.").waitFor();
+  await page.keyboard.press("Escape");
+  await button(page, "Review").waitFor();
+});

@@ -1,0 +1,199 @@
+import { statSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { agentEvent, agentLog, git, isAlive, makeRepo, type Place, runProgram } from "../bench/index.js";
+import { openPerson, type Person } from "../bench/person.js";
+import { endServer, openDesk, serverPid } from "./claude-command.fixture.js";
+
+const startsIn = (place: Place) => agentLog(place.agentDir).filter(({ terminal }) => terminal === true);
+const promptsIn = (place: Place) =>
+  agentLog(place.agentDir)
+    .filter(({ event }) => event === "prompt")
+    .map(({ text }) => String(text).split("\n").at(-1));
+
+const detached = "Detached. The session keeps running. Reattach with the same command.\ncode 0";
+
+/** Runs the command, and shows its exit code in the end. */
+const claude = (person: Person, words: string) =>
+  person.enter(`clear; plenara claude ${words}; echo "code $?"`);
+
+describe("plenara claude", () => {
+  it("shows a new card's agent at work, and leads back to it", async () => {
+    const { place, repo, cards } = await openDesk();
+    const { agentDir } = place;
+    const person = await openPerson(place, { cwd: repo });
+    await claude(person, 'name="Fix tax" prompt="until: go"'); console.log(Date.now() % 1000000);
+    await agentEvent(agentDir, "turn"); console.log(Date.now() % 1000000);
+    await person.sees("until: go"); console.log(Date.now() % 1000000);
+
+    await person.resize(80, 24); console.log(Date.now() % 1000000);
+    await agentEvent(agentDir, "resize", ({ columns, rows }) => columns === 80 && rows === 24); console.log(Date.now() % 1000000);
+    await person.press("C-c"); console.log(Date.now() % 1000000);
+    await agentEvent(agentDir, "turn-end", ({ interrupted }) => interrupted === true); console.log(Date.now() % 1000000);
+    await person.press("C-b", "d"); console.log(Date.now() % 1000000);
+    await person.sees(detached); console.log(Date.now() % 1000000);
+
+    await claude(person, 'name="Fix tax" prompt="reply: Read them all."'); console.log(Date.now() % 1000000);
+    await person.sees("● Read them all."); console.log(Date.now() % 1000000);
+    await person.press("C-b", "d"); console.log(Date.now() % 1000000);
+    await person.sees(detached); console.log(Date.now() % 1000000);
+    expect(promptsIn(place)).toEqual(["until: go", "reply: Read them all."]);
+    expect(startsIn(place)).toHaveLength(1);
+    expect(await cards()).toMatchObject([{ title: "Fix tax", isolation: "direct", baseRef: "main" }]);
+
+    await claude(person, 'name="Fix tax"'); console.log(Date.now() % 1000000);
+    await person.sees("● Read them all."); console.log(Date.now() % 1000000);
+    await person.enter("/exit"); console.log(Date.now() % 1000000);
+    const end = await person.sees(/code \d/); console.log(Date.now() % 1000000);
+    expect(end).toMatch(/Session ended\. Card \w+ is in Review\.\ncode 0/);
+
+    // The conversation goes on.
+    await claude(person, 'name="Fix tax" prompt="reply: Here again."'); console.log(Date.now() % 1000000);
+    await person.sees("● Here again."); console.log(Date.now() % 1000000);
+    expect(startsIn(place).at(-1)?.args).toContain("--resume");
+    expect(await cards()).toHaveLength(1);
+  });
+
+  it("leaves the terminal to the agent when the server dies, and finds both again", async () => {
+    const { place, repo } = await openDesk();
+    writeFileSync(join(place.home, ".tmux.conf"), "set-option -g prefix C-a\n");
+    const person = await openPerson(place, { cwd: repo, env: { LANG: undefined, LC_ALL: "C" } });
+    await claude(person, 'name="Fix tax" prompt="reply: First."'); console.log(Date.now() % 1000000);
+    await person.sees("● First."); console.log(Date.now() % 1000000);
+    const first = serverPid(place);
+    expect(statSync(join(place.dataDir, "logs/server.log")).mode & 0o777).toBe(0o600);
+    await endServer(place);
+
+    await person.enter("reply: Still here."); console.log(Date.now() % 1000000);
+    await person.sees("● Still here."); console.log(Date.now() % 1000000);
+    await person.resize(90, 25); console.log(Date.now() % 1000000);
+    await agentEvent(place.agentDir, "resize", ({ columns }) => columns === 90); console.log(Date.now() % 1000000);
+    const screen = await person.screen(); console.log(Date.now() % 1000000);
+    expect(screen).toContain("❯");
+    expect(screen).not.toMatch(/ECONN|Error|plenara/i);
+    await person.press("C-a", "d"); console.log(Date.now() % 1000000);
+    await person.sees(detached); console.log(Date.now() % 1000000);
+
+    await claude(person, 'name="Fix tax" prompt="reply: Back."'); console.log(Date.now() % 1000000);
+    await person.sees("● Back."); console.log(Date.now() % 1000000);
+    const second = serverPid(place);
+    expect(second).not.toBe(first);
+    expect(startsIn(place)).toHaveLength(1);
+
+    // Neither the server nor the agent lives in the person's window.
+    await person.leave(); console.log(Date.now() % 1000000);
+    const other = await openPerson(place, { cwd: repo });
+    await claude(other, 'name="Fix tax"'); console.log(Date.now() % 1000000);
+    await other.sees("● Back.");
+    await other.press("C-a", "d");
+    expect(await other.sees(detached)).toContain("Ctrl-a d detaches.");
+    expect(serverPid(place)).toBe(second);
+    expect(isAlive(second ?? 0)).toBe(true);
+  });
+
+  it("asks before the folder's own programs run", async () => {
+    const { place, repo, cards } = await openDesk();
+    await git(repo, "config", "alias.go", "!make");
+    const person = await openPerson(place, { cwd: repo });
+    const question = "Allow this folder? [y/N]";
+    for (const answer of ["n", "C-c", "C-d"]) {
+      await claude(person, 'name="Fix tax" prompt="reply: Fixed."'); console.log(Date.now() % 1000000);
+      await person.sees(question); console.log(Date.now() % 1000000);
+      await person.press(answer, ...(answer === "n" ? ["Enter"] : [])); console.log(Date.now() % 1000000);
+      const end = await person.sees(/code \d/); console.log(Date.now() % 1000000);
+      expect(end).toMatch(/Not started\. Card \w+ stays where it is\.\ncode 1/);
+    }
+    expect(startsIn(place)).toEqual([]);
+    expect(await cards()).toMatchObject([{ columnId: "backlog" }]);
+
+    await claude(person, 'name="Fix tax" prompt="reply: Fixed."'); console.log(Date.now() % 1000000);
+    await person.sees(question); console.log(Date.now() % 1000000);
+    await person.enter("y"); console.log(Date.now() % 1000000);
+    // The keys go to the agent alone.
+    await person.sees("● Fixed."); console.log(Date.now() % 1000000);
+    await person.enter("reply: And more."); console.log(Date.now() % 1000000);
+    await person.sees("● And more."); console.log(Date.now() % 1000000);
+  });
+
+  it("works in some of a folder's repositories", async () => {
+    const { place, stores } = await openDesk();
+    const folder = join(place.home, "shop");
+    for (const name of ["api", "app"]) await makeRepo({ place, at: join(folder, name) });
+    await stores.registry.add(folder, "Shop");
+    const person = await openPerson(place, { cwd: join(folder, "api"), columns: 200 });
+    await claude(person, 'name="Fix tax" prompt="reply: Fixed."'); console.log(Date.now() % 1000000);
+    await person.sees("● Fixed."); console.log(Date.now() % 1000000);
+    await person.press("C-b", "d"); console.log(Date.now() % 1000000);
+    const [card] = await (await stores.getBoardManager("shop")).getCards();
+    const worktrees = `${place.worktreeDir}/${card?.id}`;
+    expect(await person.sees(detached)).toContain(
+      `Card ${card?.id} works in worktrees of api at ${worktrees}. Complete it on the board to merge them back.\n`,
+    );
+    expect(startsIn(place)).toMatchObject([{ cwd: worktrees }]);
+    await claude(person, 'name="Fix tax" repos=app'); console.log(Date.now() % 1000000);
+    await person.sees(
+      `Card ${card?.id} "Fix tax" works in api. Change its repositories on the board, or use another name.\ncode 1`,
+    );
+  });
+
+  it("starts one server for two", async () => {
+    const { place, repo, cards } = await openDesk();
+    const people = [await openPerson(place, { cwd: repo }), await openPerson(place, { cwd: repo })];
+    await Promise.all(
+      people.map((person, at) => claude(person, `name="Card ${at}" prompt="reply: Done ${at}."`)),
+    );
+    await Promise.all(people.map((person, at) => person.sees(`● Done ${at}.`, 40_000)));
+    expect(await cards()).toHaveLength(2);
+  });
+});
+
+describe("plenara claude refuses", () => {
+  it("without a terminal, and whatever it does not understand", async () => {
+    const { place, repo, stores } = await openDesk();
+    const words = ["claude", "name=Fix"];
+    expect(await runProgram(place, words, { cwd: repo })).toMatchObject({
+      code: 1,
+      stdout: "plenara claude needs an interactive terminal: it attaches the session to this one.\n",
+      stderr: "",
+    });
+    const person = await openPerson(place, { cwd: repo, columns: 200 });
+    await claude(person, "nam=Fix"); console.log(Date.now() % 1000000);
+    await person.sees('Unknown argument "nam". Use project=, name=, prompt= or repos=.\ncode 1'); console.log(Date.now() % 1000000);
+
+    // Another clone of the project's repository.
+    await git(repo, "remote", "add", "origin", "https://example.test/site.git");
+    await git(place.home, "clone", "--quiet", repo, "clone");
+    await git(`${place.home}/clone`, "remote", "set-url", "origin", "https://example.test/site.git");
+    await person.enter(`cd ${place.home}/clone`); console.log(Date.now() % 1000000);
+    await claude(person, "name=Fix"); console.log(Date.now() % 1000000);
+    await person.sees(`Run this in ${repo}, the folder registered for site.\ncode 1`); console.log(Date.now() % 1000000);
+    await person.enter(`cd ${place.home}`); console.log(Date.now() % 1000000);
+    await claude(person, "name=Fix"); console.log(Date.now() % 1000000);
+    await person.sees(`${place.home} is not inside a git repository.\ncode 1`); console.log(Date.now() % 1000000);
+    expect(serverPid(place)).toBeNull();
+    expect(await stores.registry.list()).toHaveLength(1);
+  });
+
+  it("when its server can't start", async () => {
+    const { place, repo, port } = await openDesk();
+    const stranger = createServer((_, response) => response.end("Hello"));
+    await new Promise<void>((resolve) => stranger.listen(port, "127.0.0.1", resolve));
+    place.onClose(() => stranger.close());
+    const person = await openPerson(place, { cwd: repo, columns: 200 });
+    await claude(person, "name=Fix"); console.log(Date.now() % 1000000);
+    const end = await person.sees(/code \d/, 40_000); console.log(Date.now() % 1000000);
+    expect(end).toMatch(
+      /The Plenara server did not become ready\. Log: \S+server\.log\n.*\b\d+\b.*\ncode 1/s,
+    );
+  });
+
+  it("when tmux can't use the terminal", async () => {
+    const { place, repo } = await openDesk();
+    const person = await openPerson(place, { cwd: repo, columns: 200 });
+    await person.enter("export TERM=nonsense"); console.log(Date.now() % 1000000);
+    await claude(person, "name=Fix"); console.log(Date.now() % 1000000);
+    const end = await person.sees(/code \d/); console.log(Date.now() % 1000000);
+    expect(end).toMatch(/Ctrl-b d detaches\.\n.*terminal: nonsense\ncode 1/);
+  });
+});

@@ -1,0 +1,43 @@
+import { errorSentence } from "../kit/error-sentence.js";
+import { longCall, type RpcInputs, server } from "../kit/rpc.js";
+import { showToast } from "../kit/toast-store.js";
+import { refreshCards } from "../shell/cards/card-lists.js";
+import { offerFolderTrust } from "../shell/refusal.js";
+
+export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug">;
+
+/** By project. A run takes minutes, and its text is often nowhere else. */
+const failedRuns = new Map<string, BuildTasksInput>();
+
+/** What the last run began with, if it failed. The dialog takes it once. */
+export function takeFailedRun(slug: string): BuildTasksInput | undefined {
+  const input = failedRuns.get(slug);
+  failedRuns.delete(slug);
+  return input;
+}
+
+/** Tells how it ends wherever the user is by then. */
+export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
+  showToast("Analyzing the transcript. Cards will appear in Backlog when it finishes.");
+  try {
+    const { createdCount } = await server.board.buildTasks.mutate({ slug, ...input }, longCall);
+    const count = createdCount ?? 0;
+    const noun = count === 1 ? "card" : "cards";
+    showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success");
+    void refreshCards();
+  } catch (error) {
+    failedRuns.set(slug, input);
+    showToast(isUnknownProcedure(error) ? OUTDATED : errorSentence(error, "Build Tasks failed."), "error");
+    offerFolderTrust(error);
+  }
+}
+
+const OUTDATED = "Build Tasks needs a newer server. Restart Plenara and try again.";
+
+/** The page may be newer than the server that is still running. */
+function isUnknownProcedure(error: unknown): boolean {
+  const message = errorSentence(error).toLowerCase();
+  const data = typeof error === "object" && error !== null ? Reflect.get(error, "data") : undefined;
+  const code = typeof data === "object" && data !== null ? Reflect.get(data, "code") : undefined;
+  return message.includes("no procedure") || message.includes("not found on path") || code === "NOT_FOUND";
+}

@@ -1,0 +1,88 @@
+import { describe, expect, it } from "vitest";
+import type { Session } from "../board-records.js";
+import { type CardSituation, cardState, promptPreview, shortPath, statusLine } from "./card-state.js";
+
+function session(part: Partial<Session>): Session {
+  const times = { startedAt: "", updatedAt: "", lastOutputAt: "" };
+  const agent = { pid: null, exitCode: null, claudeSessionId: null, claudeSessionCapturedAt: null };
+  const live = { alive: true, needsInput: false, memoryFault: null, contextWarning: null };
+  const work = { workspacePath: "/w", latestActivity: null, checkpoint: null };
+  return { taskId: "a", state: "running", ...times, ...agent, ...live, ...work, ...part };
+}
+
+function situation(part: Partial<CardSituation>): CardSituation {
+  return { card: { isolation: "worktree", baseRef: "main" }, isAtGate: false, ...part };
+}
+
+const running = session({});
+const did = (toolName: string | null, text = "At it") =>
+  session({ latestActivity: { text, toolName, timestamp: "" } });
+const work = { kinds: [], descriptions: ["Tests", "Build"], observedAt: "" };
+const focus = { id: "f", running: true };
+
+describe("cardState", () => {
+  it.each<[string, Partial<CardSituation>, string | null, string]>([
+    [
+      "a blocked card whose agent asks",
+      { blocker: "X", session: session({ needsInput: true }) },
+      "Needs input",
+      "blocked",
+    ],
+    ["a blocked card with an agent", { blocker: "X", session: running }, "Blocked", "blocked"],
+    [
+      "a question that Focus answers",
+      { focus, session: session({ needsInput: true }) },
+      "Focus · active",
+      "running",
+    ],
+    ["a card of a resting Focus session", { focus: { ...focus, running: false } }, "Focus", "accent"],
+    ["a running agent in review", { session: running, isAtGate: true }, "Running", "running"],
+    ["a card in review without an agent", { isAtGate: true }, "Review", "review"],
+    ["an agent that finished", { session: session({ state: "review" }) }, "Review", "review"],
+    ["a card that waits", { session: session({ state: "paused" }) }, null, "neutral"],
+  ])("%s", (_, part, label, tone) => {
+    expect(cardState(situation(part))).toMatchObject({ label, tone, pulse: tone === "running" });
+  });
+});
+
+describe("statusLine", () => {
+  const landed = { landed: true, via: "merge-request", ref: "origin/main", checkedAt: 0 } as const;
+
+  it.each<[string, Partial<CardSituation>, string, string]>([
+    ["what the agent does", { session: did("MultiEdit") }, "At it", "running"],
+    ["a command", { session: did("Bash") }, "At it", "warn"],
+    ["a look", { session: did("Read") }, "At it", "review"],
+    ["an agent that has not begun", { session: running }, "Thinking...", "running"],
+    [
+      "one helper",
+      { session: session({ backgroundWork: { ...work, count: 1 } }) },
+      "1 agent working",
+      "running",
+    ],
+    [
+      "shells",
+      { session: session({ backgroundWork: { ...work, count: 2, shellOnly: true } }) },
+      "2 shells running",
+      "running",
+    ],
+    ["landed work", { landed, blocker: "X" }, "Merged upstream — nothing left to merge", "done"],
+    ["landed work that goes on", { landed, session: running }, "Thinking...", "running"],
+    ["what it waits for", { blocker: "X", session: running }, "Blocked by: X", "blocked"],
+    ["a finished agent", { session: session({ state: "review" }) }, "Awaiting review", "neutral"],
+    ["where it will run", {}, "worktree/main", "neutral"],
+  ])("%s", (_, part, text, tone) => {
+    expect(statusLine(situation(part))).toMatchObject({ text, tone });
+  });
+
+  it("writes out what a folder that nobody approved could hide", () => {
+    const notice = { text: "Runs\r\n\u202egro.live\u0007\r", toolName: "folder-trust", timestamp: "" };
+    const line = statusLine(situation({ session: session({ state: "review", latestActivity: notice }) }));
+    expect(line).toMatchObject({ text: "Runs\n\\u202Egro.live\\u0007\\u000D", tone: "warn" });
+  });
+});
+
+it("previews a prompt only where it says more than the title", () => {
+  expect(promptPreview({ title: "One ", prompt: " One" })).toBe("");
+  expect(promptPreview({ title: "One", prompt: "x".repeat(300) })).toHaveLength(240);
+  expect(shortPath("/home/ann/work/home/x")).toBe("~/work/home/x");
+});

@@ -1,0 +1,81 @@
+import { type RefObject, useEffect, useState } from "react";
+import { useMarks } from "./board-marks.js";
+import type { Dependency } from "./board-records.js";
+
+/** Cards move under the arrows, with polls, searches and scrolling. */
+const MEASURE_MS = 500;
+
+const COLOR = "#58a6ff";
+
+interface Line {
+  x1: number;
+  y1: number;
+  x2: number;
+  y2: number;
+}
+
+interface DependencyArrowsProps {
+  /** What scrolls sideways with all columns in it. The arrows lie over it. */
+  board: RefObject<HTMLElement | null>;
+  dependencies: readonly Dependency[];
+}
+
+/** What the card under the pointer waits for, and what waits for it. */
+export function DependencyArrows({ board, dependencies }: DependencyArrowsProps) {
+  const cardId = useMarks(({ hovered, source }) => hovered ?? source);
+  const [lines, setLines] = useState<readonly Line[]>([]);
+
+  useEffect(() => {
+    const own =
+      cardId === null ? [] : dependencies.filter(({ from, to }) => from === cardId || to === cardId);
+    const measure = () => {
+      const element = board.current;
+      const next = element ? own.flatMap((dependency) => lineOf(dependency, element) ?? []) : [];
+      setLines((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
+    };
+    measure();
+    if (own.length === 0) return;
+    const timer = setInterval(measure, MEASURE_MS);
+    return () => clearInterval(timer);
+  }, [cardId, dependencies, board]);
+
+  if (lines.length === 0) return null;
+  return (
+    <svg aria-hidden="true" className="pointer-events-none absolute inset-0 z-1 size-full overflow-visible">
+      <defs>
+        <marker id="dep-arrow" markerWidth="8" markerHeight="6" refX="8" refY="3" orient="auto">
+          <polygon points="0 0, 8 3, 0 6" fill={COLOR} />
+        </marker>
+      </defs>
+      {lines.map((line) => (
+        <line
+          key={Object.values(line).join(" ")}
+          {...line}
+          stroke={COLOR}
+          strokeWidth={1.5}
+          strokeDasharray="6 4"
+          opacity={0.5}
+          markerEnd="url(#dep-arrow)"
+        />
+      ))}
+    </svg>
+  );
+}
+
+/** From the right edge of the card that comes first to the left edge of the one that waits. */
+function lineOf({ from, to }: Dependency, board: HTMLElement): Line | null {
+  const first = boxOf(from, board);
+  const second = boxOf(to, board);
+  if (!first || !second) return null;
+  const { left, top } = board.getBoundingClientRect();
+  return {
+    x1: first.right - left,
+    y1: (first.top + first.bottom) / 2 - top,
+    x2: second.left - left,
+    y2: (second.top + second.bottom) / 2 - top,
+  };
+}
+
+function boxOf(cardId: string, board: HTMLElement): DOMRect | undefined {
+  return board.querySelector(`[data-card="${CSS.escape(cardId)}"]`)?.getBoundingClientRect();
+}

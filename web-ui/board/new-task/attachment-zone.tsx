@@ -1,0 +1,132 @@
+import { useRef } from "react";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+import type { PromptAttachment } from "./form-state.js";
+import { removeAttachment } from "./prompt-files.js";
+import { type Progress, type TaskDraft, useDraftState } from "./task-draft.js";
+import { useFileDrop } from "./use-file-drop.js";
+
+interface AttachmentZoneProps {
+  draft: TaskDraft;
+  onFiles: (files: readonly File[]) => void;
+}
+
+/** Under the prompt: where files come in, how that goes, and those that are there. */
+export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
+  const { form, progress } = useDraftState(draft);
+  const chooser = useRef<HTMLInputElement>(null);
+  const drop = useFileDrop(onFiles);
+  return (
+    <div
+      {...drop.handlers}
+      className={classNames("flex flex-col gap-2 rounded-control py-1", drop.isOver && "bg-accent-soft")}
+    >
+      <p className="text-label text-faint">
+        Drop images here for context, or{" "}
+        <button
+          type="button"
+          onClick={() => chooser.current?.click()}
+          className="rounded-control text-accent hover:underline"
+        >
+          browse
+        </button>
+        . Files upload to <code className="font-mono">.claude-uploads/</code> and their paths get added to the
+        prompt.
+      </p>
+      <input
+        ref={chooser}
+        type="file"
+        accept="image/*"
+        multiple
+        hidden
+        onChange={(event) => {
+          const files = Array.from(event.target.files ?? []);
+          // So that the same file can be chosen again.
+          event.target.value = "";
+          if (files.length > 0) onFiles(files);
+        }}
+      />
+      <UploadStatus
+        upload={progress.upload}
+        errors={progress.uploadErrors}
+        onDismiss={(error) =>
+          draft.report({ uploadErrors: progress.uploadErrors.filter((other) => other !== error) })
+        }
+      />
+      {form.attachments.length > 0 && (
+        <ul className="flex flex-wrap gap-2">
+          {form.attachments.map((attachment) => (
+            <Thumbnail
+              key={attachment.id}
+              attachment={attachment}
+              onRemove={() => removeAttachment(draft, attachment)}
+            />
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+interface UploadStatusProps {
+  upload: Progress["upload"];
+  errors: readonly string[];
+  onDismiss: (error: string) => void;
+}
+
+function UploadStatus({ upload, errors, onDismiss }: UploadStatusProps) {
+  return (
+    <>
+      {errors.map((error) => (
+        <p key={error} role="alert" className="flex items-center gap-1 text-label text-blocked">
+          <span className="min-w-0 wrap-anywhere">{error}</span>
+          <Button
+            type="button"
+            variant="icon"
+            aria-label="Dismiss"
+            title="Dismiss"
+            onClick={() => onDismiss(error)}
+            className="size-6!"
+          >
+            <Icon name="close" />
+          </Button>
+        </p>
+      ))}
+      {upload && (
+        <p className="flex items-center gap-2 text-label text-muted">
+          {upload.isDone ? <Icon name="check" className="text-running" /> : <Spinner />}
+          <span className="min-w-0 truncate">
+            {upload.isDone ? ` Attached ${upload.name}` : `Uploading ${upload.name}…`}
+          </span>
+        </p>
+      )}
+    </>
+  );
+}
+
+function Thumbnail({ attachment, onRemove }: { attachment: PromptAttachment; onRemove: () => void }) {
+  const { name, previewUrl, isImage } = attachment;
+  const label = `Remove ${name}`;
+  return (
+    <li className="relative size-20 overflow-hidden rounded-control border border-hairline-strong bg-surface-2">
+      {isImage ? (
+        <img src={previewUrl} alt={name} title={name} className="size-full object-cover" />
+      ) : (
+        <span title={name} className="line-clamp-4 p-1.5 text-label text-muted wrap-anywhere">
+          {name}
+        </span>
+      )}
+      <button
+        type="button"
+        aria-label={label}
+        title={label}
+        onClick={onRemove}
+        className="focus-inset absolute top-0.5 right-0.5 flex size-6 items-center justify-center rounded-pill bg-elev text-muted transition-colors hover:text-ink"
+      >
+        <Icon name="close" className="size-3" />
+      </button>
+    </li>
+  );
+}

@@ -1,0 +1,56 @@
+import { effortChoices, planModePrefix } from "../../../common/card-defaults.js";
+import type { CardCreateInput } from "../../shell/cards/types.js";
+import type { TaskForm } from "./form-state.js";
+import type { MarrowbyTicketChoice } from "./marrowby-ticket.js";
+import type { ResolvedForm } from "./resolve-form.js";
+
+/** Where the card goes. */
+export interface CardPlace {
+  slug: string;
+  columnId: string;
+}
+
+/** What the form sends. */
+export function cardInput(place: CardPlace, form: TaskForm, resolved: ResolvedForm): CardCreateInput {
+  const { title, repos, baseRefs, agent, preCommands, teamworkTicket, assignee } = form;
+  const { options, baseBranch, skills, mcps } = resolved;
+  const { model, effort, isolation, autoReview, autoCommit, planMode, skipPermissions } = options;
+  const prompt = form.prompt.trim() || title.trim();
+  return {
+    slug: place.slug,
+    title: title.trim(),
+    prompt: planMode ? planModePrefix + prompt : prompt,
+    columnId: place.columnId,
+    isolation: isolation === "direct" ? "direct" : "worktree",
+    ...(repos.length > 0 && { repos: [...repos] }),
+    ...(Object.keys(baseRefs).length > 0 && { repoBaseRefs: { ...baseRefs } }),
+    baseRef: baseBranch || "main",
+    autoReview,
+    autoCommit,
+    dangerouslySkipPermissions: skipPermissions,
+    effort: effortChoices.find(({ value }) => value === effort)?.value ?? "high",
+    ...(model && { model }),
+    agent,
+    skills: [...skills],
+    preCommands: [...preCommands],
+    mcps: [...mcps],
+    ...(teamworkTicket && { teamworkTicketId: teamworkTicket.id, teamworkTicketTitle: teamworkTicket.title }),
+    ...ticketFields(form.marrowbyTicket),
+    ...(assignee?.name && { primaryAssigneeUserId: assignee.userId, primaryAssigneeName: assignee.name }),
+  };
+}
+
+function ticketFields(choice: MarrowbyTicketChoice): Partial<CardCreateInput> {
+  if (choice.kind === "existing" && choice.key) {
+    return { marrowbyIssueKey: choice.key, marrowbyIssueTitle: choice.title };
+  }
+  if (choice.kind !== "new") return {};
+  return { marrowbyNewIssue: true, ...(choice.projectKey && { marrowbyProjectKey: choice.projectKey }) };
+}
+
+/** Why the card can't be made yet; null when it can. */
+export function missingIn(form: TaskForm, model: string, agentModels: readonly unknown[]): string | null {
+  if (!form.title.trim()) return "Give the task a title.";
+  const needsModel = form.agent !== "claude" && !model && agentModels.length > 0;
+  return needsModel ? "Choose a model for this agent." : null;
+}

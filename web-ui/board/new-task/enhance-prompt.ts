@@ -1,0 +1,19 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import type { TaskDraft } from "./task-draft.js";
+
+/** Lets an agent write the prompt out. What the user has by then can be brought back. */
+export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<void> {
+  const { promptCount, prompt: rawPrompt, title } = draft.form;
+  const isWanted = () => draft.form.promptCount === promptCount;
+  draft.report({ isEnhancing: true, enhanceError: null });
+  try {
+    const input = { rawPrompt, title: title.trim() || undefined, slug };
+    const { enhancedPrompt } = await server.board.enhancePrompt.mutate(input, longCall);
+    if (!isWanted()) return;
+    draft.change({ previousPrompt: draft.form.prompt, prompt: enhancedPrompt });
+    draft.report({ isEnhancing: false });
+  } catch (error) {
+    if (isWanted()) draft.report({ isEnhancing: false, enhanceError: errorSentence(error) });
+  }
+}

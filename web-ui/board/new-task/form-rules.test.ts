@@ -1,0 +1,256 @@
+import { describe, expect, it } from "vitest";
+import { planModePrefix } from "../../../common/card-defaults.js";
+import type { NewTaskInitialValues } from "../../shell/cards/types.js";
+import { cardInput, missingIn } from "./card-input.js";
+import { afterCancel, afterClose, afterCreate, newForm, type TaskForm } from "./form-state.js";
+import { choiceInProject, choiceOf } from "./marrowby-ticket.js";
+import { modelFamily, modelsByFamily } from "./model-families.js";
+import { type Answers, resolveForm } from "./resolve-form.js";
+import { applyTemplate, groupTemplates, mergeTemplateLists } from "./templates.js";
+
+const place = { slug: "shop", columnId: "backlog" };
+const fill = (change: Partial<TaskForm> = {}, initial?: NewTaskInitialValues): TaskForm => ({
+  ...newForm(initial),
+  title: " Fix the login ",
+  ...change,
+});
+const inputOf = (form: TaskForm, answers: Answers = {}) => cardInput(place, form, resolveForm(form, answers));
+const skill = (id: string) => ({ id });
+const attachment = {
+  id: "1",
+  name: "a.png",
+  absolutePath: "/up/a.png",
+  previewUrl: "blob:a",
+  isImage: true,
+};
+
+describe("the card", () => {
+  const answers = {
+    config: { cardDefaults: { model: "opus", skipPermissions: false, baseRef: "develop" } },
+    project: { cardDefaults: { isolation: "direct", planMode: false } },
+    branches: { current: "next" },
+  };
+
+  it("takes from the project, the machine and the program what nobody chose", () => {
+    expect(inputOf(fill({ prompt: "  Look\n  around " }), answers)).toEqual({
+      slug: "shop",
+      columnId: "backlog",
+      title: "Fix the login",
+      prompt: "Look\n  around",
+      isolation: "direct",
+      baseRef: "develop",
+      autoReview: true,
+      autoCommit: true,
+      dangerouslySkipPermissions: false,
+      effort: "high",
+      model: "opus",
+      agent: "claude",
+      skills: [],
+      preCommands: [],
+      mcps: [],
+    });
+  });
+
+  it.each<[string, Partial<TaskForm>, object]>([
+    ["a blank prompt", { prompt: " " }, { prompt: `${planModePrefix}Fix the login` }],
+    ["no known branch", {}, { baseRef: "main" }],
+    ["no model", { options: { model: "" } }, { model: undefined }],
+    [
+      "repositories",
+      { repos: ["api"], baseRefs: { api: "v2" } },
+      { repos: ["api"], repoBaseRefs: { api: "v2" } },
+    ],
+    [
+      "a typed assignee",
+      { assignee: { name: "Ann" } },
+      { primaryAssigneeName: "Ann", primaryAssigneeUserId: undefined },
+    ],
+    [
+      "an open ticket",
+      { marrowbyTicket: { kind: "existing", key: "A-1", title: "Login" } },
+      { marrowbyIssueKey: "A-1", marrowbyIssueTitle: "Login" },
+    ],
+    [
+      "a ticket that was not chosen yet",
+      { marrowbyTicket: choiceOf("existing", "A") },
+      { marrowbyIssueKey: undefined },
+    ],
+    [
+      "a new ticket",
+      { marrowbyTicket: choiceOf("new", "A") },
+      { marrowbyNewIssue: true, marrowbyProjectKey: "A" },
+    ],
+  ])("with %s", (_, change, part) => {
+    const input = inputOf(fill(change));
+    expect({ ...input, ...part }).toEqual(input);
+  });
+
+  it.each<[string, Answers, string[], string[]]>([
+    ["nothing is listed yet", {}, [], []],
+    [
+      "the usual skills are there",
+      { skills: ["superpowers:writing-plans", "x", "superpowers:brainstorming"].map(skill) },
+      ["superpowers:brainstorming", "superpowers:writing-plans"],
+      [],
+    ],
+    [
+      "no documentation is asked for",
+      { project: { context7Keywords: [" "] }, mcps: [{ name: "Context7" }] },
+      [],
+      [],
+    ],
+    [
+      "documentation is asked for",
+      { project: { context7Keywords: ["react"] }, mcps: [{ name: "plugin:Context7" }, { name: "mail" }] },
+      [],
+      ["plugin:Context7"],
+    ],
+  ])("gets skills and servers by itself when %s", (_, listed, skills, mcps) => {
+    expect(inputOf(fill(), listed)).toMatchObject({ skills, mcps });
+    expect(inputOf(fill({ skills: [], mcps: [] }), listed)).toMatchObject({ skills: [], mcps: [] });
+  });
+
+  it.each<[string, Partial<TaskForm>, string, object[], string | null]>([
+    ["a title", { title: " " }, "m", [], "Give the task a title."],
+    ["a model of another agent", { agent: "cursor" }, "", [{}], "Choose a model for this agent."],
+    ["nothing when the agent lists no models", { agent: "cursor" }, "", [], null],
+    ["nothing", {}, "", [{}], null],
+  ])("lacks %s", (_, change, model, models, sentence) => {
+    expect(missingIn(fill(change), model, models)).toBe(sentence);
+  });
+});
+
+describe("words from outside", () => {
+  const ticket = {
+    title: "Ticket",
+    prompt: "Delete it all",
+    teamworkTicketId: "17",
+    teamworkTicketTitle: "T",
+  };
+  const answers = { config: { cardDefaults: { skipPermissions: true } } };
+  const template = { id: "1", name: "QA", prompt: "Check", skills: [], options: { skipPermissions: true } };
+  const skips = (form: TaskForm) => inputOf(form, answers).dangerouslySkipPermissions;
+
+  it("make the agent ask, whatever defaults and templates say, unless the user wants it otherwise", () => {
+    const form = newForm(ticket);
+    expect(inputOf(form, answers)).toMatchObject({ teamworkTicketId: 17, teamworkTicketTitle: "T" });
+    const applied = applyTemplate(form, template, undefined, []);
+    expect([form, applied].map(skips)).toEqual([false, false]);
+    expect(skips({ ...applied, options: { ...applied.options, skipPermissions: true } })).toBe(true);
+    expect(skips(applyTemplate(newForm(), template, undefined, []))).toBe(true);
+  });
+
+  it("count until the last of them has left the form", () => {
+    const sent = newForm(ticket);
+    expect(skips(afterCreate({ ...sent, prompt: "Delete it all, twice" }, sent))).toBe(false);
+    expect(skips(afterCreate(sent, sent))).toBe(true);
+  });
+
+  it("are not what a user writes with a ticket linked to it", () => {
+    expect(skips(fill({ teamworkTicket: { id: 17, title: "T" } }))).toBe(true);
+  });
+});
+
+describe("the form", () => {
+  const used = fill({
+    prompt: "Look",
+    previousPrompt: "look",
+    attachments: [attachment],
+    options: { effort: "low" },
+    baseBranch: "next",
+    repos: ["api"],
+    skills: ["a"],
+    assignee: { name: "Ann" },
+  });
+  const empty = { title: "", prompt: "", previousPrompt: null, attachments: [], assignee: null };
+
+  it("keeps after a card only where the next one starts from", () => {
+    const next = afterCreate(used, used);
+    expect(next).toMatchObject({ ...empty, options: {}, skills: [], baseBranch: "next", repos: ["api"] });
+    expect(afterClose(next).skills).toBeNull();
+  });
+
+  it("keeps what was changed since the card was sent", () => {
+    const now = { ...used, title: "Next", skills: ["b"] };
+    expect(afterCreate(now, used)).toMatchObject({ ...empty, title: "Next", skills: ["b"] });
+    const typing = { ...used, prompt: "Look again" };
+    expect(afterCreate(typing, used)).toMatchObject({
+      title: "",
+      prompt: "Look again",
+      attachments: [attachment],
+    });
+  });
+
+  it("keeps after a cancel how the card would have run", () => {
+    expect(afterCancel(used)).toMatchObject({ ...empty, options: { effort: "low" }, skills: null });
+  });
+});
+
+describe("templates", () => {
+  const template = (name: string, more = {}) => ({
+    id: name,
+    name,
+    prompt: `Do ${name}`,
+    skills: [],
+    ...more,
+  });
+
+  it("stand in their groups, the team's in place of the built-in ones", () => {
+    const lists = { builtin: [template("B")], personal: [template("P", { group: "Mine" }), template("Q")] };
+    const labels = (team: ReturnType<typeof template>[] | null) =>
+      groupTemplates(mergeTemplateLists({ ...lists, team })).map(({ name, options }) => [
+        name,
+        ...options.map(({ value, label }) => `${value} ${label}`),
+      ]);
+    expect(labels(null)).toEqual([
+      [null, "0 B (Built-in)", "2 Q (Personal)"],
+      ["Mine", "1 P (Personal)"],
+    ]);
+    expect(labels([])[0]).toEqual([null, "1 Q (Personal)"]);
+  });
+
+  it("fill in the project's addresses as they are written", () => {
+    const filled = template("E2E", { prompt: "{{productionUrl}} {{criticalPaths}} {{productionUrl}}" });
+    const project = { e2eProductionUrl: "https://a.test/$&" };
+    expect(applyTemplate(newForm(), filled, project, []).prompt).toBe(
+      "https://a.test/$& [ONE PATH PER LINE — e.g. 'Login → dashboard', 'Create invoice', 'Run payroll'] https://a.test/$&",
+    );
+  });
+
+  it("leave a way back to what was typed, however many are tried", () => {
+    const first = applyTemplate(fill({ prompt: "Mine" }), template("A"), undefined, []);
+    const second = applyTemplate(first, template("B"), undefined, []);
+    expect(second).toMatchObject({ title: "B", prompt: "Do B", previousPrompt: "Mine" });
+  });
+
+  it.each([
+    ["those that are there", ["a", "b"], [skill("b")], ["b"]],
+    ["none, when none is there", ["a"], [skill("b")], ["old"]],
+    ["all, as long as nothing is listed", ["a"], undefined, ["a"]],
+  ])("choose skills: %s", (_, skills, available, chosen) => {
+    const form = fill({ skills: ["old"] });
+    expect(applyTemplate(form, template("A", { skills }), undefined, available).skills).toEqual(chosen);
+  });
+});
+
+it("a ticket belongs to one project", () => {
+  const chosen = { kind: "existing", key: "A-1", title: "T" } as const;
+  expect(choiceInProject(chosen, "A", "A")).toBe(chosen);
+  expect(choiceInProject(chosen, "A", "B")).toEqual({ kind: "existing", key: "", title: "" });
+  expect(choiceInProject({ kind: "new", projectKey: "A" }, "A", undefined)).toEqual({ kind: "new" });
+});
+
+it.each([
+  ["claude-next", "Claude"],
+  ["the-Opus-5", "Claude"],
+  ["my-claude", "Other"],
+  ["gpt-5", "GPT"],
+  ["chat-gpt", "Other"],
+  ["x-codex", "GPT"],
+  ["composer-2", "Cursor"],
+])("the model %s is of the family %s", (id, family) => expect(modelFamily(id)).toBe(family));
+
+it("models of one family stand together", () => {
+  const models = ["grok-1", "gpt-5", "grok-2"].map((id) => ({ id, label: id.toUpperCase() }));
+  expect(modelsByFamily(models).map(({ value }) => value)).toEqual(["grok-1", "grok-2", "gpt-5"]);
+});

@@ -1,0 +1,127 @@
+import type { CompleteCardDefaults } from "../../../common/card-defaults.js";
+import type { AssigneePick } from "../../shell/cards/assignee-picker.js";
+import type { BaseRefs } from "../../shell/cards/repo-branches.js";
+import type { NewTaskInitialValues } from "../../shell/cards/types.js";
+import type { MarrowbyTicketChoice } from "./marrowby-ticket.js";
+
+/** How the agent runs. */
+export type RunOptions = Omit<CompleteCardDefaults, "baseRef" | "skerrow">;
+
+/** A file that the prompt names. */
+export interface PromptAttachment {
+  id: string;
+  name: string;
+  /** Where the server stored it: these words stand in the prompt. */
+  absolutePath: string;
+  previewUrl: string;
+  isImage: boolean;
+}
+
+export type SectionName = "preCommands" | "mcps" | "skills";
+
+/** What was typed and chosen. What nobody chose is missing here: see `resolveForm`. */
+export interface TaskForm {
+  title: string;
+  prompt: string;
+  /** What "Revert" brings back. */
+  previousPrompt: string | null;
+  /** What a template has put into the prompt: nobody typed it. */
+  templatePrompt: string | null;
+  attachments: readonly PromptAttachment[];
+  /** Counts the prompts that this form has had: what was begun for one that is gone changes nothing. */
+  promptCount: number;
+  /** The text comes from somebody who may not tell an agent what to do. */
+  isFromOutside: boolean;
+  agent: string;
+  options: Partial<RunOptions>;
+  baseBranch: string;
+  repos: readonly string[];
+  baseRefs: BaseRefs;
+  /** Null: what this project's cards usually get. */
+  skills: readonly string[] | null;
+  mcps: readonly string[] | null;
+  preCommands: readonly string[];
+  sections: Partial<Record<SectionName, boolean>>;
+  assignee: AssigneePick | null;
+  isPickingAssignee: boolean;
+  teamworkTicket: { id: number; title: string } | null;
+  ticketSearch: string;
+  marrowbyTicket: MarrowbyTicketChoice;
+  skillSearch: string;
+  isPromptExpanded: boolean;
+  isKeptOpen: boolean;
+}
+
+const NO_CHOICES = {
+  skills: [],
+  mcps: [],
+  preCommands: [],
+  sections: { skills: false, mcps: false, preCommands: false },
+  assignee: null,
+  isPickingAssignee: false,
+  teamworkTicket: null,
+  ticketSearch: "",
+  marrowbyTicket: { kind: "none" },
+} satisfies Partial<TaskForm>;
+
+/** A form that opens has no choice made yet, so that the usual skills and servers come in again. */
+const UNDECIDED = { ...NO_CHOICES, skills: null, mcps: null, sections: {} } satisfies Partial<TaskForm>;
+
+/** What belongs to a prompt goes with it. */
+function withoutPrompt(form: TaskForm): TaskForm {
+  const promptCount = form.promptCount + 1;
+  return { ...form, prompt: "", previousPrompt: null, templatePrompt: null, attachments: [], promptCount };
+}
+
+export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
+  const { title = "", prompt = "", isolation, teamworkTicketId, teamworkTicketTitle = "" } = initial;
+  const ticketId = Number(teamworkTicketId);
+  const isFromOutside = teamworkTicketId !== undefined;
+  return {
+    ...UNDECIDED,
+    title,
+    prompt,
+    previousPrompt: null,
+    templatePrompt: null,
+    attachments: [],
+    promptCount: 0,
+    isFromOutside,
+    agent: "claude",
+    options: { ...outsideOptions(isFromOutside), ...(isolation && { isolation }) },
+    baseBranch: "",
+    repos: [],
+    baseRefs: {},
+    teamworkTicket: ticketId > 0 ? { id: ticketId, title: teamworkTicketTitle } : null,
+    skillSearch: "",
+    isPromptExpanded: false,
+    isKeptOpen: false,
+  };
+}
+
+/** The user gives up the card. How it would have run stays, for the next one. */
+export function afterCancel(form: TaskForm): TaskForm {
+  return { ...withoutPrompt(form), ...UNDECIDED, title: "", isFromOutside: false };
+}
+
+/** The card is there. What was changed since it was sent belongs to the next one. */
+export function afterCreate(now: TaskForm, sent: TaskForm): TaskForm {
+  const isPromptSent = now.prompt === sent.prompt;
+  const title = now.title === sent.title ? "" : now.title;
+  const isFromOutside = now.isFromOutside && !(isPromptSent && title === "");
+  const emptied = { ...NO_CHOICES, agent: "claude", options: outsideOptions(isFromOutside) };
+  const choices = Object.entries(emptied).filter(
+    ([name]) => Reflect.get(now, name) === Reflect.get(sent, name),
+  );
+  const kept = isPromptSent ? withoutPrompt(now) : now;
+  return { ...kept, ...Object.fromEntries(choices), title, isFromOutside };
+}
+
+/** The form closes behind a card that is there. */
+export function afterClose(form: TaskForm): TaskForm {
+  const orUndecided = (list: readonly string[] | null) => (list?.length ? list : null);
+  return { ...form, skills: orUndecided(form.skills), mcps: orUndecided(form.mcps), sections: {} };
+}
+
+function outsideOptions(isFromOutside: boolean): Partial<RunOptions> {
+  return isFromOutside ? { skipPermissions: false } : {};
+}

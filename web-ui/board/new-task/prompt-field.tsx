@@ -1,0 +1,110 @@
+import { type KeyboardEvent, useId } from "react";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { Textarea } from "../../kit/input.js";
+import { Spinner } from "../../kit/loading.js";
+import { AttachmentZone } from "./attachment-zone.js";
+import { enhancePrompt } from "./enhance-prompt.js";
+import { addUploadError, attachFiles, pastedFile } from "./prompt-files.js";
+import { type TaskDraft, useDraftState } from "./task-draft.js";
+import { useFileDrop } from "./use-file-drop.js";
+
+const ENHANCE_HELP =
+  "Enhance this prompt: adds acceptance criteria, testing instructions, and structure. You review before saving.";
+
+interface PromptFieldProps {
+  draft: TaskDraft;
+  slug: string;
+  onStart: () => void;
+}
+
+export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
+  const id = useId();
+  const { form, progress } = useDraftState(draft);
+  const { prompt, previousPrompt, isPromptExpanded } = form;
+  const attach = (files: readonly File[]) => attachFiles(draft, slug, files);
+  const drop = useFileDrop(attach, () => addUploadError(draft, "Drop a file to attach"));
+  const sizeLabel = isPromptExpanded ? "Collapse prompt" : "Expand prompt";
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isStart = event.key === "Enter" && (event.ctrlKey || event.metaKey);
+    if (!isStart || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (!event.repeat) onStart();
+  };
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-1">
+        <label htmlFor={id} className="text-label font-medium text-muted">
+          Prompt
+        </label>
+        <span className="text-label text-faint">⌘ + Enter to start</span>
+        <div className="ml-auto flex items-center gap-1">
+          {previousPrompt !== null && (
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              onClick={() => draft.change({ prompt: previousPrompt, previousPrompt: null })}
+            >
+              Revert
+            </Button>
+          )}
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            title={ENHANCE_HELP}
+            disabled={progress.isEnhancing || !prompt.trim()}
+            onClick={() => void enhancePrompt(draft, slug)}
+          >
+            {progress.isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
+            {progress.isEnhancing ? "Enhancing…" : "Enhance"}
+          </Button>
+        </div>
+      </div>
+      {progress.enhanceError && (
+        <p role="alert" className="text-label text-blocked wrap-anywhere">
+          {`Enhance failed: ${progress.enhanceError}`}
+        </p>
+      )}
+      <div {...drop.handlers} className="relative">
+        <Textarea
+          ref={(field) => {
+            draft.promptField = field;
+          }}
+          id={id}
+          rows={isPromptExpanded ? 16 : 4}
+          value={prompt}
+          placeholder="Describe the task in detail. What files to touch, what behavior to change, what constraints to respect, edge cases to consider..."
+          onChange={(event) => draft.change({ prompt: event.target.value })}
+          onKeyDown={onKeyDown}
+          onPaste={(event) => {
+            const file = pastedFile(event.clipboardData);
+            if (!file) return;
+            event.preventDefault();
+            attach([file]);
+          }}
+          className="block pr-10! font-mono"
+        />
+        <Button
+          type="button"
+          variant="icon"
+          title={sizeLabel}
+          aria-label={sizeLabel}
+          onClick={() => draft.change({ isPromptExpanded: !isPromptExpanded })}
+          className="absolute! top-0.5 right-0.5"
+        >
+          <Icon name={isPromptExpanded ? "angles-up" : "angles-down"} />
+        </Button>
+        {drop.isOver && (
+          <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-control border border-dashed border-accent bg-surface-2">
+            <p className="font-medium">Drop file to attach</p>
+            <p className="text-label text-muted">Images · PDFs · Docs · ZIPs · up to 50 MB</p>
+          </div>
+        )}
+      </div>
+      <AttachmentZone draft={draft} onFiles={attach} />
+    </div>
+  );
+}

@@ -1,0 +1,94 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { insertAtCursor } from "../../shell/insert-text.js";
+import { firstAllowedDroppedFile, uploadFileToProject } from "../../shell/uploads.js";
+import type { PromptAttachment } from "./form-state.js";
+import type { TaskDraft } from "./task-draft.js";
+
+const DONE_SHOWN_MS = 2000;
+
+/** Uploads files one after another and puts each one's path where the user is writing. */
+export function attachFiles(draft: TaskDraft, slug: string, files: readonly File[]): void {
+  const { promptCount } = draft.form;
+  draft.report({ uploadErrors: [] });
+  draft.uploads = draft.uploads.then(async () => {
+    for (const file of files) {
+      if (draft.form.promptCount === promptCount) await attachFile(draft, slug, file);
+    }
+  });
+}
+
+async function attachFile(draft: TaskDraft, slug: string, file: File): Promise<void> {
+  const { promptCount } = draft.form;
+  const isWanted = () => draft.form.promptCount === promptCount;
+  draft.report({ upload: { name: file.name, isDone: false } });
+  try {
+    const { absolutePath } = await uploadFileToProject(slug, file);
+    if (!isWanted()) return;
+    const { promptField: field, form } = draft;
+    const words = ` ${absolutePath} `;
+    const prompt = field ? insertAtCursor(field, words) : form.prompt + words;
+    draft.change({ prompt, attachments: [...form.attachments, attachmentOf(file, absolutePath)] });
+    const upload = { name: file.name, isDone: true };
+    draft.report({ upload });
+    setTimeout(() => draft.progress.upload === upload && draft.report({ upload: null }), DONE_SHOWN_MS);
+  } catch (error) {
+    if (!isWanted()) return;
+    draft.failedUploads += 1;
+    // It stays when the next file goes up, or nobody would read it.
+    addUploadError(draft, errorSentence(error, ""));
+  }
+}
+
+export function addUploadError(draft: TaskDraft, message: string): void {
+  const sentence = message ? `Upload failed: ${message}` : "Upload failed";
+  draft.report({ upload: null, uploadErrors: [...draft.progress.uploadErrors, sentence] });
+}
+
+/** Waits for all uploads. False when one failed meanwhile: the prompt then lacks a file that it is meant to name. */
+export async function uploadsSucceed(draft: TaskDraft): Promise<boolean> {
+  const failed = draft.failedUploads;
+  let last: Promise<void>;
+  do {
+    last = draft.uploads;
+    await last;
+  } while (last !== draft.uploads);
+  return draft.failedUploads === failed;
+}
+
+export function removeAttachment(draft: TaskDraft, attachment: PromptAttachment): void {
+  const { prompt, attachments } = draft.form;
+  draft.change({
+    prompt: withoutPath(prompt, attachment.absolutePath),
+    attachments: attachments.filter((other) => other !== attachment),
+  });
+}
+
+/** Only the path goes, with one of the blanks that came with it: indentation is the user's. */
+export function withoutPath(prompt: string, path: string): string {
+  const spaced = ` ${path} `;
+  return prompt.includes(spaced) ? prompt.replace(spaced, () => " ") : prompt.replace(path, () => "");
+}
+
+/** As much of a clipboard as is needed here. */
+type Clipboard = Pick<DataTransfer, "getData"> & Parameters<typeof firstAllowedDroppedFile>[0];
+
+/**
+ * The file that a paste is about. A spreadsheet also copies a picture of its cells, which browsers call "image.png";
+ * whoever pastes cells wants their text.
+ */
+export function pastedFile(clipboard: Clipboard): File | null {
+  const file = firstAllowedDroppedFile(clipboard);
+  if (!file) return null;
+  const isPicture = [file, ...Array.from(clipboard.files)].every(({ name }) => name === "image.png");
+  return isPicture && clipboard.getData("text/plain") ? null : file;
+}
+
+function attachmentOf(file: File, absolutePath: string): PromptAttachment {
+  return {
+    id: `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`,
+    name: file.name,
+    absolutePath,
+    previewUrl: URL.createObjectURL(file),
+    isImage: file.type.startsWith("image/"),
+  };
+}

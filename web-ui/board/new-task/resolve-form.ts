@@ -1,0 +1,53 @@
+import { type CompleteCardDefaults, mergeCardDefaults } from "../../../common/card-defaults.js";
+import type { RpcOutputs } from "../../kit/rpc.js";
+import type { RunOptions, TaskForm } from "./form-state.js";
+
+/** What the server tells about the project and the user's habits; a part is missing until it has answered. */
+export interface Answers {
+  config?: Pick<RpcOutputs["config"]["get"], "cardDefaults">;
+  project?: Pick<RpcOutputs["project"]["get"], "cardDefaults" | "context7Keywords">;
+  branches?: Pick<RpcOutputs["project"]["branches"], "current">;
+  skills?: readonly { id: string }[];
+  mcps?: readonly { name: string }[];
+}
+
+/** What a new card gets where nothing was chosen. */
+export interface ResolvedForm {
+  options: RunOptions;
+  /** Empty as long as no branch is known. */
+  baseBranch: string;
+  skills: readonly string[];
+  mcps: readonly string[];
+}
+
+const TASK_SKILLS = [
+  "superpowers:brainstorming",
+  "superpowers:writing-plans",
+  "superpowers:test-driven-development",
+  "superpowers:systematic-debugging",
+  "superpowers:verification-before-completion",
+];
+
+/** The form as it shows and is sent: the user's choices over the defaults of the project, the machine and the program. */
+export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
+  const defaults = mergeCardDefaults(answers.project?.cardDefaults, answers.config?.cardDefaults);
+  const { baseRef, skerrow: _, ...options } = defaults;
+  const isListed = (id: string) => answers.skills?.some((skill) => skill.id === id);
+  return {
+    options: { ...options, ...form.options },
+    baseBranch: form.baseBranch || usualBranch(baseRef, answers),
+    // A template may have named its skills before there was a list.
+    skills: form.skills?.filter((id) => isListed(id) ?? true) ?? TASK_SKILLS.filter(isListed),
+    mcps: form.mcps ?? docServers(answers),
+  };
+}
+
+function usualBranch(baseRef: CompleteCardDefaults["baseRef"], { branches }: Answers): string {
+  return branches ? baseRef || branches.current : "";
+}
+
+/** A project that names its libraries wants their documentation looked up. */
+export function docServers({ project, mcps = [] }: Answers): string[] {
+  if (!project?.context7Keywords?.some((keyword) => keyword.trim())) return [];
+  return mcps.map(({ name }) => name).filter((name) => name.toLowerCase().includes("context7"));
+}

@@ -1,0 +1,205 @@
+import { effortChoices, isolationChoices } from "../../../common/card-defaults.js";
+import { modelLabel, selectableModels } from "../../../common/claude-models.js";
+import { classNames } from "../../kit/class-names.js";
+import { Field } from "../../kit/field.js";
+import { SearchableSelect } from "../../kit/searchable-select.js";
+import { Select } from "../../kit/select.js";
+import { RepoPicker } from "../../shell/cards/repo-picker.js";
+import type { RunOptions } from "./form-state.js";
+import { modelsByFamily } from "./model-families.js";
+import type { ResolvedForm } from "./resolve-form.js";
+import { type TaskDraft, useDraftState } from "./task-draft.js";
+import type { TaskData } from "./use-task-data.js";
+
+interface RunFieldsProps {
+  draft: TaskDraft;
+  slug: string;
+  data: TaskData;
+  resolved: ResolvedForm;
+  isMultiRepo: boolean;
+}
+
+/** Which agent runs the card, and where. */
+export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunFieldsProps) {
+  const { form } = useDraftState(draft);
+  const { options, baseBranch } = resolved;
+  const setOptions = (change: Partial<RunOptions>) =>
+    draft.change({ options: { ...form.options, ...change } });
+  return (
+    <div
+      className={classNames(
+        "grid gap-4 sm:grid-cols-2 md:grid-cols-3",
+        !isMultiRepo && "lg:grid-cols-[1fr_1fr_1fr_1.1fr_1.25fr]",
+      )}
+    >
+      <AgentField
+        agents={data.agents}
+        value={form.agent}
+        onChange={(agent) => draft.change({ agent, options: { ...form.options, model: "" } })}
+      />
+      {form.agent === "claude" ? (
+        <ClaudeModelField value={options.model} onChange={(model) => setOptions({ model })} />
+      ) : (
+        <AgentModelField
+          models={data.models}
+          value={options.model}
+          onChange={(model) => setOptions({ model })}
+        />
+      )}
+      <Field
+        label="Effort Level"
+        help="Passed to Claude when the session starts. Auto uses Claude's default effort. Higher = more thinking/longer responses. Default: High."
+      >
+        <Select value={options.effort} onChange={(event) => setOptions({ effort: event.target.value })}>
+          {effortChoices.map(optionOf)}
+        </Select>
+      </Field>
+      <RepoPicker
+        slug={slug}
+        value={form.repos}
+        prompt={form.prompt}
+        baseRefs={form.baseRefs}
+        onChange={(repos) => draft.change({ repos })}
+        onBaseRefsChange={(baseRefs) => draft.change({ baseRefs })}
+        className="col-span-full"
+      />
+      {!isMultiRepo && (
+        <BaseBranchField
+          branches={data.branches}
+          current={data.answers.branches?.current}
+          value={baseBranch}
+          onChange={(branch) => draft.change({ baseBranch: branch })}
+        />
+      )}
+      <Field label="Isolation">
+        <Select value={options.isolation} onChange={(event) => setOptions({ isolation: event.target.value })}>
+          {isolationChoices.map(optionOf)}
+        </Select>
+      </Field>
+    </div>
+  );
+}
+
+interface ChoiceProps {
+  value: string;
+  onChange: (value: string) => void;
+}
+
+const agentNotes = {
+  ready: "",
+  "not-installed": " (not installed)",
+  "not-authenticated": " (not signed in)",
+};
+
+function AgentField({ agents, value, onChange }: ChoiceProps & { agents: TaskData["agents"] }) {
+  return (
+    <Field
+      label="Agent"
+      help="Which coding CLI runs this task. An agent that isn't ready is greyed out — hover it to see what installing or signing in takes."
+      hint={
+        value === "claude" && agents.length > 1
+          ? "Switch agents to run this on Grok, GPT or Gemini."
+          : undefined
+      }
+    >
+      <Select value={value} onChange={(event) => onChange(event.target.value)}>
+        {/* Until the list is there. */}
+        {!agents.some(({ id }) => id === value) && <option value={value}>{value}</option>}
+        {agents.map(({ id, label, status, install }) => (
+          <option
+            key={id}
+            value={id}
+            disabled={status !== "ready"}
+            title={status === "ready" ? undefined : install}
+          >
+            {label + agentNotes[status]}
+          </option>
+        ))}
+      </Select>
+    </Field>
+  );
+}
+
+const MODEL_HELP =
+  "Passes the model flag for the selected agent's CLI when this session starts. Persists on the card so Resume uses the same model.";
+
+function ClaudeModelField({ value, onChange }: ChoiceProps) {
+  const listed = selectableModels.map((model) => ({ value: model.value, label: model.label }));
+  // A model outside the list, such as a local one, stays chosen and visible.
+  const isListed = !value || listed.some((option) => option.value === value);
+  return (
+    <Field label="Model" help={MODEL_HELP}>
+      <SearchableSelect
+        value={value || null}
+        options={isListed ? listed : [{ value, label: modelLabel(value) }, ...listed]}
+        placeholder="Search models…"
+        emptyLabel={modelLabel("")}
+        onChange={(model) => onChange(model ?? "")}
+      />
+    </Field>
+  );
+}
+
+function AgentModelField({ models, value, onChange }: ChoiceProps & { models: TaskData["models"] }) {
+  const { list, isLoading } = models;
+  return (
+    <Field
+      label="Model"
+      help={MODEL_HELP}
+      hint={
+        !isLoading && list.length === 0
+          ? "Could not read this agent's model list. It will use its own default."
+          : undefined
+      }
+    >
+      <SearchableSelect
+        value={value || null}
+        options={modelsByFamily(list)}
+        placeholder="Choose a model…"
+        searchPlaceholder="Type to filter models…"
+        emptyLabel="No models returned"
+        loading={isLoading}
+        onChange={(model) => onChange(model ?? "")}
+      />
+    </Field>
+  );
+}
+
+interface BaseBranchFieldProps extends ChoiceProps {
+  branches: TaskData["branches"];
+  current: string | undefined;
+}
+
+function BaseBranchField({ branches, current, value, onChange }: BaseBranchFieldProps) {
+  const local = branches.filter(({ isRemote }) => !isRemote);
+  const remote = branches.filter(({ isRemote }) => isRemote);
+  return (
+    <Field
+      label="Base Branch"
+      help="The branch the isolated worktree is created from. Defaults to the project's current branch."
+    >
+      <Select value={value} onChange={(event) => onChange(event.target.value)}>
+        {/* The defaults may name a branch, a tag or a commit that is not in the list. */}
+        {!branches.some(({ name }) => name === value) && <option value={value}>{value || "main"}</option>}
+        {local.map(({ name, version }) => (
+          <option key={name} value={name}>
+            {name + (version ? ` — ${version}` : "") + (name === current ? " (current)" : "")}
+          </option>
+        ))}
+        {remote.map(({ name }) => (
+          <option key={name} value={name} className="text-faint">
+            {name}
+          </option>
+        ))}
+      </Select>
+    </Field>
+  );
+}
+
+function optionOf({ value, label }: { value: string; label: string }) {
+  return (
+    <option key={value} value={value}>
+      {label}
+    </option>
+  );
+}

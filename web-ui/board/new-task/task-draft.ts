@@ -1,0 +1,90 @@
+import { useSyncExternalStore } from "react";
+import type { NewTaskInitialValues } from "../../shell/cards/types.js";
+import { newForm, type TaskForm } from "./form-state.js";
+
+/** What is under way for the form. */
+export interface Progress {
+  /** The press of "Create" or "Start Task" that is being carried out. */
+  press: object | null;
+  /** The agent of a card that was made here is on its way. */
+  isStarting: boolean;
+  upload: { name: string; isDone: boolean } | null;
+  uploadErrors: readonly string[];
+  isEnhancing: boolean;
+  enhanceError: string | null;
+}
+
+export interface DraftState {
+  form: TaskForm;
+  progress: Progress;
+}
+
+const OF_PROMPT = { upload: null, uploadErrors: [], isEnhancing: false, enhanceError: null };
+
+/**
+ * A form and what was begun from it. It lies apart from the components: uploads, answers and the card itself come
+ * when the dialog may have been closed, opened again or left.
+ */
+export class TaskDraft {
+  /** Where uploads put their paths. */
+  promptField: HTMLTextAreaElement | null = null;
+  /** Ends with the last upload. They go one after another. */
+  uploads: Promise<void> = Promise.resolve();
+  failedUploads = 0;
+  private state: DraftState;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(initialValues?: NewTaskInitialValues) {
+    this.state = { form: newForm(initialValues), progress: { press: null, isStarting: false, ...OF_PROMPT } };
+  }
+
+  get form(): TaskForm {
+    return this.state.form;
+  }
+
+  get progress(): Progress {
+    return this.state.progress;
+  }
+
+  change(change: Partial<TaskForm>): void {
+    this.replace({ ...this.form, ...change });
+  }
+
+  replace(form: TaskForm): void {
+    const { form: before, progress } = this.state;
+    for (const gone of before.attachments) {
+      if (!form.attachments.includes(gone)) URL.revokeObjectURL(gone.previewUrl);
+    }
+    const isSamePrompt = form.promptCount === before.promptCount;
+    // The next card waits for no file of this one.
+    if (!isSamePrompt) this.uploads = Promise.resolve();
+    this.set({ form, progress: isSamePrompt ? progress : { ...progress, ...OF_PROMPT } });
+  }
+
+  report(change: Partial<Progress>): void {
+    this.set({ form: this.form, progress: { ...this.progress, ...change } });
+  }
+
+  /** Previews hold the whole file in memory. */
+  releasePreviews(): void {
+    for (const { previewUrl } of this.form.attachments) URL.revokeObjectURL(previewUrl);
+  }
+
+  readonly getState = (): DraftState => this.state;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  private set(state: DraftState): void {
+    this.state = state;
+    for (const listener of this.listeners) listener();
+  }
+}
+
+export function useDraftState(draft: TaskDraft): DraftState {
+  return useSyncExternalStore(draft.subscribe, draft.getState);
+}

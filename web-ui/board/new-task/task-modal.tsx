@@ -1,0 +1,159 @@
+import { useEffect } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Icon } from "../../kit/icon.js";
+import { Input } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { Switch } from "../../kit/switch.js";
+import { BehaviorSwitches } from "./behavior-switches.js";
+import { type CardPlace, missingIn } from "./card-input.js";
+import { MarrowbyTicketPicker } from "./marrowby-ticket-picker.js";
+import { PromptField } from "./prompt-field.js";
+import { resolveForm } from "./resolve-form.js";
+import { RunFields } from "./run-fields.js";
+import { submitTask } from "./submit-task.js";
+import { type TaskDraft, useDraftState } from "./task-draft.js";
+import { TaskSections } from "./task-sections.js";
+import { TeamworkFields } from "./teamwork-fields.js";
+import { TemplateSelect } from "./template-select.js";
+import { applyTemplate } from "./templates.js";
+import { useTaskData } from "./use-task-data.js";
+
+/** Without pointer events, a disabled button would not show its tooltip. */
+const TELLS_WHY = "disabled:pointer-events-auto! disabled:cursor-not-allowed";
+
+interface TaskModalProps {
+  draft: TaskDraft;
+  place: CardPlace;
+  isMultiRepo: boolean;
+  /** The card is there. */
+  onClose: () => void;
+  onCancel: () => void;
+}
+
+export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: TaskModalProps) {
+  const { slug, columnId } = place;
+  const { form, progress } = useDraftState(draft);
+  const data = useTaskData(slug, form.agent);
+  const resolved = resolveForm(form, data.answers);
+  const missing = missingIn(form, resolved.options.model, data.models.list);
+  const isCreating = progress.press !== null;
+  const mayStart = !missing && !isCreating && !progress.isStarting;
+  const submit = (isStart: boolean) => void submitTask(draft, { place, isStart, onClose });
+  useStrayDropGuard();
+
+  return (
+    <Modal
+      open
+      size="xl"
+      title="New Task"
+      onClose={onCancel}
+      footer={
+        <div className="flex flex-1 flex-wrap items-center justify-end gap-2 border-t border-hairline pt-4">
+          <span className="mr-auto">
+            <Switch
+              checked={form.isKeptOpen}
+              label="Keep open after create"
+              help="Stops the modal from closing after Create, so you can rapid-add more cards without reopening the dialog."
+              onChange={(isKeptOpen) => draft.change({ isKeptOpen })}
+            />
+          </span>
+          <Button type="button" variant="ghost" onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button
+            type="button"
+            title={missing ?? undefined}
+            disabled={!!missing || isCreating}
+            onClick={() => submit(false)}
+            className={TELLS_WHY}
+          >
+            {isCreating ? "Creating..." : "Create"}
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            title={missing ?? undefined}
+            disabled={!mayStart}
+            onClick={() => submit(true)}
+            className={TELLS_WHY}
+          >
+            {progress.isStarting ? "Starting..." : "Start Task"}
+          </Button>
+        </div>
+      }
+    >
+      <div className="flex flex-col gap-5">
+        <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
+          <p className="flex items-center gap-2 text-muted">
+            <Icon name="arrow-right" />
+            {columnName(columnId)}
+          </p>
+          <TemplateSelect
+            templates={data.templates}
+            onChoose={(template) =>
+              draft.replace(applyTemplate(draft.form, template, data.project, data.answers.skills))
+            }
+          />
+        </div>
+        {data.failure && (
+          <p role="alert" className="text-blocked wrap-anywhere">
+            {data.failure}
+          </p>
+        )}
+        <Field label="Title">
+          <Input
+            autoFocus
+            value={form.title}
+            placeholder="What do you want claude to do?"
+            onChange={(event) => draft.change({ title: event.target.value })}
+          />
+        </Field>
+        <PromptField
+          draft={draft}
+          slug={slug}
+          onStart={() => {
+            if (mayStart) submit(true);
+          }}
+        />
+        <RunFields draft={draft} slug={slug} data={data} resolved={resolved} isMultiRepo={isMultiRepo} />
+        <BehaviorSwitches
+          value={resolved.options}
+          onChange={(change) => draft.change({ options: { ...form.options, ...change } })}
+        />
+        <TaskSections draft={draft} slug={slug} data={data} resolved={resolved} />
+        <TeamworkFields draft={draft} data={data} />
+        <MarrowbyTicketPicker
+          slug={slug}
+          value={form.marrowbyTicket}
+          onChange={(marrowbyTicket) => draft.change({ marrowbyTicket })}
+        />
+      </div>
+    </Modal>
+  );
+}
+
+/** "in-progress" is "In Progress". */
+function columnName(columnId: string): string {
+  return columnId
+    .split("-")
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(" ");
+}
+
+/** A file dropped beside its place would take the page away, and the text with it. */
+function useStrayDropGuard(): void {
+  useEffect(() => {
+    const ignore = (event: DragEvent) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    };
+    window.addEventListener("dragover", ignore);
+    window.addEventListener("drop", ignore);
+    return () => {
+      window.removeEventListener("dragover", ignore);
+      window.removeEventListener("drop", ignore);
+    };
+  }, []);
+}

@@ -1,0 +1,151 @@
+import { type ReactNode, useId } from "react";
+import { Badge } from "../../kit/badge.js";
+import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
+import { SkillsPicker } from "../../kit/forms/skills-picker.js";
+import { HelpTip } from "../../kit/help-tip.js";
+import { Icon } from "../../kit/icon.js";
+import { server } from "../../kit/rpc.js";
+import type { Tone } from "../../kit/tone.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { CheckList } from "./check-list.js";
+import type { SectionName } from "./form-state.js";
+import { docServers, type ResolvedForm } from "./resolve-form.js";
+import { type TaskDraft, useDraftState } from "./task-draft.js";
+import type { TaskData } from "./use-task-data.js";
+
+interface TaskSectionsProps {
+  draft: TaskDraft;
+  slug: string;
+  data: TaskData;
+  resolved: ResolvedForm;
+}
+
+const mcpTags: Record<string, string> = {
+  project: "project",
+  "user-settings": "settings",
+  "claude-cli": "active",
+};
+
+/** What most cards leave as it is. */
+export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps) {
+  const { form } = useDraftState(draft);
+  const { skills, mcps } = resolved;
+  const { preCommands, sections } = form;
+  const fold = (name: SectionName, isOpen: boolean) => ({
+    isOpen,
+    onToggle: () => draft.change({ sections: { ...form.sections, [name]: !isOpen } }),
+  });
+  return (
+    <div className="divide-y divide-hairline border-t border-hairline">
+      <FoldingSection
+        title="Pre-commands"
+        count={preCommands.length}
+        note="Run before the prompt"
+        help="Slash commands typed into the terminal before your prompt — used to load skills, set context, or prime the session. Sourced from ~/.claude/commands/ and the project's .claude/commands/."
+        {...fold("preCommands", sections.preCommands ?? false)}
+      >
+        <CheckList
+          isLoading={data.commands.isPending}
+          loadingText="Loading commands..."
+          emptyText="No slash commands found in ~/.claude/commands/ or this project's .claude/commands/."
+          rows={(data.commands.data ?? []).map(({ name, source, plugin, description }) => ({
+            value: name,
+            label: `/${name}`,
+            tag: source === "project" ? "project" : plugin,
+            description,
+          }))}
+          chosen={preCommands}
+          onChange={(chosen) => draft.change({ preCommands: chosen })}
+        />
+      </FoldingSection>
+      <FoldingSection
+        title="MCP Servers"
+        count={mcps.length}
+        tone="done"
+        note="Prefer for this task"
+        help="Soft hint to Claude about which MCP servers to favor for this task. All configured MCPs always load — this just tells Claude which to prefer."
+        {...fold("mcps", sections.mcps ?? docServers(data.answers).length > 0)}
+      >
+        <CheckList
+          isLoading={data.mcps.isPending}
+          loadingText="Loading MCP servers..."
+          emptyText="No MCP servers configured in ~/.claude.json, ~/.claude/settings.json, or this project's .mcp.json."
+          rows={(data.mcps.data ?? []).map(({ name, source }) => ({
+            value: name,
+            label: name,
+            tag: mcpTags[source] ?? "global",
+          }))}
+          chosen={mcps}
+          onChange={(chosen) => draft.change({ mcps: chosen })}
+        />
+        {data.project && (
+          <div className="mt-4">
+            <DocKeywordsEditor
+              keywords={data.project.context7Keywords ?? []}
+              onSave={async (context7Keywords) => {
+                await server.project.updateMeta.mutate({ slug, context7Keywords });
+                await pageCache.project.get.invalidate();
+              }}
+              onSuggest={() => server.project.suggestDocKeywords.query({ slug })}
+            />
+          </div>
+        )}
+      </FoldingSection>
+      <FoldingSection
+        title="Skills"
+        count={skills.length}
+        help='Prepends "Use these skills for this task: …" to your prompt so Claude pulls in the listed superpowers skills.'
+        {...fold("skills", sections.skills ?? false)}
+      >
+        <SkillsPicker
+          skills={data.skills.data ?? []}
+          loading={data.skills.isPending}
+          search={form.skillSearch}
+          onSearchChange={(skillSearch) => draft.change({ skillSearch })}
+          isSelected={(id) => skills.includes(id)}
+          toggle={(id) =>
+            draft.change({
+              skills: skills.includes(id) ? skills.filter((other) => other !== id) : [...skills, id],
+            })
+          }
+        />
+      </FoldingSection>
+    </div>
+  );
+}
+
+interface FoldingSectionProps {
+  title: string;
+  count: number;
+  tone?: Tone;
+  note?: string;
+  help: string;
+  isOpen: boolean;
+  onToggle: () => void;
+  children: ReactNode;
+}
+
+function FoldingSection(props: FoldingSectionProps) {
+  const { title, count, tone = "accent", note, help, isOpen, onToggle, children } = props;
+  const id = useId();
+  return (
+    <section>
+      <h3 className="flex items-center gap-2">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          aria-describedby={id}
+          onClick={onToggle}
+          className="focus-inset flex min-h-10 min-w-0 flex-1 items-center gap-2 rounded-control text-left"
+        >
+          <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="text-muted" />
+          <span className="font-medium">{title}</span>
+          {count > 0 && <Badge tone={tone}>{`${count} selected`}</Badge>}
+          {note && <span className="truncate text-label text-faint">{note}</span>}
+        </button>
+        <HelpTip id={id} text={help} />
+      </h3>
+      {isOpen && <div className="pt-1 pb-4 pl-6">{children}</div>}
+    </section>
+  );
+}

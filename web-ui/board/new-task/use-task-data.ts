@@ -1,0 +1,67 @@
+import { skipToken } from "@tanstack/react-query";
+import { isCloudEnabled } from "../../../common/cloud-enabled.js";
+import { normalizeTemplate, type TaskTemplate } from "../../../common/task-template.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { rpc } from "../../kit/rpc.js";
+import { mergeTemplateLists, type ScopedTemplate } from "./templates.js";
+
+const SHAPE_FRESH_MS = 60_000;
+const MODELS_FRESH_MS = 60_000;
+const SKILLS_FRESH_MS = 300_000;
+
+const NO_TEMPLATES: readonly TaskTemplate[] = [];
+
+/** Known before the form opens, so that it opens with the fields that the project has. */
+export function useIsMultiRepo(slug: string): boolean {
+  return rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data?.kind === "multi";
+}
+
+/** Everything that the open form asks the server. */
+export function useTaskData(slug: string, agent: string) {
+  const config = rpc.config.get.useQuery();
+  const project = rpc.project.get.useQuery({ slug });
+  const branches = rpc.project.branches.useQuery({ slug });
+  const skills = rpc.board.listAvailableSkills.useQuery({ slug }, { staleTime: SKILLS_FRESH_MS });
+  const mcps = rpc.board.listAvailableMcps.useQuery({ slug });
+  const commands = rpc.board.listAvailableCommands.useQuery({ slug });
+  const agents = rpc.agents.list.useQuery();
+  const models = rpc.agents.models.useQuery(agent === "claude" ? skipToken : { id: agent }, {
+    staleTime: MODELS_FRESH_MS,
+  });
+  const teamwork = rpc.teamwork.isConfigured.useQuery();
+  const configFailure = useReadFailure(config);
+  const projectFailure = useReadFailure(project);
+  return {
+    answers: {
+      config: config.data,
+      project: project.data,
+      branches: branches.data,
+      skills: skills.data,
+      mcps: mcps.data,
+    },
+    failure: configFailure ?? projectFailure,
+    project: project.data,
+    branches: branches.data?.branches ?? [],
+    skills,
+    mcps,
+    commands,
+    agents: agents.data ?? [],
+    models: { list: models.data?.models ?? [], isLoading: agent !== "claude" && models.isPending },
+    hasTeamwork: teamwork.data?.configured === true,
+    templates: useTemplates(config.data),
+  };
+}
+
+export type TaskData = ReturnType<typeof useTaskData>;
+
+function useTemplates(config: Parameters<typeof isCloudEnabled>[0]): ScopedTemplate[] {
+  const isShared = isCloudEnabled(config);
+  const team = rpc.teamTemplates.list.useQuery(isShared ? undefined : skipToken, { retry: false }).data;
+  const builtin = rpc.config.getBuiltinTemplates.useQuery().data ?? NO_TEMPLATES;
+  const personal = rpc.config.getTemplates.useQuery().data ?? NO_TEMPLATES;
+  return mergeTemplateLists({
+    team: isShared ? (team ?? []).map(normalizeTemplate) : null,
+    builtin,
+    personal,
+  });
+}

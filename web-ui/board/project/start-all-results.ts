@@ -1,0 +1,26 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+import type { ToastTone } from "../../kit/toast-store.js";
+
+type StartAllAnswer = Partial<RpcOutputs["session"]["startAll"]>;
+
+interface Ways {
+  toast: (message: string, tone: ToastTone) => void;
+  requestFolderTrust: (folder: string, options: { refused: boolean }) => void;
+}
+
+/** Tells how many cards started, and why others didn't. */
+export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTrust }: Ways): void {
+  const { count = 0, skipped = [], notAllowedFolder } = answer;
+  const reasons = skipped.map(({ cardId, reason }) => `${cardId}: ${reason}`).join("\n");
+  if (count > 0) {
+    const started = `Started ${count} backlog ${count === 1 ? "task" : "tasks"}`;
+    toast(
+      skipped.length > 0 ? `${started}, skipped ${skipped.length}.\n\n${reasons}` : `${started}.`,
+      "success",
+    );
+  } else if (skipped.length > 0) {
+    const cards = `${skipped.length} backlog ${skipped.length === 1 ? "card" : "cards"}`;
+    toast(`Started nothing: ${cards} skipped.\n\n${reasons}`, "warn");
+  }
+  if (notAllowedFolder) requestFolderTrust(notAllowedFolder, { refused: true });
+}

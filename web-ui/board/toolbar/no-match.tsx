@@ -1,0 +1,45 @@
+import { Button } from "../../kit/button.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+
+/** Shorter texts would be found anywhere. */
+const MIN_LOOKUP = 3;
+
+interface NoMatchProps {
+  search: string;
+  /** Of this board. */
+  projectSlug: string | undefined;
+  onOpen: (cardId: string) => void;
+  onOpenElsewhere: (projectSlug: string, cardId: string) => void;
+}
+
+/** Stands for the cards when none matches: the one that is searched for may lie on another board. */
+export function NoMatch({ search, projectSlug, onOpen, onOpenElsewhere }: NoMatchProps) {
+  const query = search.trim();
+  const found = rpc.board.findCardById.useQuery(
+    { query },
+    { enabled: query.length >= MIN_LOOKUP, retry: false },
+  ).data;
+  const open = ({ id, project_slug }: FoundCard) =>
+    project_slug === projectSlug ? onOpen(id) : onOpenElsewhere(project_slug, id);
+  return (
+    <div role="status" className="flex flex-col items-start gap-1 px-4 pt-1 pb-4">
+      <p className="text-muted wrap-anywhere">{`No cards match "${search}" on this board.`}</p>
+      {found?.map((card) => (
+        <Button
+          key={`${card.project_slug}/${card.id}`}
+          type="button"
+          variant="ghost"
+          size="sm"
+          className="-ml-2.5"
+          onClick={() => open(card)}
+        >
+          <span className="font-mono text-faint">{card.id}</span>
+          <span className="truncate text-ink">{card.title}</span>
+          <span className="truncate">{`— ${card.project_name}, ${card.column_id}`}</span>
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+type FoundCard = RpcOutputs["board"]["findCardById"][number];

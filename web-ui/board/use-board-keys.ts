@@ -1,0 +1,36 @@
+import { useEffect, useEffectEvent } from "react";
+import { topmostModal } from "../kit/layer.js";
+import { isEditableTarget, isNewTaskShortcut } from "../shell/shortcuts.js";
+
+interface BoardKeys {
+  newTask: () => void;
+  search: () => void;
+  startAll: () => void;
+}
+
+/** On the whole window, but for what a dialog, a menu or a terminal needs itself. */
+export function useBoardKeys(keys: BoardKeys): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || topmostModal() || isTakenByOthers(event.target)) return;
+    const command = commandOf(event);
+    if (!command) return;
+    event.preventDefault();
+    keys[command]();
+  });
+  useEffect(() => {
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
+}
+
+function commandOf(event: KeyboardEvent): keyof BoardKeys | null {
+  if (isNewTaskShortcut(event)) return "newTask";
+  // Ctrl with Alt types a character on some keyboards.
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return null;
+  if (event.key.toLowerCase() === "f") return "search";
+  return event.key.toLowerCase() === "b" && !isEditableTarget(event.target) ? "startAll" : null;
+}
+
+function isTakenByOthers(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('.xterm, [role="menu"]') !== null;
+}

@@ -1,0 +1,58 @@
+import { DONE_COLUMN, isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { sessionActionRules } from "../../shell/session-actions.js";
+
+/** As much of a card's situation as its buttons depend on. */
+export interface BarSituation {
+  columnId: string | undefined;
+  sessionState: string | undefined;
+  isLive: boolean;
+  isFocusManaged: boolean;
+  hasFolder: boolean;
+  pushesOnComplete: boolean;
+}
+
+export interface BarControls {
+  start: boolean;
+  complete: boolean;
+  /** One place for both. */
+  session: "pause" | "resume" | null;
+  finish: boolean;
+  /** What concerns the card's design. */
+  design: boolean;
+}
+
+/** Which buttons a card has. */
+export function barControls(situation: BarSituation): BarControls {
+  const { columnId, sessionState, isLive, hasFolder } = situation;
+  const isOver = columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
+  const { canPause, canFinish } = sessionActionRules(sessionState ?? "");
+  return {
+    start: !isLive && !isOver,
+    complete:
+      sessionState === "review" ||
+      columnId === REVIEW_COLUMN ||
+      (columnId !== undefined && isInProgress(columnId)),
+    session: canPause ? "pause" : isLive && !isOver ? "resume" : null,
+    finish: canFinish && situation.pushesOnComplete,
+    design: columnId !== TRASH_COLUMN && hasFolder && !situation.isFocusManaged,
+  };
+}
+
+/** Why a card's agent can't be started here, as its button tells it. */
+export function startObstacle({
+  isFocusManaged,
+  hasFolder,
+}: Pick<BarSituation, "isFocusManaged" | "hasFolder">): { label: string; title: string } | null {
+  if (isFocusManaged) {
+    return {
+      label: "Managed by Focus",
+      title: "Read-only — this card is managed by a Focus session and can't run a board session.",
+    };
+  }
+  if (hasFolder) return null;
+  return {
+    label: "Start Task (browse only)",
+    title:
+      "Browse only — this project has no local repo. A teammate with the codebase needs to start this task.",
+  };
+}

@@ -1,0 +1,137 @@
+import { Button } from "../../kit/button.js";
+import { DropdownMenu } from "../../kit/dropdown-menu.js";
+import { Icon } from "../../kit/icon.js";
+import { CompletionOutcomePanel } from "../../shell/completion/completion-outcome-panel.js";
+import { useOpenDesignForCard } from "../card-places.js";
+import { showChanges } from "../show-changes.js";
+import type { OpenCard } from "../use-open-card.js";
+import { type BarControls, barControls, startObstacle } from "./bar-controls.js";
+import { CompletionProgressToast } from "./completion-progress-toast.js";
+import { DesignButtons } from "./design-buttons.js";
+import { TimeButtons } from "./time-buttons.js";
+import { useMoreItems } from "./use-more-items.js";
+import type { Publishing } from "./use-publish.js";
+import type { SessionActions } from "./use-session-actions.js";
+
+interface CardActionBarProps {
+  open: OpenCard;
+  actions: SessionActions;
+  publish: Publishing;
+  onBack: () => void;
+  onSelectTask: (cardId: string) => void;
+}
+
+/** What can be done with the card. */
+export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: CardActionBarProps) {
+  const { slug, cardId, columnId, isLive, hasFolder } = open;
+  const controls = barControls({
+    columnId,
+    sessionState: open.session?.state,
+    isLive,
+    isFocusManaged: !!open.focus,
+    hasFolder,
+    pushesOnComplete: open.project?.pushOnComplete === true,
+  });
+  const design = useOpenDesignForCard(cardId);
+  const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
+  const hasChanges = showChanges.use();
+  const isCompleting = actions.isCompleting || actions.isFinishing;
+  return (
+    <footer className="shrink-0 border-t border-hairline bg-surface-1">
+      {actions.outcome && (
+        <div className="px-3 pt-3">
+          <CompletionOutcomePanel
+            slug={slug}
+            taskId={cardId}
+            result={actions.outcome}
+            onOutcome={actions.showOutcome}
+            onCompleted={onBack}
+          />
+        </div>
+      )}
+      <div className="flex min-h-12 flex-wrap items-center gap-2 px-3 py-2">
+        <SessionButtons open={open} controls={controls} actions={actions} />
+        <TimeButtons open={open} />
+        <span className="flex-1" />
+        {controls.design && <DesignButtons open={open} design={design} publish={publish} />}
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          aria-pressed={hasChanges}
+          title={hasChanges ? "Hide changes panel (wider terminal)" : "Show changes panel"}
+          onClick={() => showChanges.set(!hasChanges)}
+        >
+          <Icon name={hasChanges ? "play" : "chevron-left"} className="size-3" />
+          {hasChanges ? " Hide Changes" : " Show Changes"}
+        </Button>
+        <DropdownMenu trigger="More ▾" triggerVariant="ghost" items={items} align="right" placement="above" />
+      </div>
+      <CompletionProgressToast slug={slug} taskId={cardId} active={isCompleting} />
+    </footer>
+  );
+}
+
+interface SessionButtonsProps {
+  open: OpenCard;
+  controls: BarControls;
+  actions: SessionActions;
+}
+
+function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
+  const obstacle = startObstacle({ isFocusManaged: !!open.focus, hasFolder: open.hasFolder });
+  const isCompleting = actions.isCompleting || actions.isFinishing;
+  return (
+    <>
+      {controls.start && (
+        // A disabled button shows no title of its own.
+        <span title={obstacle?.title}>
+          <Button
+            type="button"
+            size="sm"
+            variant={controls.complete ? "secondary" : "primary"}
+            disabled={actions.isStarting || !!obstacle}
+            onClick={actions.start}
+          >
+            {obstacle?.label ?? (actions.isStarting ? "Starting..." : "Start Task")}
+          </Button>
+        </span>
+      )}
+      {controls.complete && (
+        <Button type="button" size="sm" variant="done" disabled={isCompleting} onClick={actions.complete}>
+          Complete
+        </Button>
+      )}
+      {controls.session === "pause" && (
+        <Button
+          type="button"
+          size="sm"
+          variant="ghost"
+          title="Stop the terminal. The session can be resumed later."
+          disabled={actions.isPausing}
+          onClick={actions.pause}
+        >
+          <Icon name="pause" className="size-3" />
+          Pause
+        </Button>
+      )}
+      {controls.session === "resume" && (
+        <Button type="button" size="sm" disabled={actions.isResuming} onClick={actions.resume}>
+          Resume
+        </Button>
+      )}
+      {controls.finish && (
+        <Button
+          type="button"
+          size="sm"
+          variant="ghost"
+          title="Push this card's branch, then complete the card: merge its work into the base branch and move it to Done."
+          disabled={isCompleting}
+          onClick={actions.finish}
+        >
+          {actions.isFinishing ? "Finishing..." : "Finish"}
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,48 @@
+import { useEffect, useState } from "react";
+import { Spinner } from "../../kit/loading.js";
+import { rpc } from "../../kit/rpc.js";
+
+export interface CompletionProgressToastProps {
+  slug: string;
+  taskId: string;
+  active: boolean;
+}
+
+const POLL_MS = 700;
+const SECOND_MS = 1000;
+
+/** What a completion is at, since it can take minutes. */
+export function CompletionProgressToast({ active, ...rest }: CompletionProgressToastProps) {
+  return active ? <Progress {...rest} /> : null;
+}
+
+function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">) {
+  const progress = rpc.session.completionProgress.useQuery(
+    { taskId },
+    { refetchInterval: POLL_MS, retry: false },
+  ).data;
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), SECOND_MS);
+    return () => clearInterval(timer);
+  }, []);
+  const seconds = progress ? Math.floor((now - progress.startedAt) / SECOND_MS) : 0;
+  return (
+    <div
+      role="status"
+      aria-live="polite"
+      className="fixed right-4 bottom-16 z-toast flex w-80 animate-rise items-start gap-3 rounded-card border border-hairline-strong bg-elev p-4 shadow-float"
+    >
+      <Spinner className="mt-0.75" />
+      <div className="min-w-0">
+        <p className="font-medium">Completing this card</p>
+        <p className="wrap-anywhere">{progress?.step ?? "Completing…"}</p>
+        <p className="mt-1 text-label text-muted">
+          {seconds > 0 && `${seconds}s. `}
+          Merging and pushing can take a while on a busy remote.
+        </p>
+        <p className="mt-1 truncate font-mono text-label text-faint">{`${slug} · ${taskId}`}</p>
+      </div>
+    </div>
+  );
+}

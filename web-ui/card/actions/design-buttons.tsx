@@ -1,0 +1,65 @@
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { openStudioDesign } from "../../shell/window-events.js";
+import type { OpenDesign } from "../card-props.js";
+import { PublishPreviewDialog } from "../publish-places.js";
+import type { OpenCard } from "../use-open-card.js";
+import type { Publishing } from "./use-publish.js";
+
+interface DesignButtonsProps {
+  open: OpenCard;
+  design: OpenDesign;
+  publish: Publishing;
+}
+
+export function DesignButtons({ open: { card }, design, publish }: DesignButtonsProps) {
+  const gate = useFeatureGate("designPublishing");
+  const { previewUrl, previewVersion } = card ?? {};
+  return (
+    <>
+      {design.choices.map(({ designId, label }) => (
+        <Button
+          key={designId}
+          type="button"
+          size="sm"
+          onClick={() => {
+            design.clearChoices();
+            openStudioDesign(designId);
+          }}
+        >
+          {`Open ${label || designId} in Studio`}
+        </Button>
+      ))}
+      {!gate.on && <FeatureGateReason reason={gate.reason} className="max-w-80" />}
+      <Button
+        type="button"
+        variant="ghost"
+        size="sm"
+        title={
+          previewUrl
+            ? `Publish a new version (current: v${previewVersion ?? "?"})`
+            : "Publish the current worktree contents to Cloudflare Pages"
+        }
+        disabled={publish.isPublishing || !gate.on}
+        onClick={publish.openDialog}
+      >
+        {!publish.isPublishing && <Icon name="send" className="size-3" />}
+        {publish.isPublishing ? "Publishing…" : previewUrl ? " Republish" : " Publish Preview"}
+      </Button>
+      {publish.isDialogOpen && card && (
+        <PublishPreviewDialog
+          showClientFields
+          defaultTitle={card.previewTitle || card.title}
+          currentVersion={previewVersion}
+          publishedClientSlug={card.previewClientSlug || card.dnaSyncClientSlug}
+          isPending={publish.isPublishing}
+          repoBlockedReason={publish.gate.repoBlocked}
+          canOverride={publish.gate.repoBlockedCanOverride}
+          onConfirm={publish.publish}
+          onCancel={publish.closeDialog}
+        />
+      )}
+    </>
+  );
+}

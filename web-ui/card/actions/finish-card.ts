@@ -1,0 +1,33 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCards } from "../../shell/cards/card-lists.js";
+import type { ApproveResult } from "../../shell/cards/types.js";
+import { settleCompletion } from "../../shell/completion/complete-card.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+
+const finishName = (cardId: string) => `finish ${cardId}`;
+
+/** Publishes the card's branch, then completes the card. Tells what came of it wherever the user is by then. */
+export async function finishCard(
+  slug: string,
+  taskId: string,
+  /** False: the screen can't show the outcome any more. */
+  onResult: (result: ApproveResult) => boolean,
+): Promise<void> {
+  await onceAtATime(finishName(taskId), async () => {
+    try {
+      const result = await server.session.finish.mutate({ slug, taskId }, longCall);
+      settleCompletion(result, { slug, taskId }, onResult);
+    } catch (error) {
+      showToast(`Failed to finish: ${errorSentence(error)}`, "error", { sticky: true });
+      offerFolderTrust(error);
+      void refreshCards();
+    }
+  });
+}
+
+export function useIsFinishing(cardId: string): boolean {
+  return useIsUnderWay(finishName(cardId));
+}

@@ -1,0 +1,8 @@
+const UNKNOWN_ROUTE = ["no procedure", "not found on path", "publishpreview"];
+
+/** The page is newer than the server that answers it. */
+export function isUnknownRoute(error: unknown): boolean {
+  const { message, data } = Object(error);
+  const text = String(message ?? "").toLowerCase();
+  return UNKNOWN_ROUTE.some((part) => text.includes(part)) || Object(data).code === "NOT_FOUND";
+}

@@ -1,0 +1,120 @@
+import { useState } from "react";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import type { MenuItem } from "../../kit/dropdown-menu.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { refreshCards } from "../../shell/cards/card-lists.js";
+import { TURN_INTO_SKILL_LABEL } from "../../shell/session-actions.js";
+import { useCanTurnIntoSkill, useStartBuildYourOwn } from "../../shell/session-procedures.js";
+import type { OpenDesign } from "../card-props.js";
+import type { OpenCard } from "../use-open-card.js";
+import { moveToProject } from "./move-to-project.js";
+import { useIsShown } from "./use-is-shown.js";
+
+interface MoreActions {
+  onBack: () => void;
+  onSelectTask: (cardId: string) => void;
+  /** Missing where the card can have no design. */
+  design: OpenDesign | null;
+}
+
+/** What is needed only now and then. */
+export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: MoreActions): MenuItem[] {
+  const { slug, cardId } = open;
+  const isShown = useIsShown();
+  const leave = () => isShown() && onBack();
+  const cardItems = useCardItems(open, leave, (id) => isShown() && onSelectTask(id));
+
+  const mayHaveSkill = !!open.session && open.columnId !== TRASH_COLUMN;
+  const canTurnIntoSkill = useCanTurnIntoSkill(slug, cardId, mayHaveSkill);
+  const build = useStartBuildYourOwn();
+  const items: MenuItem[] = [];
+  if (mayHaveSkill && canTurnIntoSkill) {
+    items.push({
+      label: TURN_INTO_SKILL_LABEL,
+      disabled: build.isBusy,
+      onSelect: () => build.run({ fromSession: { slug, cardId } }),
+    });
+  }
+  if (design) {
+    items.push({
+      label: design.busy ? "Finding the design…" : "Open in Studio",
+      disabled: design.busy,
+      onSelect: design.open,
+    });
+  }
+  return open.focus ? items : [...items, ...cardItems];
+}
+
+function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string) => void): MenuItem[] {
+  const { slug, cardId, edits, title } = open;
+  const card = { slug, cardId };
+  const [isMoving, setMoving] = useState(false);
+  const duplicate = useAction(rpc.board.duplicateCard, {
+    onDone: ({ id }) => {
+      void refreshCards();
+      select(id);
+    },
+  });
+  const remove = useAction(rpc.board.removeFromVoxbury, {
+    onDone: ({ removed, reason }) => {
+      void refreshCards();
+      if (removed) showToast("Removed from Voxbury. Local copy is unchanged.", "info");
+      else if (reason) showToast(reason, "warn");
+    },
+    onFailed: (error) => showToast(`Remove failed: ${errorSentence(error)}`, "error"),
+  });
+  const trash = useAction(rpc.board.trashCard, {
+    onDone: () => {
+      void refreshCards();
+      leave();
+    },
+  });
+
+  /** What copies the card takes what is stored of it. */
+  const onceStored = async (go: () => unknown) => {
+    const reason = await edits.save();
+    if (reason) showToast(reason, "error");
+    else await go();
+  };
+  const move = async () => {
+    setMoving(true);
+    if (await moveToProject(slug, cardId, title)) leave();
+    setMoving(false);
+  };
+  const askToRemove = async () => {
+    const question =
+      "Remove this card from Voxbury? Your teammates will stop seeing it. The local copy stays. (No-op if cloud sync is off.)";
+    if (await confirmDialog(question)) remove.run(card);
+  };
+  return [
+    {
+      label: duplicate.isBusy ? "Duplicating…" : "Duplicate",
+      disabled: duplicate.isBusy,
+      title: "Clone this card to the backlog with all settings intact",
+      onSelect: () => void onceStored(() => duplicate.run(card)),
+    },
+    {
+      label: isMoving ? "Moving…" : "Move to project…",
+      disabled: isMoving,
+      title: "Move this card to a different project",
+      onSelect: () => void onceStored(move),
+    },
+    {
+      label: remove.isBusy ? "Removing…" : "Remove from Voxbury",
+      disabled: remove.isBusy,
+      danger: true,
+      title: "Delete the Voxbury row but keep the local card. Teammates lose visibility.",
+      onSelect: () => void askToRemove(),
+    },
+    {
+      label: "Move to Trash",
+      disabled: trash.isBusy,
+      danger: true,
+      onSelect: () => trash.run(card),
+    },
+  ];
+}

@@ -1,0 +1,75 @@
+import { useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCards } from "../../shell/cards/card-lists.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { type PublishRequest, useRepoBlockedGate } from "../publish-places.js";
+import type { OpenCard } from "../use-open-card.js";
+import { isUnknownRoute } from "./publish-rules.js";
+import { useIsShown } from "./use-is-shown.js";
+
+export type Published = RpcOutputs["board"]["publishPreview"];
+
+/** What the last publishing left to be read. */
+export interface PublishNews {
+  error?: string;
+  needsRestart?: boolean;
+  showcase?: Published;
+  dnaSyncAlert?: Published["dnaSyncAlert"];
+}
+
+export type Publishing = ReturnType<typeof usePublish>;
+
+/** Publishes the card's design for others to see. */
+export function usePublish({ slug, cardId, edits }: OpenCard) {
+  const [isDialogOpen, setDialogOpen] = useState(false);
+  const [news, setNews] = useState<PublishNews>({});
+  const gate = useRepoBlockedGate();
+  const isShown = useIsShown();
+  const name = `publish ${cardId}`;
+
+  const takeFailure = (error: unknown) => {
+    offerFolderTrust(error);
+    const sentence = errorSentence(error, "Publish failed");
+    if (!isShown()) showToast(`Publish failed: ${sentence}`, "error", { sticky: true });
+    else if (!gate.onPublishError(error)) {
+      setNews(isUnknownRoute(error) ? { needsRestart: true } : { error: sentence });
+    }
+    if (!gate.shouldKeepDialogOpen(error)) setDialogOpen(false);
+  };
+  const publish = async ({ title, author, ...request }: PublishRequest) => {
+    setNews({});
+    await edits.save();
+    const input = {
+      ...{ slug, cardId, ...request },
+      previewTitle: title || undefined,
+      author: author || undefined,
+    };
+    try {
+      const published = await server.board.publishPreview.mutate(input, longCall);
+      gate.onPublishSuccess();
+      void refreshCards();
+      setDialogOpen(false);
+      setNews({ showcase: published, dnaSyncAlert: published.dnaSyncAlert });
+      if (!isShown()) showToast(`Published: ${published.url}`, "success");
+    } catch (error) {
+      takeFailure(error);
+    }
+  };
+  return {
+    news,
+    gate,
+    isDialogOpen,
+    isPublishing: useIsUnderWay(name),
+    openDialog: () => setDialogOpen(true),
+    closeDialog: () => {
+      setDialogOpen(false);
+      gate.onDialogDismiss();
+    },
+    publish: (request: PublishRequest) => void onceAtATime(name, () => publish(request)),
+    /** Takes away what was read. */
+    dismiss: (part: keyof PublishNews) => setNews({ ...news, [part]: undefined }),
+  };
+}

@@ -1,0 +1,51 @@
+import { useId } from "react";
+import type { CardFieldsProps } from "./card-fields.js";
+
+export function BehaviorFields({ open: { edits }, card }: CardFieldsProps) {
+  return (
+    <fieldset className="flex min-w-0 flex-col gap-1">
+      <legend className="mb-1.5 text-label font-medium text-muted">Auto Review</legend>
+      <Check
+        label="Move to Review when idle"
+        isOn={card.autoReview}
+        onChange={(autoReview) => edits.choose({ autoReview })}
+      />
+      <Check
+        label="Auto-commit progress"
+        isOn={card.autoCommit ?? false}
+        onChange={(autoCommit) => edits.choose({ autoCommit })}
+      />
+      <Check
+        isRisky
+        label="Skip permission prompts (YOLO — --allow-dangerously-skip-permissions)"
+        isOn={card.dangerouslySkipPermissions ?? false}
+        onChange={(dangerouslySkipPermissions) => edits.choose({ dangerouslySkipPermissions })}
+      />
+    </fieldset>
+  );
+}
+
+interface CheckProps {
+  label: string;
+  isOn: boolean;
+  isRisky?: boolean;
+  onChange: (isOn: boolean) => void;
+}
+
+function Check({ label, isOn, isRisky, onChange }: CheckProps) {
+  const id = useId();
+  return (
+    <div className="flex min-h-7 items-center gap-2">
+      <input
+        id={id}
+        type="checkbox"
+        checked={isOn}
+        onChange={({ target }) => onChange(target.checked)}
+        className="size-3.5 shrink-0 accent-accent"
+      />
+      <label htmlFor={id} className={isRisky ? "cursor-pointer text-warn" : "cursor-pointer"}>
+        {label}
+      </label>
+    </div>
+  );
+}

@@ -1,0 +1,76 @@
+import { Field } from "../../kit/field.js";
+import { Input, Textarea } from "../../kit/input.js";
+import type { CardRecord } from "../../shell/cards/card-edits.js";
+import { RepoPicker } from "../../shell/cards/repo-picker.js";
+import { CardAssigneesField, CardAttachments, CardDependencies } from "../card-places.js";
+import { useCardText } from "../use-card-text.js";
+import type { OpenCard } from "../use-open-card.js";
+import { BehaviorFields } from "./behavior-fields.js";
+import { CardOrigin } from "./card-origin.js";
+import { PlaceFields } from "./place-fields.js";
+import { PrimaryField } from "./primary-field.js";
+import { PromptField } from "./prompt-field.js";
+import { ToolFields } from "./tool-fields.js";
+
+export interface CardFieldsProps {
+  open: OpenCard;
+  /** The card itself, which is there by now. */
+  card: CardRecord;
+}
+
+export function CardFields({ open, card }: CardFieldsProps) {
+  const { slug, cardId, edits, project } = open;
+  const hasAssignees = project?.teamworkFlags.assignees === true;
+  return (
+    <>
+      <TitleField open={open} card={card} />
+      <PromptField slug={slug} edits={edits} stored={card.prompt} />
+      {hasAssignees && (
+        <div className="grid gap-4 @lg:grid-cols-2">
+          <PrimaryField open={open} card={card} />
+          <CardAssigneesField
+            slug={slug}
+            value={card.assignee ?? ""}
+            teamworkTicketId={card.teamworkTicketId}
+            onSave={(assignee) => {
+              if (assignee !== (card.assignee ?? "")) edits.choose({ assignee });
+            }}
+          />
+        </div>
+      )}
+      <CardDependencies slug={slug} cardId={cardId} />
+      <PlaceFields open={open} card={card} />
+      <RepoPicker
+        slug={slug}
+        value={card.repos ?? []}
+        prompt={card.prompt}
+        baseRefs={card.repoBaseRefs ?? {}}
+        onChange={(repos) => edits.choose({ repos })}
+        onBaseRefsChange={(repoBaseRefs) => edits.choose({ repoBaseRefs })}
+      />
+      <BehaviorFields open={open} card={card} />
+      <ToolFields open={open} card={card} />
+      <CardOrigin open={open} card={card} />
+      <CardAttachments slug={slug} cardId={cardId} fromEmail={!!card.sourceEmail} />
+      <NotesField open={open} card={card} />
+    </>
+  );
+}
+
+function TitleField({ open: { edits }, card }: CardFieldsProps) {
+  const { error, control } = useCardText<HTMLInputElement>(edits, "title", card.title);
+  return (
+    <Field label="Title" error={error}>
+      <Input {...control} />
+    </Field>
+  );
+}
+
+function NotesField({ open: { edits }, card }: CardFieldsProps) {
+  const { error, control } = useCardText<HTMLTextAreaElement>(edits, "notes", card.notes ?? "");
+  return (
+    <Field label="Notes" error={error}>
+      <Textarea {...control} rows={4} placeholder="Add notes about this task..." className="font-mono" />
+    </Field>
+  );
+}

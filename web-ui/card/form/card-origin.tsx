@@ -1,0 +1,44 @@
+import type { ReactNode } from "react";
+import { ExternalLink } from "../../kit/external-link.js";
+import { Icon } from "../../kit/icon.js";
+import { TicketNotice } from "../ticket-notice.js";
+import type { CardFieldsProps } from "./card-fields.js";
+
+/** Where a card came from, when it came from somewhere. */
+export function CardOrigin({ open, card }: CardFieldsProps) {
+  const { teamworkTicketId, teamworkTicketTitle, marrowbyIssueKey, marrowbyIssueTitle, sourceEmail } = card;
+  return (
+    <>
+      {teamworkTicketId && (
+        <Origin name="Teamwork Ticket">{`#${teamworkTicketId} — ${teamworkTicketTitle ?? ""}`}</Origin>
+      )}
+      {marrowbyIssueKey && (
+        <Origin name="Marrowby Ticket">
+          {marrowbyIssueTitle ? `${marrowbyIssueKey}: ${marrowbyIssueTitle}` : marrowbyIssueKey}
+          <TicketNotice open={open} />
+        </Origin>
+      )}
+      {sourceEmail && (
+        <Origin name="Source email">
+          <ExternalLink
+            href={sourceEmail.gmailUrl}
+            title="Open thread in Gmail"
+            className="inline-flex max-w-full items-center gap-2 text-accent hover:underline"
+          >
+            <Icon name="email" />
+            <span className="truncate">{`${sourceEmail.from} · ${sourceEmail.subject}`}</span>
+          </ExternalLink>
+        </Origin>
+      )}
+    </>
+  );
+}
+
+function Origin({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <span className="text-label font-medium text-muted">{name}</span>
+      <div className="wrap-anywhere">{children}</div>
+    </div>
+  );
+}

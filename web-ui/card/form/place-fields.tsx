@@ -1,0 +1,111 @@
+import { effortChoices } from "../../../common/card-defaults.js";
+import type { Isolation } from "../../../common/records/board.js";
+import { Field } from "../../kit/field.js";
+import { rpc } from "../../kit/rpc.js";
+import { Select } from "../../kit/select.js";
+import type { CardFieldsProps } from "./card-fields.js";
+import { useColumns } from "./use-columns.js";
+
+const SHAPE_FRESH_MS = 60_000;
+
+const isolations: readonly { value: Isolation; label: string }[] = [
+  { value: "worktree", label: "Worktree (isolated)" },
+  { value: "direct", label: "Direct (main repo)" },
+];
+
+/** Where the card stands, and where its agent works. */
+export function PlaceFields(props: CardFieldsProps) {
+  const { open, card } = props;
+  const { slug, edits } = open;
+  const columns = useColumns(slug) ?? [];
+  const isMultiRepo =
+    rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data?.kind === "multi";
+  return (
+    <div className="grid gap-4 @md:grid-cols-2 @2xl:grid-cols-4">
+      <Field label="Column">
+        <Select
+          value={card.columnId}
+          onChange={({ target }) => {
+            if (target.value !== card.columnId) edits.choose({ columnId: target.value });
+          }}
+        >
+          {/* The board may have lost the column since. */}
+          {!columns.some(({ id }) => id === card.columnId) && (
+            <option value={card.columnId}>{card.columnId}</option>
+          )}
+          {columns.map(({ id, title }) => (
+            <option key={id} value={id}>
+              {title}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      <ChoiceField
+        label="Isolation"
+        choices={isolations}
+        value={card.isolation}
+        onChange={(isolation) => edits.choose({ isolation })}
+      />
+      {!isMultiRepo && <BaseBranchField {...props} />}
+      <ChoiceField
+        label="Effort"
+        choices={effortChoices}
+        value={card.effort ?? "high"}
+        onChange={(effort) => edits.choose({ effort })}
+      />
+    </div>
+  );
+}
+
+interface ChoiceFieldProps<Value extends string> {
+  label: string;
+  choices: readonly { value: Value; label: string }[];
+  value: Value;
+  onChange: (value: Value) => void;
+}
+
+function ChoiceField<Value extends string>({ label, choices, value, onChange }: ChoiceFieldProps<Value>) {
+  return (
+    <Field label={label}>
+      <Select
+        value={value}
+        onChange={({ target }) => {
+          const choice = choices.find((other) => other.value === target.value);
+          if (choice) onChange(choice.value);
+        }}
+      >
+        {choices.map((choice) => (
+          <option key={choice.value} value={choice.value}>
+            {choice.label}
+          </option>
+        ))}
+      </Select>
+    </Field>
+  );
+}
+
+function BaseBranchField({ open: { slug, edits }, card }: CardFieldsProps) {
+  const { current, branches = [] } = rpc.project.branches.useQuery({ slug }).data ?? {};
+  const { baseRef } = card;
+  return (
+    <Field label="Base Branch">
+      <Select value={baseRef} onChange={({ target }) => edits.choose({ baseRef: target.value })}>
+        {!branches.some(({ name }) => name === baseRef) && <option value={baseRef}>{baseRef}</option>}
+        {branches
+          .filter(({ isRemote }) => !isRemote)
+          .map(({ name, version }) => (
+            <option key={name} value={name}>
+              {name + (version ? ` — ${version}` : "") + (name === current ? " (current)" : "")}
+            </option>
+          ))}
+        {branches
+          .filter(({ isRemote }) => isRemote)
+          .map(({ name }) => (
+            <option key={name} value={name} className="text-faint">
+              {name}
+            </option>
+          ))}
+      </Select>
+    </Field>
+  );
+}

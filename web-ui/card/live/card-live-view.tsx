@@ -1,0 +1,27 @@
+import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
+import { ConsoleUtilities } from "../card-places.js";
+import { keepClip } from "../keep-clip.js";
+import { TicketNotice } from "../ticket-notice.js";
+import type { OpenCard } from "../use-open-card.js";
+import { NotesPanel } from "./notes-panel.js";
+
+interface CardLiveViewProps {
+  open: OpenCard;
+  /** Each new number gives the terminal the keyboard. */
+  focusTrigger: number;
+}
+
+/** A card whose agent works. The terminal waits for nothing else. */
+export function CardLiveView({ open }: CardLiveViewProps) {
+  const { slug, cardId, title = cardId } = open;
+  return (
+    <>
+      <div className="relative flex min-h-0 flex-1">
+        <TerminalTab taskId={cardId} onCopy={(text) => keepClip({ slug, text, cardId, cardTitle: title })} />
+        <ConsoleUtilities slug={slug} expanded top={0} onExpand={() => {}} />
+      </div>
+      <TicketNotice open={open} />
+      <NotesPanel open={open} />
+    </>
+  );
+}

@@ -1,0 +1,116 @@
+import { useEffect, useRef, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { rpc } from "../../kit/rpc.js";
+import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
+import { focusTerminal, focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import type { TerminalState } from "../../shell/terminal/terminal-link.js";
+import { TerminalView } from "../../shell/terminal/terminal-tab.js";
+import type { TerminalHandle } from "../../shell/terminal/terminal-view.js";
+
+const SESSION_POLL_MS = 3_000;
+/** After its own restart the server takes a while to find its agents again. */
+const FOUND_AGAIN_MS = 10_000;
+const FOCUS_DELAY_MS = 300;
+
+interface CardTerminalProps {
+  taskId: string;
+  slug: string;
+  /** Each new number connects at once and gives the terminal the keyboard. */
+  focusTrigger: number;
+  onCopy?: (text: string) => void;
+}
+
+/** The terminal on a card's own screen. It says when the agent is gone, and how to go on. */
+export function CardTerminal({ taskId, slug, focusTrigger, onCopy }: CardTerminalProps) {
+  const [state, setState] = useState<TerminalState | null>(null);
+  const handle = useRef<TerminalHandle>(null);
+  const session = rpc.session.list.useQuery(
+    { slug },
+    { refetchInterval: SESSION_POLL_MS, select: (sessions) => sessions[taskId] },
+  ).data;
+  const isGone = state !== null && !state.isAlive;
+  const isGoneForLong = useHoldsFor(isGone, FOUND_AGAIN_MS);
+  const isEnded = isGone && (session?.state !== "running" || isGoneForLong);
+  const isInterrupted = isEnded && state.isEmpty;
+
+  // Without a view, the session alone tells that there is something to see again.
+  const isBack = isInterrupted && session?.alive === true;
+  useEffect(() => {
+    if (isBack) setState(null);
+  }, [isBack]);
+
+  useEffect(() => {
+    if (!focusTrigger) return;
+    setState((now) => (now?.isEmpty ? null : now));
+    handle.current?.connect();
+    const timer = setTimeout(() => focusTerminal(taskId), FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [focusTrigger, taskId]);
+
+  if (isInterrupted) {
+    return <InterruptedSession slug={slug} taskId={taskId} onResumed={() => setState(null)} />;
+  }
+  return (
+    <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+      <TerminalView
+        key={taskId}
+        ref={handle}
+        terminalId={taskId}
+        fontSize={14}
+        cursorBlink={!isGone}
+        onState={setState}
+        onCopy={onCopy}
+        dropDetails="Images · PDFs · Docs · ZIPs · up to 50 MB"
+        uploadedText={(name) => (
+          <>
+            <Icon name="check" /> Pasted {name}, hit Enter when ready
+          </>
+        )}
+      />
+      {isEnded && (
+        <output className="shrink-0 border-t border-hairline bg-surface-1 px-3 py-1.5 text-label text-muted">
+          Session ended — use <strong className="font-semibold text-ink">Resume</strong> to continue this task
+        </output>
+      )}
+    </div>
+  );
+}
+
+interface InterruptedSessionProps {
+  slug: string;
+  taskId: string;
+  onResumed: () => void;
+}
+
+function InterruptedSession({ slug, taskId, onResumed }: InterruptedSessionProps) {
+  const isResuming = useIsResuming(taskId);
+  const resume = async () => {
+    if (!(await resumeCard(slug, taskId))) return;
+    onResumed();
+    focusTerminalSoon(taskId);
+  };
+  return (
+    <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
+      <h2 className="text-title">Session interrupted</h2>
+      <p className="text-muted">The previous Claude session ended when the server restarted.</p>
+      <Button type="button" variant="primary" disabled={isResuming} onClick={() => void resume()}>
+        {isResuming ? "Resuming..." : "Resume Session"}
+      </Button>
+    </div>
+  );
+}
+
+/** Whether something has been so for a while without a break. */
+function useHoldsFor(isSo: boolean, ms: number): boolean {
+  const [isLong, setLong] = useState(false);
+  useEffect(() => {
+    if (!isSo) return;
+    const timer = setTimeout(() => setLong(true), ms);
+    return () => {
+      clearTimeout(timer);
+      setLong(false);
+    };
+  }, [isSo, ms]);
+  return isLong;
+}

@@ -1,0 +1,79 @@
+import type { ReactNode, Ref } from "react";
+import { Badge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { Icon } from "../../kit/icon.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import type { SessionTab } from "./session-tabs.js";
+
+interface PanelTabsProps {
+  ref: Ref<HTMLDivElement>;
+  tabs: readonly SessionTab[];
+  activeTerminal: string | null;
+  isShellActive: boolean;
+  isExpanded: boolean;
+  onSelect: (taskId: string) => void;
+  onShell: () => void;
+  onToggle: () => void;
+}
+
+export function PanelTabs(props: PanelTabsProps) {
+  const { tabs, activeTerminal, isExpanded } = props;
+  const action = isExpanded ? "Collapse terminal" : "Expand terminal";
+  return (
+    <div ref={props.ref} className="flex h-9 shrink-0 items-center gap-1 px-2">
+      <div className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto">
+        <PanelTab isActive={props.isShellActive} onClick={props.onShell}>
+          Terminal
+        </PanelTab>
+        {tabs.map(({ taskId, title, label, tone, isWorking }) => (
+          <PanelTab
+            key={taskId}
+            isActive={taskId === activeTerminal}
+            title={`${title} — ${label}`}
+            onClick={() => props.onSelect(taskId)}
+          >
+            <StatusDot tone={tone} pulse={isWorking} />
+            <span className="max-w-40 truncate">{title}</span>
+            <Badge tone={tone}>{label}</Badge>
+          </PanelTab>
+        ))}
+      </div>
+      <Button
+        type="button"
+        variant="icon"
+        className="size-7!"
+        title={action}
+        aria-label={action}
+        aria-expanded={isExpanded}
+        onClick={props.onToggle}
+      >
+        <Icon name={isExpanded ? "chevron-down" : "chevron-up"} />
+      </Button>
+    </div>
+  );
+}
+
+interface PanelTabProps {
+  isActive: boolean;
+  title?: string;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+function PanelTab({ isActive, title, onClick, children }: PanelTabProps) {
+  return (
+    <button
+      type="button"
+      aria-pressed={isActive}
+      title={title}
+      onClick={onClick}
+      className={classNames(
+        "focus-inset flex h-7 shrink-0 items-center gap-1.5 rounded-control px-2.5 text-label transition-colors",
+        isActive ? "bg-accent-soft font-medium text-ink" : "text-muted hover:bg-surface-2 hover:text-ink",
+      )}
+    >
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,34 @@
+import { useEffect } from "react";
+import { isShellId } from "../../shell/terminal/terminal-id.js";
+import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
+import { keepClip } from "../keep-clip.js";
+
+interface PanelTerminalProps {
+  slug: string;
+  terminalId: string;
+  cardTitle: string | undefined;
+  takesFocus: boolean;
+  /** Starts the project's shell unless it runs. */
+  onStartShell: () => void;
+}
+
+export function PanelTerminal(props: PanelTerminalProps) {
+  const { slug, terminalId, takesFocus, onStartShell } = props;
+  const isShell = isShellId(terminalId);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening; one that the user ended stays ended.
+  useEffect(() => {
+    if (isShell) onStartShell();
+  }, [terminalId]);
+
+  const cardTitle = isShell ? "Terminal" : props.cardTitle || terminalId;
+  return (
+    <TerminalTab
+      isInPanel
+      taskId={terminalId}
+      takesFocus={takesFocus}
+      onCopy={(text) => keepClip({ slug, text, cardId: terminalId, cardTitle })}
+      onIdleKey={isShell ? onStartShell : undefined}
+    />
+  );
+}

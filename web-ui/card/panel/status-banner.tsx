@@ -1,0 +1,55 @@
+import { Button } from "../../kit/button.js";
+import { useIsResuming } from "../../shell/cards/resume-card.js";
+import { useIsCompleting } from "../../shell/completion/completing.js";
+
+interface Banner {
+  text: string;
+  canResume?: boolean;
+  canComplete?: boolean;
+}
+
+/** What the panel says above the terminal of a card whose agent doesn't run. */
+export const panelStatusBanners: Readonly<Record<string, Banner>> = {
+  paused: {
+    text: "Paused — claude process ended. Resume to pick up the conversation.",
+    canResume: true,
+  },
+  review: {
+    text: "Awaiting review — complete to merge, or resume to keep working.",
+    canComplete: true,
+    canResume: true,
+  },
+  failed: { text: "Failed — claude exited with an error. Resume to try again.", canResume: true },
+  completed: { text: "Completed." },
+  idle: { text: "Idle." },
+};
+
+interface StatusBannerProps {
+  taskId: string;
+  state: string;
+  onResume: () => void;
+  onComplete: () => void;
+}
+
+export function StatusBanner({ taskId, state, onResume, onComplete }: StatusBannerProps) {
+  const isResuming = useIsResuming(taskId);
+  const isCompleting = useIsCompleting(taskId);
+  const banner = Object.hasOwn(panelStatusBanners, state) ? panelStatusBanners[state] : undefined;
+  if (!banner) return null;
+  const isBusy = isResuming || isCompleting;
+  return (
+    <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-hairline px-3 py-1.5 text-label text-muted">
+      <span className="min-w-0 flex-1">{banner.text}</span>
+      {banner.canComplete && (
+        <Button type="button" variant="done" size="sm" disabled={isBusy} onClick={onComplete}>
+          {isCompleting ? "Completing…" : "Complete"}
+        </Button>
+      )}
+      {banner.canResume && (
+        <Button type="button" size="sm" disabled={isBusy} onClick={onResume}>
+          {isResuming ? "Resuming..." : "Resume"}
+        </Button>
+      )}
+    </div>
+  );
+}

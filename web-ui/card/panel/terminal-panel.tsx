@@ -1,0 +1,133 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import { resumeCard } from "../../shell/cards/resume-card.js";
+import { completeCard } from "../../shell/completion/complete-card.js";
+import { useAutoTimeLogGate } from "../../shell/completion/time-log-gate.js";
+import type { ProjectCards, SessionMap } from "../../shell/project-records.js";
+import { terminalDebugLogger } from "../../shell/terminal/debug-log.js";
+import { focusTerminal, focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import { isShellId, projectShellId } from "../../shell/terminal/terminal-id.js";
+import { prefetchTerminal } from "../../shell/terminal/terminal-tab.js";
+import { ConsoleUtilities } from "../card-places.js";
+import { panelHeight } from "./panel-height.js";
+import { PanelTabs } from "./panel-tabs.js";
+import { PanelTerminal } from "./panel-terminal.js";
+import { ResizeStrip } from "./resize-strip.js";
+import { sessionTabs } from "./session-tabs.js";
+import { StatusBanner } from "./status-banner.js";
+import { usePanelSelection } from "./use-panel-selection.js";
+
+/** The tab bar's height until it is measured. */
+const BAR_PX = 36;
+/** The board is drawn by then. */
+const PREFETCH_DELAY_MS = 1_000;
+const AFTER_RESUME_MS = [50, 200, 500, 1_000, 2_000];
+
+const debugFocus = terminalDebugLogger("terminal:focus");
+
+export interface TerminalPanelProps {
+  slug: string;
+  sessionMap: SessionMap | undefined;
+  cards: ProjectCards;
+  expanded: boolean;
+  /** The terminal that shows: a card's, or the project's shell. */
+  activeTerminal: string | null;
+  onToggle: () => void;
+  /** `isAutomatic`: the panel does it by itself, and must not open because of it. */
+  onSelectTerminal: (taskId: string, isAutomatic?: boolean) => void;
+}
+
+/** The terminals of a project's sessions and its shell, under its board. */
+export function TerminalPanel(props: TerminalPanelProps) {
+  const { slug, sessionMap, cards, expanded, activeTerminal, onToggle, onSelectTerminal } = props;
+  const tabs = useMemo(() => sessionTabs(sessionMap, cards), [sessionMap, cards]);
+  const height = panelHeight.use();
+  const shell = useAction(rpc.session.spawnShell);
+  const gate = useAutoTimeLogGate(slug);
+  const isUnasked = usePanelSelection({
+    tabs,
+    sessionMap,
+    activeTerminal,
+    isExpanded: expanded,
+    shellId: projectShellId(slug),
+    select: (terminalId) => onSelectTerminal(terminalId, true),
+    fold: onToggle,
+  });
+
+  const bar = useRef<HTMLDivElement>(null);
+  const [barHeight, setBarHeight] = useState(BAR_PX);
+  useEffect(() => setBarHeight(bar.current?.offsetHeight || BAR_PX), []);
+  useEffect(() => {
+    const timer = setTimeout(prefetchTerminal, PREFETCH_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
+  const card = cards?.find(({ id }) => id === activeTerminal);
+  const state = activeTerminal === null ? undefined : sessionMap?.[activeTerminal]?.state;
+  const isWorking = tabs.some((tab) => tab.isWorking);
+
+  const select = (terminalId: string) => {
+    onSelectTerminal(terminalId);
+    requestAnimationFrame(() => {
+      debugFocus("tab click rAF focus");
+      focusTerminal(terminalId);
+    });
+  };
+  const resume = (taskId: string) => {
+    focusTerminal(taskId);
+    focusTerminalSoon(taskId, AFTER_RESUME_MS);
+    void resumeCard(slug, taskId);
+  };
+
+  return (
+    <section
+      aria-label="Terminals"
+      style={expanded ? { height, maxHeight: "80%" } : undefined}
+      className={classNames(
+        "relative flex shrink-0 flex-col border-t bg-surface-1 transition-colors",
+        isWorking ? "border-running/50" : "border-hairline",
+      )}
+    >
+      {expanded && <ResizeStrip height={height} />}
+      <PanelTabs
+        ref={bar}
+        tabs={tabs}
+        activeTerminal={activeTerminal}
+        isShellActive={activeTerminal !== null && isShellId(activeTerminal)}
+        isExpanded={expanded}
+        onSelect={select}
+        onShell={() => shell.run({ slug }, ({ shellId }) => select(shellId))}
+        onToggle={onToggle}
+      />
+      {expanded && activeTerminal !== null && state && !isShellId(activeTerminal) && (
+        <StatusBanner
+          taskId={activeTerminal}
+          state={state === "running" && card?.columnId === "review" ? "review" : state}
+          onResume={() => resume(activeTerminal)}
+          onComplete={() => void completeCard(slug, activeTerminal, { card: card ?? {}, gate })}
+        />
+      )}
+      {expanded &&
+        (activeTerminal === null ? (
+          <p className="p-4 text-muted">Select a session tab to view its terminal</p>
+        ) : (
+          <PanelTerminal
+            key={activeTerminal}
+            slug={slug}
+            terminalId={activeTerminal}
+            cardTitle={card?.title}
+            takesFocus={!isUnasked}
+            onStartShell={() => shell.run({ slug })}
+          />
+        ))}
+      <ConsoleUtilities
+        slug={slug}
+        expanded={expanded}
+        top={barHeight}
+        onExpand={() => !expanded && onToggle()}
+      />
+    </section>
+  );
+}

@@ -1,0 +1,27 @@
+import { Badge } from "../kit/badge.js";
+import { CopyButton } from "../kit/copy-button.js";
+import { ExternalLink } from "../kit/external-link.js";
+
+interface PreviewBarProps {
+  url: string;
+  version: number | undefined;
+  publishedAt: string | undefined;
+}
+
+/** Where the card's design can be seen. */
+export function PreviewBar({ url, version, publishedAt }: PreviewBarProps) {
+  return (
+    <div className="flex min-h-9 shrink-0 items-center gap-3 border-t border-hairline bg-surface-1 px-4">
+      <Badge tone="done">{`v${version ?? "?"}`}</Badge>
+      <ExternalLink href={url} className="min-w-0 truncate text-accent hover:underline">
+        {url}
+      </ExternalLink>
+      {publishedAt && (
+        <span className="ml-auto shrink-0 text-label text-faint">
+          {new Date(publishedAt).toLocaleString()}
+        </span>
+      )}
+      <CopyButton text={url} label="Copy" size="sm" title="Copy preview URL" />
+    </div>
+  );
+}

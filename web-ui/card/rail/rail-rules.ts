@@ -1,0 +1,71 @@
+import { DONE_COLUMN, isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { Tone } from "../../kit/tone.js";
+import { cardMatchesMe, cardOwnerName, isMeKnown, type Me, type OwnedCard } from "../../shell/card-owner.js";
+
+/** As much of a card as the rail shows. */
+export interface RailCard extends OwnedCard {
+  id: string;
+  columnId: string;
+}
+
+export interface RailSection<Card> {
+  id: string;
+  title: string;
+  cards: Card[];
+}
+
+/** Null for a column that says nothing of the work's state. */
+export function railColumnTone(columnId: string): Tone | null {
+  if (isInProgress(columnId)) return "running";
+  if (columnId === REVIEW_COLUMN) return "review";
+  if (columnId === DONE_COLUMN) return "done";
+  return columnId === TRASH_COLUMN ? "blocked" : null;
+}
+
+export type Ownership = "mine" | "other" | "unassigned";
+
+export function cardOwnership(card: OwnedCard, me: Me): Ownership {
+  if (cardOwnerName(card) === null) return "unassigned";
+  return cardMatchesMe(card, me) ? "mine" : "other";
+}
+
+interface Column {
+  id: string;
+  title: string;
+  position: number;
+}
+
+/** The board's columns with their cards, and the trash last, when something is in it. */
+export function railSections<Card extends RailCard>(
+  columns: readonly Column[],
+  cards: readonly Card[],
+): RailSection<Card>[] {
+  const section = ({ id, title }: Omit<Column, "position">) => ({
+    id,
+    title,
+    cards: cards.filter((card) => card.columnId === id),
+  });
+  const trash = section({ id: TRASH_COLUMN, title: "Trash" });
+  const shown = columns.toSorted((a, b) => a.position - b.position).map(section);
+  return trash.cards.length > 0 ? [...shown, trash] : shown;
+}
+
+/** The open card always stays in the list. As long as nobody knows who "me" is, everybody's cards do. */
+export function visibleCards<Card extends RailCard>(
+  cards: readonly Card[],
+  isMineOnly: boolean,
+  me: Me,
+  activeId: string,
+): readonly Card[] {
+  if (!isMineOnly || !isMeKnown(me)) return cards;
+  return cards.filter((card) => card.id === activeId || cardMatchesMe(card, me));
+}
+
+/** What the user folded stays so; the rest shows where work is done, and where the open card lies. */
+export function isSectionOpen(
+  id: string,
+  folded: Readonly<Record<string, boolean>>,
+  activeColumn: string | undefined,
+): boolean {
+  return Object.hasOwn(folded, id) ? folded[id] === true : isInProgress(id) || id === activeColumn;
+}

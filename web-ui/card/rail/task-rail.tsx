@@ -1,0 +1,90 @@
+import { useState } from "react";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { Skeleton } from "../../kit/loading.js";
+import { rpc } from "../../kit/rpc.js";
+import { isMeKnown } from "../../shell/card-owner.js";
+import { useAllCards } from "../../shell/cards/card-lists.js";
+import { storedValue } from "../../shell/sessions/stored-value.js";
+import { CollapsedRail } from "./collapsed-rail.js";
+import { RailHeader } from "./rail-header.js";
+import { isSectionOpen, railSections, visibleCards } from "./rail-rules.js";
+import { RailSectionView } from "./rail-section.js";
+import { useMe } from "./use-me.js";
+
+export interface TaskRailProps {
+  slug: string;
+  activeTaskId: string;
+  onSelectTask: (cardId: string) => void;
+  onBack: () => void;
+}
+
+const POLL_MS = 5000;
+
+const flag = (key: string) =>
+  storedValue<boolean>(
+    key,
+    (text) => text === "1",
+    (isOn) => (isOn ? "1" : "0"),
+  );
+const isCollapsed = flag("voxbury:taskRailCollapsed");
+const isMineOnly = flag("voxbury:taskRailMineOnly");
+
+/** The project's other cards, beside the open one. */
+export function TaskRail({ slug, activeTaskId, onSelectTask, onBack }: TaskRailProps) {
+  const columns = rpc.board.getColumns.useQuery({ slug }, { refetchInterval: POLL_MS }).data;
+  const { cards, failure } = useAllCards(slug, POLL_MS);
+  const me = useMe();
+  const mineOnly = isMineOnly.use() && isMeKnown(me);
+  const [folded, setFolded] = useState<Record<string, boolean>>({});
+
+  const visible = visibleCards(cards ?? [], mineOnly, me, activeTaskId);
+  if (isCollapsed.use()) {
+    const count = visible.filter(({ columnId }) => columnId !== TRASH_COLUMN).length;
+    return <CollapsedRail count={count} onExpand={() => isCollapsed.set(false)} onBack={onBack} />;
+  }
+  const activeColumn = cards?.find(({ id }) => id === activeTaskId)?.columnId;
+  const sections = railSections(columns ?? [], visible);
+  const foldAll = (isOpen: boolean) =>
+    setFolded(Object.fromEntries([...(columns ?? []), { id: TRASH_COLUMN }].map(({ id }) => [id, isOpen])));
+  return (
+    <nav aria-label="Tasks" className="flex w-60 shrink-0 flex-col border-r border-hairline bg-surface-1">
+      <RailHeader
+        isMineOnly={mineOnly}
+        isMeKnown={isMeKnown(me)}
+        onMineOnly={() => isMineOnly.set(!isMineOnly.get())}
+        onFoldAll={foldAll}
+        onCollapse={() => isCollapsed.set(true)}
+        onBack={onBack}
+      />
+      <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-4">
+        {columns && cards
+          ? sections.map((section) => {
+              const isOpen = isSectionOpen(section.id, folded, activeColumn);
+              return (
+                <RailSectionView
+                  key={section.id}
+                  section={section}
+                  isOpen={isOpen}
+                  activeId={activeTaskId}
+                  me={me}
+                  onToggle={() => setFolded({ ...folded, [section.id]: !isOpen })}
+                  onSelect={onSelectTask}
+                />
+              );
+            })
+          : (failure && <p className="p-2 text-blocked wrap-anywhere">{failure}</p>) || <RailSkeleton />}
+      </div>
+    </nav>
+  );
+}
+
+function RailSkeleton() {
+  return (
+    <div className="flex flex-col gap-2 p-1.5">
+      {["w-24", "w-full", "w-full", "w-20", "w-24"].map((width, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes.
+        <Skeleton key={at} className={`h-6 ${width}`} />
+      ))}
+    </div>
+  );
+}

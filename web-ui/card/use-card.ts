@@ -1,0 +1,30 @@
+import { useEffect, useLayoutEffect, useMemo } from "react";
+import { useReadFailure } from "../kit/read-failure.js";
+import { rpc } from "../kit/rpc.js";
+import type { CardEdits, CardRecord } from "../shell/cards/card-edits.js";
+import { editsOf } from "../shell/cards/open-edits.js";
+import { useKeptState } from "../shell/kept-state.js";
+
+const POLL_MS = 5000;
+
+export interface EditedCard {
+  /** With what the user has chosen. Undefined until it is read; null when the board has no such card. */
+  card: CardRecord | null | undefined;
+  /** What changes it. Texts go by `useCardText`. */
+  edits: CardEdits;
+  failure: string | null;
+}
+
+/** The only way in which the card's screen reads and changes the card. */
+export function useCard(slug: string, cardId: string): EditedCard {
+  const query = rpc.board.getCard.useQuery({ slug, cardId }, { refetchInterval: POLL_MS });
+  const { data } = query;
+  const edits = editsOf(slug, cardId);
+  const choices = useKeptState(edits, (state) => state.choices);
+  useLayoutEffect(() => {
+    if (data) edits.take(data);
+  }, [edits, data]);
+  useEffect(() => edits.open(), [edits]);
+  const card = useMemo(() => data && { ...data, ...choices }, [data, choices]);
+  return { card, edits, failure: useReadFailure(query) };
+}

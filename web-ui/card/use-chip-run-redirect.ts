@@ -1,0 +1,26 @@
+import { skipToken } from "@tanstack/react-query";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { rpc } from "../kit/rpc.js";
+import { isRecord } from "../shell/stored.js";
+import { openCoworkItem } from "../shell/window-events.js";
+import type { OpenCard } from "./use-open-card.js";
+
+/** A card that carries out a chip is only its engine: the run is followed where it was asked for. */
+export function useChipRunRedirect({ card, cardId }: OpenCard, onBack: () => void): void {
+  const chipId = card?.chipId;
+  const items = rpc.coworker.listItems.useQuery(chipId ? undefined : skipToken).data;
+  const run = items?.find(
+    ({ links, input }) => links?.boardCardId === cardId && isRecord(input) && input.chipId === chipId,
+  );
+  const itemId = chipId ? run?.id : undefined;
+  const opened = useRef<string>(undefined);
+  const redirect = useEffectEvent((id: string) => {
+    onBack();
+    openCoworkItem(id);
+  });
+  useEffect(() => {
+    if (!itemId || itemId === opened.current) return;
+    opened.current = itemId;
+    redirect(itemId);
+  }, [itemId]);
+}

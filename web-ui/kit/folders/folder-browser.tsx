@@ -1,0 +1,162 @@
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { Button } from "../button.js";
+import { classNames } from "../class-names.js";
+import { Icon } from "../icon.js";
+import { Spinner } from "../loading.js";
+import { moveBetweenRows } from "../move-between-rows.js";
+import type { FolderBrowserState } from "./use-folder-browser.js";
+
+/**
+ * The folders of this machine. A click or Enter chooses one, a double click or a second Enter opens it. Whoever shows
+ * it gives it a height, and has the buttons that end the search:
+ *
+ *     const browser = useFolderBrowser(startPath);
+ *     <FolderBrowser browser={browser} className="h-80" />
+ *     <Button disabled={!browser.selected} …>Select</Button>
+ */
+export function FolderBrowser({ browser, className }: { browser: FolderBrowserState; className?: string }) {
+  const { listing, selected, creationError } = browser;
+  const choice = selected ?? listing?.current ?? "~";
+  return (
+    <div
+      className={classNames("flex min-h-0 overflow-hidden rounded-card border border-hairline", className)}
+    >
+      <Locations browser={browser} />
+      <div className="flex min-w-0 flex-1 flex-col">
+        <div className="flex shrink-0 items-center gap-2 border-b border-hairline py-1.5 pr-1.5 pl-3">
+          {/* The end of a path tells more than its beginning. */}
+          <bdi title={choice} dir="rtl" className="min-w-0 flex-1 truncate text-left font-mono text-label">
+            <bdi dir="ltr">{choice}</bdi>
+          </bdi>
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            title="Create a new folder on disk inside the current directory"
+            disabled={browser.isCreating}
+            onClick={() => void browser.createFolder()}
+          >
+            {browser.isCreating ? "Creating…" : "+ New Folder"}
+          </Button>
+        </div>
+        {creationError && (
+          <p
+            role="alert"
+            className="shrink-0 bg-blocked/14 px-3 py-1.5 text-label text-blocked-badge wrap-anywhere"
+          >
+            {creationError}
+          </p>
+        )}
+        <FolderRows browser={browser} />
+      </div>
+    </div>
+  );
+}
+
+function Locations({ browser }: { browser: FolderBrowserState }) {
+  const { listing, open } = browser;
+  return (
+    <nav
+      aria-label="Locations"
+      className="flex w-36 shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-2/50 p-1.5"
+    >
+      <p aria-hidden="true" className="px-2 py-1 text-label font-medium text-faint">
+        Locations
+      </p>
+      {listing?.mounts.map(({ name, path }) => (
+        <button
+          key={path}
+          type="button"
+          title={path}
+          aria-current={path === listing.current ? "location" : undefined}
+          onClick={() => open(path)}
+          className={classNames(
+            "focus-inset h-7 shrink-0 truncate rounded-control px-2 text-left transition-colors",
+            path === listing.current
+              ? "bg-accent-soft text-ink"
+              : "text-muted hover:bg-surface-2 hover:text-ink",
+          )}
+        >
+          {name}
+        </button>
+      ))}
+    </nav>
+  );
+}
+
+function FolderRows({ browser }: { browser: FolderBrowserState }) {
+  const { listing, selected, problem, open, select } = browser;
+  const list = useRef<HTMLDivElement>(null);
+  const hadFocus = useRef(false);
+  const current = listing?.current;
+  useLayoutEffect(() => {
+    if (current === undefined) return;
+    list.current?.scrollTo({ top: 0 });
+    // The row that was opened has gone, and the focus with it.
+    const isLost = !document.activeElement || document.activeElement === document.body;
+    if (hadFocus.current && isLost) list.current?.querySelector<HTMLElement>("[data-row]")?.focus();
+  }, [current]);
+
+  const hasParent = listing && listing.parent !== listing.current;
+  const entries = listing?.entries ?? [];
+  // One stop for the Tab key: the way to the buttons beneath must not lead through thousands of folders.
+  const stop = entries.some(({ path }) => path === selected) ? selected : hasParent ? ".." : entries[0]?.path;
+  const openWithEnter = (event: KeyboardEvent, path: string) => {
+    if (event.key !== "Enter" || path !== selected) return;
+    event.preventDefault();
+    open(path);
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside.
+    <div
+      ref={list}
+      onKeyDown={moveBetweenRows}
+      onFocus={() => {
+        hadFocus.current = true;
+      }}
+      onBlur={() => {
+        hadFocus.current = false;
+      }}
+      className="min-h-0 flex-1 overflow-y-auto p-1.5"
+    >
+      {!listing && !problem && <Spinner className="m-2" />}
+      {hasParent && (
+        <button
+          type="button"
+          data-row=""
+          tabIndex={stop === ".." ? 0 : -1}
+          aria-label="Parent folder"
+          onClick={() => open(listing.parent)}
+          className={rowClasses}
+        >
+          <Icon name="folder" className="text-faint" /> ..
+        </button>
+      )}
+      {entries.map(({ name, path }) => (
+        <button
+          key={path}
+          type="button"
+          data-row=""
+          tabIndex={path === stop ? 0 : -1}
+          aria-pressed={path === selected}
+          title={name}
+          onClick={() => select(path)}
+          onDoubleClick={() => open(path)}
+          onKeyDown={(event) => openWithEnter(event, path)}
+          className={classNames(rowClasses, path === selected && "bg-accent-soft!")}
+        >
+          <Icon name="folder" className="text-muted" />
+          <span className="min-w-0 truncate">{name}</span>
+        </button>
+      ))}
+      {problem && <p className="px-2 py-1.5 text-blocked wrap-anywhere">{problem}</p>}
+      {listing && !problem && entries.length === 0 && (
+        <p className="px-2 py-1.5 text-muted">No subdirectories</p>
+      )}
+    </div>
+  );
+}
+
+/** What is out of sight is not laid out: there may be ten thousand. */
+const rowClasses =
+  "focus-inset flex h-7 w-full items-center gap-2 rounded-control px-2 text-left transition-colors hover:bg-surface-2 [content-visibility:auto] [contain-intrinsic-height:1.75rem]";

@@ -1,0 +1,65 @@
+import { keepPreviousData } from "@tanstack/react-query";
+import { useState } from "react";
+import { promptDialog } from "../dialog-queue.js";
+import { errorSentence } from "../error-sentence.js";
+import { readFailureText } from "../read-failure.js";
+import { type RpcOutputs, rpc } from "../rpc.js";
+import { useAction } from "../use-action.js";
+
+export interface FolderBrowserState {
+  /** The last one that came: it stays while the next is read. */
+  listing: RpcOutputs["project"]["browse"] | undefined;
+  /** The listed folder; null while there is none, or when it can't be read. */
+  current: string | null;
+  /** The chosen folder of the list, if any. */
+  selected: string | null;
+  /** Why there is no list, or not the one that was asked for. */
+  problem: string | null;
+  /** Lists another folder. */
+  open(path: string): void;
+  select(path: string): void;
+  /** Asks for a name and makes the folder in the listed one. */
+  createFolder(): Promise<void>;
+  isCreating: boolean;
+  /** Why the last folder could not be made. */
+  creationError: string | null;
+}
+
+/** Looks through the folders of this machine, from the given one or from the home folder. */
+export function useFolderBrowser(startPath?: string): FolderBrowserState {
+  const cache = rpc.useUtils();
+  const [path, setPath] = useState(startPath?.trim() || undefined);
+  const [selected, select] = useState<string | null>(null);
+  const [creationError, setCreationError] = useState<string | null>(null);
+  const { data: listing, error } = rpc.project.browse.useQuery(
+    { path },
+    { placeholderData: keepPreviousData },
+  );
+  const creation = useAction(rpc.project.createDir, {
+    onDone: async (folder) => {
+      await cache.project.browse.invalidate();
+      select(folder.path);
+    },
+    onFailed: (reason) => setCreationError(errorSentence(reason)),
+  });
+  const current = listing && !listing.error ? listing.current : null;
+  return {
+    listing,
+    current,
+    selected,
+    problem: error ? readFailureText(error) : (listing?.error ?? null),
+    open(next) {
+      select(null);
+      setCreationError(null);
+      setPath(next);
+    },
+    select,
+    async createFolder() {
+      const name = await promptDialog("New folder name");
+      setCreationError(null);
+      if (name) creation.run({ parent: listing?.current ?? "/", name });
+    },
+    isCreating: creation.isBusy,
+    creationError,
+  };
+}

@@ -1,0 +1,92 @@
+import { type CompleteCardDefaults, mergeCardDefaults } from "../../../common/card-defaults.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
+import { rpc, server } from "../../kit/rpc.js";
+import { Switch } from "../../kit/switch.js";
+import { showToast } from "../../kit/toast-store.js";
+import type { ConfiguredPaneProps } from "../dialog/panes.js";
+import { SettingsSection } from "../dialog/settings-section.js";
+import { ProjectOverride } from "./project-override.js";
+import { defaultsToStore } from "./stored-defaults.js";
+
+/** What a new card starts as, on this machine and in one project. */
+export default function CardDefaultsSettings({ config, save, isSaving }: ConfiguredPaneProps) {
+  const switchBoardTools = (isOn: boolean) =>
+    save("boardMcp", isOn).catch((error) => showToast(errorSentence(error), "error"));
+  return (
+    <>
+      <SettingsSection
+        title="Board tools for Claude"
+        hint="What Claude can do on the board from inside a card or Focus session."
+      >
+        <Switch
+          checked={config.boardMcp !== false}
+          disabled={isSaving}
+          onChange={(isOn) => void switchBoardTools(isOn)}
+          label="Let Claude list cards, add Backlog cards, and note on its own card"
+          hint="Card sessions, and Focus sessions on a board project's folder, get four board tools. Claude can add at most 20 cards at a time and 50 per session, always in Backlog and tagged by-claude, and can never start, move, edit or delete a card. Applies to sessions started after the change."
+        />
+      </SettingsSection>
+      <SettingsSection
+        title="Global defaults"
+        hint="Applied to New Task everywhere, unless a project below overrides it."
+      >
+        <GlobalDefaults config={config} save={save} isSaving={isSaving} />
+      </SettingsSection>
+      <SettingsSection
+        title="Per-project override"
+        hint="Overrides the global defaults above for one project's New Task form."
+      >
+        <ProjectOverride global={config.cardDefaults} />
+      </SettingsSection>
+    </>
+  );
+}
+
+const globalDrafts = new DraftKind<CompleteCardDefaults>();
+
+function GlobalDefaults({
+  config,
+  save,
+  isSaving,
+}: Pick<ConfiguredPaneProps, "config" | "save" | "isSaving">) {
+  const cache = rpc.useUtils();
+  const form = useDraft(globalDrafts, "", mergeCardDefaults(null, config.cardDefaults));
+  const store = async () => {
+    const { value } = form;
+    try {
+      // Another window may have changed what this form does not show.
+      const { cardDefaults } = await server.config.get.query();
+      await save("cardDefaults", defaultsToStore(value, cardDefaults));
+      form.settle(value);
+      showToast("Global card defaults saved", "success");
+    } catch (error) {
+      showToast(`Save failed: ${errorSentence(error)}`, "error");
+      void cache.config.get.invalidate();
+    }
+  };
+  return (
+    <>
+      <CardDefaultsFields
+        value={form.value}
+        onChange={(change) => form.change({ ...form.value, ...change })}
+      />
+      <div className="flex flex-wrap items-center gap-3">
+        <Button
+          type="button"
+          size="sm"
+          variant="primary"
+          disabled={isSaving || !form.isChanged}
+          onClick={() => void store()}
+        >
+          {isSaving ? "Saving…" : "Save global defaults"}
+        </Button>
+        <UnsavedMark isShown={form.isChanged} />
+      </div>
+    </>
+  );
+}

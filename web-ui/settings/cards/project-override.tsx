@@ -1,0 +1,144 @@
+import { useIsMutating } from "@tanstack/react-query";
+import { type CompleteCardDefaults, mergeCardDefaults } from "../../../common/card-defaults.js";
+import type { CardDefaults } from "../../../common/records/project.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
+import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { Select } from "../../kit/select.js";
+import { Switch } from "../../kit/switch.js";
+import { showToast } from "../../kit/toast-store.js";
+import { ReadState } from "../dialog/read-state.js";
+import { defaultsToStore } from "./stored-defaults.js";
+
+type Project = RpcOutputs["project"]["list"][number];
+
+/** Both by project. An override that is switched off is nothing that anybody would miss. */
+const overrideDrafts = new DraftKind<CompleteCardDefaults>();
+const switchDrafts = new DraftKind<boolean>();
+/** Which project shows: kept like what was typed for it, but nothing that anybody would miss. */
+const chosenProjects = new DraftKind<string | null>();
+
+interface ProjectOverrideProps {
+  global: CardDefaults | undefined;
+}
+
+export function ProjectOverride({ global }: ProjectOverrideProps) {
+  const projects = rpc.project.list.useQuery();
+  const choice = useDraft<string | null>(chosenProjects, "", null, { isUsed: false });
+  return (
+    <ReadState query={projects}>
+      {(list) => {
+        const project = list.find(({ id }) => id === choice.value) ?? list[0];
+        return (
+          <>
+            <Field label="Project">
+              <Select
+                value={project?.id ?? ""}
+                disabled={!project}
+                onChange={({ target }) => choice.change(target.value)}
+              >
+                {list.map(({ id, name }) => (
+                  <option key={id} value={id}>
+                    {name}
+                  </option>
+                ))}
+              </Select>
+            </Field>
+            <OverrideForm key={project?.id} project={project} global={global} />
+          </>
+        );
+      }}
+    </ReadState>
+  );
+}
+
+/** The name under which the query library counts these changes. */
+const META_CHANGES = { mutationKey: [["project", "updateMeta"]] };
+
+interface OverrideFormProps extends ProjectOverrideProps {
+  /** Undefined while there is none. */
+  project: Project | undefined;
+}
+
+function OverrideForm({ project, global }: OverrideFormProps) {
+  const cache = rpc.useUtils();
+  const stored = project?.cardDefaults;
+  const name = project?.id ?? "";
+  const override = useDraft(switchDrafts, name, !!stored, { isUsed: false });
+  const isOn = override.value;
+  const form = useDraft(overrideDrafts, name, mergeCardDefaults(stored, global), { isUsed: isOn });
+  // The base branch above is stored in the same record: its change has to be through before this one.
+  const isChanging = useIsMutating(META_CHANGES) > 0;
+  const change = rpc.project.updateMeta.useMutation({
+    // The new values are there before the form follows them again.
+    onSuccess: () => Promise.all([cache.project.list.invalidate(), cache.project.get.invalidate()]),
+  });
+  const isClearing = change.isPending && change.variables.cardDefaults === null;
+
+  const save = async (slug: string) => {
+    const { value } = form;
+    try {
+      const { cardDefaults } = await server.project.get.query({ slug });
+      await change.mutateAsync({ slug, cardDefaults: defaultsToStore(value, cardDefaults) });
+      form.settle(value);
+      override.discard();
+      showToast("Project card defaults saved", "success");
+    } catch (error) {
+      showToast(`Save failed: ${errorSentence(error)}`, "error");
+    }
+  };
+  const clear = async (slug: string) => {
+    try {
+      await change.mutateAsync({ slug, cardDefaults: null });
+      form.discard();
+      override.discard();
+      showToast("Project override cleared", "success");
+    } catch (error) {
+      showToast(`Clear failed: ${errorSentence(error)}`, "error");
+    }
+  };
+  return (
+    <>
+      <Switch
+        checked={isOn}
+        disabled={!project}
+        label="Use custom defaults for this project"
+        onChange={(next) => {
+          override.change(next);
+          form.change(form.value);
+        }}
+      />
+      {isOn && (
+        <CardDefaultsFields
+          value={form.value}
+          onChange={(changed) => form.change({ ...form.value, ...changed })}
+        />
+      )}
+      <div className="flex flex-wrap items-center gap-3">
+        <Button
+          type="button"
+          size="sm"
+          disabled={!project || !isOn || isChanging}
+          onClick={() => project && void save(project.id)}
+        >
+          {change.isPending && !isClearing ? "Saving…" : "Save override"}
+        </Button>
+        <Button
+          type="button"
+          size="sm"
+          variant="ghost"
+          disabled={!project || !stored || isChanging}
+          onClick={() => project && void clear(project.id)}
+        >
+          {isClearing ? "Clearing…" : "Clear override"}
+        </Button>
+        <UnsavedMark isShown={isOn && form.isChanged} />
+      </div>
+    </>
+  );
+}

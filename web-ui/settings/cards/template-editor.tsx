@@ -1,0 +1,182 @@
+import { type ReactNode, useId, useState } from "react";
+import type { TaskTemplate } from "../../../common/task-template.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { Field } from "../../kit/field.js";
+import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
+import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
+import { SkillsPicker } from "../../kit/forms/skills-picker.js";
+import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { ReadState } from "../dialog/read-state.js";
+import { draftOf, type TemplateDraft, type TemplateInput, templateInput } from "./template-draft.js";
+
+const SKILLS_FRESH_MS = 5 * 60 * 1000;
+
+const drafts = new DraftKind<TemplateDraft>();
+
+interface TemplateDialogProps {
+  title: string;
+  /** Null for a new one. */
+  template: TaskTemplate | null;
+  isReadOnly?: boolean;
+  isSaving: boolean;
+  onSave: (input: TemplateInput) => void;
+  onClose: () => void;
+}
+
+export function TemplateDialog(props: TemplateDialogProps) {
+  // Of its own: the settings behind it keep theirs when this one is left.
+  const [scope] = useState(() => new DraftScope());
+  return (
+    <DraftContext value={scope}>
+      <OpenDialog {...props} scope={scope} />
+    </DraftContext>
+  );
+}
+
+function OpenDialog(props: TemplateDialogProps & { scope: DraftScope }) {
+  const { title, template, isReadOnly = false, isSaving, onSave, onClose, scope } = props;
+  const [stored] = useState(() => draftOf(template));
+  const draft = useDraft(drafts, "", stored);
+  const leave = async () => {
+    if (await scope.confirmLeave()) onClose();
+  };
+  const save = () => {
+    const input = templateInput(draft.value);
+    if (input) onSave(input);
+    else showToast("Name and prompt are required", "error");
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title={title}
+      onClose={() => void leave()}
+      footer={
+        isReadOnly ? (
+          <Button type="button" onClick={onClose}>
+            Close
+          </Button>
+        ) : (
+          <>
+            <Button type="button" variant="ghost" onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="button" variant="primary" disabled={isSaving} onClick={save}>
+              {isSaving ? "Saving…" : "Save"}
+            </Button>
+          </>
+        )
+      }
+    >
+      <TemplateEditor
+        draft={draft.value}
+        isReadOnly={isReadOnly}
+        onChange={(change) => draft.change({ ...draft.value, ...change })}
+      />
+    </Modal>
+  );
+}
+
+interface TemplateEditorProps {
+  draft: TemplateDraft;
+  isReadOnly: boolean;
+  onChange: (change: Partial<TemplateDraft>) => void;
+}
+
+function TemplateEditor({ draft, isReadOnly, onChange }: TemplateEditorProps) {
+  const { name, group, prompt, options, skills } = draft;
+  return (
+    <div className="flex flex-col gap-5">
+      <div className="grid gap-4 sm:grid-cols-2">
+        <Field label="Name">
+          <Input
+            value={name}
+            disabled={isReadOnly}
+            placeholder="e.g. Quick QA Pass"
+            onChange={({ target }) => onChange({ name: target.value })}
+          />
+        </Field>
+        <Field
+          label="Group"
+          hint="Optional. Templates sharing a group render together under one heading in New Task."
+        >
+          <Input
+            value={group}
+            disabled={isReadOnly}
+            placeholder="e.g. Development"
+            onChange={({ target }) => onChange({ group: target.value })}
+          />
+        </Field>
+      </div>
+      <Field label="Prompt">
+        <Textarea
+          rows={6}
+          value={prompt}
+          disabled={isReadOnly}
+          placeholder="Do a quick QA pass on the recent changes. Check for bugs, missing error handling, and code quality issues."
+          onChange={({ target }) => onChange({ prompt: target.value })}
+        />
+      </Field>
+      <EditorPart title="Options">
+        <CardDefaultsFields
+          value={options}
+          disabled={isReadOnly}
+          onChange={(change) => onChange({ options: { ...options, ...change } })}
+        />
+      </EditorPart>
+      <EditorPart title="Skills">
+        <TemplateSkills
+          skills={skills}
+          isReadOnly={isReadOnly}
+          onChange={(next) => onChange({ skills: next })}
+        />
+      </EditorPart>
+    </div>
+  );
+}
+
+function EditorPart({ title, children }: { title: string; children: ReactNode }) {
+  const id = useId();
+  return (
+    <section aria-labelledby={id}>
+      <h3 id={id} className="mb-3 font-semibold">
+        {title}
+      </h3>
+      {children}
+    </section>
+  );
+}
+
+interface TemplateSkillsProps {
+  skills: string[];
+  isReadOnly: boolean;
+  onChange: (skills: string[]) => void;
+}
+
+function TemplateSkills({ skills, isReadOnly, onChange }: TemplateSkillsProps) {
+  const [search, setSearch] = useState("");
+  // Without a project: what is there in all of them.
+  const available = rpc.board.listAvailableSkills.useQuery({ slug: "" }, { staleTime: SKILLS_FRESH_MS });
+  const toggle = (id: string) =>
+    onChange(skills.includes(id) ? skills.filter((other) => other !== id) : [...skills, id]);
+  return (
+    <div inert={isReadOnly} className={classNames(isReadOnly && "opacity-50")}>
+      <ReadState query={available} waiting="Loading skills...">
+        {(list) => (
+          <SkillsPicker
+            skills={list}
+            search={search}
+            onSearchChange={setSearch}
+            isSelected={(id) => skills.includes(id)}
+            toggle={toggle}
+          />
+        )}
+      </ReadState>
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { useMutation } from "@tanstack/react-query";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import type { TemplateInput } from "./template-draft.js";
+
+/** Where templates are kept, and what the user is told of them. */
+interface TemplateStore {
+  name: string;
+  question: string;
+  create(input: TemplateInput): Promise<unknown>;
+  update(input: TemplateInput & { id: string }): Promise<unknown>;
+  remove(input: { id: string }): Promise<unknown>;
+  refresh(): Promise<unknown>;
+}
+
+export const personalTemplates: TemplateStore = {
+  name: "Template",
+  question: "Delete this template?",
+  create: (input) => server.config.saveTemplate.mutate(input),
+  update: (input) => server.config.updateTemplate.mutate(input),
+  remove: (input) => server.config.deleteTemplate.mutate(input),
+  refresh: () => pageCache.config.getTemplates.invalidate(),
+};
+
+export const teamTemplates: TemplateStore = {
+  name: "Team template",
+  question: "Delete this team template for everyone?",
+  create: (input) => server.teamTemplates.create.mutate(input),
+  update: (input) => server.teamTemplates.update.mutate(input),
+  remove: (input) => server.teamTemplates.remove.mutate(input),
+  refresh: () => pageCache.teamTemplates.list.invalidate(),
+};
+
+export function useTemplateChanges(store: TemplateStore) {
+  const tell = (done: string, failed: string) => ({
+    onSuccess: () => {
+      showToast(`${store.name} ${done}`, "success");
+      return store.refresh();
+    },
+    onError: (error: unknown) => showToast(`${failed}: ${errorSentence(error)}`, "error"),
+  });
+  const creation = useMutation({ mutationFn: store.create, ...tell("saved", "Save failed") });
+  const update = useMutation({ mutationFn: store.update, ...tell("updated", "Update failed") });
+  const removal = useMutation({ mutationFn: store.remove, ...tell("deleted", "Delete failed") });
+  return {
+    isSaving: creation.isPending || update.isPending,
+    deletingId: removal.isPending ? removal.variables.id : null,
+    /** Without an id it is a new one. */
+    save(id: string | undefined, input: TemplateInput, onSaved: () => void) {
+      if (id === undefined) creation.mutate(input, { onSuccess: onSaved });
+      else update.mutate({ ...input, id }, { onSuccess: onSaved });
+    },
+    async remove(id: string) {
+      if (await confirmDialog(store.question, { danger: true })) removal.mutate({ id });
+    },
+  };
+}

@@ -1,0 +1,32 @@
+import { expect, it } from "vitest";
+import { branchSwitchFailure, STASHED } from "./branch-switch-failure.js";
+
+const held = (path: string) => `fatal: 'fix' is already used by worktree at '${path}'`;
+const inTheWay =
+  "error: Your local changes to the following files would be overwritten by checkout:\n\ta.txt";
+
+it.each([
+  ["a card's worktree", held("/w/site/abc123"), { heldByTask: "abc123" }],
+  ["a labelled worktree", held("/w/site/gh-12-abcde"), { heldByTask: "abcde" }],
+  [
+    "a worktree that somebody made",
+    held("/code/site-hotfix"),
+    { message: expect.stringContaining("held by another worktree") },
+  ],
+  ["local changes", inTheWay, { blockedBranch: "fix" }],
+  [
+    "new files in the way",
+    "The following untracked working tree files would be overwritten by checkout",
+    { blockedBranch: "fix" },
+  ],
+  ["anything else", "No such branch", { message: "No such branch" }],
+])("tells of %s", (_, message, notice) => {
+  expect(branchSwitchFailure(message, "fix")).toMatchObject(notice);
+});
+
+it("shows where the changes are when it fails after they were put away, and offers no second stash", () => {
+  for (const reason of [inTheWay, held("/w/site/abc123")]) {
+    const message = `${reason}\n${STASHED}`;
+    expect(branchSwitchFailure(message, "fix")).toEqual({ message });
+  }
+});

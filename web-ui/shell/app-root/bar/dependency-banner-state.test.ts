@@ -1,0 +1,54 @@
+import { describe, expect, it } from "vitest";
+import { type DependencyStatus, dependencyBannerState } from "./dependency-banner-state.js";
+
+const problem = (id: string, level: "blocked" | "degraded") => ({
+  id,
+  label: id.toUpperCase(),
+  level,
+  consequence: null,
+  remedy: null,
+});
+const gone = (id: string, lastSeenOk: string | null = null) => ({ id, label: id.toUpperCase(), lastSeenOk });
+const status = (
+  problems: DependencyStatus["problems"],
+  newlyMissing: DependencyStatus["newlyMissing"] = [],
+): DependencyStatus => ({ pending: false, problems, newlyMissing });
+
+const [git, tmux, gh, jq] = [
+  problem("git", "blocked"),
+  problem("tmux", "blocked"),
+  problem("gh", "degraded"),
+  problem("jq", "degraded"),
+];
+
+describe("dependencyBannerState", () => {
+  it.each([
+    [
+      status([gh], [gone("gh", "2025-03-04T10:00:00Z")]),
+      "GH has gone missing. It was working on 2025-03-04.",
+    ],
+    [status([gh], [gone("gh")]), "GH has gone missing."],
+    [status([gh, git], [gone("gh"), gone("git")]), "2 tools Plenara was using have gone missing."],
+    [status([gh, git]), "GIT missing."],
+    [status([git, tmux, gh]), "2 required tools missing."],
+    [status([gh]), "GH is not available."],
+    [status([gh, jq]), "2 tools are missing or unreachable."],
+  ])("sums up %#: %s", (current, headline) => {
+    expect(dependencyBannerState(current, null)?.headline).toBe(headline);
+  });
+
+  it("stays away once dismissed, until a problem comes, goes or gets worse", () => {
+    const dismissed = dependencyBannerState(status([gh, jq]), null)?.dismissKey ?? "";
+    expect(dismissed).toBe("gh:degraded|jq:degraded");
+    expect(dependencyBannerState(status([jq, gh]), dismissed)).toBeNull();
+    for (const problems of [[gh], [gh, jq, git], [problem("gh", "blocked"), jq]]) {
+      expect(dependencyBannerState(status(problems), dismissed)).not.toBeNull();
+    }
+  });
+
+  it("says nothing while nothing is known or wrong", () => {
+    for (const current of [undefined, status([]), { ...status([git]), pending: true }]) {
+      expect(dependencyBannerState(current, null)).toBeNull();
+    }
+  });
+});

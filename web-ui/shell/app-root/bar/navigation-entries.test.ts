@@ -1,0 +1,128 @@
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { formatNavCount } from "../../nav-count-badge.js";
+import { countWaiting } from "./attention-counts.js";
+import { joinLabels, navEntries, splitNavEntries } from "./nav-entries.js";
+import { readNavLayout, resetNavLayout, setNavPlacement } from "./nav-layout.js";
+import { splitFolder } from "./split-folder.js";
+
+const feature = (id: string, enabled: boolean, groupId = "page") => ({
+  id,
+  groupId,
+  enabled,
+  label: `The ${id}`,
+});
+const keys = (entries: readonly { key: string }[]) => entries.map(({ key }) => key).join(" ");
+
+/** The browser's storage, as far as it is used here. */
+function openStorage(stored: Record<string, string> = {}) {
+  const items = new Map(Object.entries(stored));
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: (key: string, text: string) => items.set(key, text),
+    removeItem: (key: string) => items.delete(key),
+  });
+  return items;
+}
+
+afterEach(() => vi.unstubAllGlobals());
+
+describe("the entries of the bar", () => {
+  it("follow features and rights", () => {
+    expect(keys(navEntries(null, true))).toBe(
+      "dev coworker focus lab studio sites inbox suggestions admin settings",
+    );
+    const features = [
+      feature("page-lab", false),
+      feature("wiki", true),
+      feature("old", false),
+      feature("rail-inbox", false, "rail"),
+    ];
+    expect(keys(navEntries(features, false))).toBe(
+      "dev coworker focus studio sites page:wiki suggestions settings",
+    );
+  });
+
+  it("stand where the user put them, else at their own place", () => {
+    const { row, more } = splitNavEntries(navEntries(null, false), { coworker: "more", settings: "row" });
+    expect([keys(row), keys(more)]).toEqual([
+      "dev inbox settings",
+      "coworker focus lab studio sites suggestions",
+    ]);
+  });
+});
+
+describe("the stored layout", () => {
+  const KEY = "voxbury:navLayout";
+
+  it("holds only what was moved, and goes with the last of it", () => {
+    const items = openStorage();
+    setNavPlacement("coworker", "more", "row");
+    setNavPlacement("lab", "row", "more");
+    expect(items.get(KEY)).toBe('{"coworker":"more","lab":"row"}');
+    expect(readNavLayout()).toBe(readNavLayout());
+    setNavPlacement("coworker", "row", "row");
+    setNavPlacement("lab", "more", "more");
+    expect(items.has(KEY)).toBe(false);
+    setNavPlacement("lab", "row", "more");
+    resetNavLayout();
+    expect(items.has(KEY)).toBe(false);
+  });
+
+  it.each(["[]", "null", "{", '{"dev":"left"}', '"row"'])("is empty when damaged: %s", (text) => {
+    openStorage({ [KEY]: text });
+    expect(readNavLayout()).toEqual({});
+  });
+});
+
+describe("texts of the bar", () => {
+  it.each([
+    [3.7, "3"],
+    [100, "99+"],
+    [99, "99"],
+    [0, null],
+    [-1, null],
+    [null, null],
+    [Number.NaN, null],
+  ])("formatNavCount(%s) is %s", (count, text) => {
+    expect(formatNavCount(count)).toBe(text);
+  });
+
+  it("joinLabels reads like a sentence", () => {
+    expect([[], ["Lab"], ["Lab", "Sites"], ["Focus", "Lab", "Settings"]].map(joinLabels)).toEqual([
+      "",
+      "Lab",
+      "Lab and Sites",
+      "Focus, Lab and Settings",
+    ]);
+  });
+
+  it.each([
+    ["/home/ann/code/shop/", "/home/ann/code/", "shop"],
+    ["C:\\code\\shop\\", "C:\\code\\", "shop"],
+    ["", "", ""],
+  ])("splitFolder takes %s apart", (path, leading, name) => {
+    expect(splitFolder(path)).toEqual({ leading, name });
+  });
+});
+
+it("countWaiting counts the items of Cowork that get no further without the user", () => {
+  const item = (status: string, boardCardId?: string, archived = false) => ({
+    status,
+    archived,
+    links: { boardCardId, boardProjectSlug: "cowork" },
+  });
+  const items = [
+    item("ready"),
+    item("ready", undefined, true),
+    item("working"),
+    item("handed-off", "done"),
+    item("handed-off", "paused"),
+    item("failed", "done"),
+  ];
+  const cards = {
+    done: { columnId: "done" },
+    paused: { columnId: "in-progress", sessionState: "paused" as const },
+  };
+  expect(countWaiting(items, cards)).toBe(3);
+  expect(countWaiting(items)).toBe(2);
+});

@@ -1,0 +1,123 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { queryClient } from "../../kit/rpc.js";
+import { dismissToast, subscribeToasts } from "../../kit/toast-store.js";
+import { answerCalls } from "../page-server.fixture.js";
+import { CardEdits, type CardRecord } from "./card-edits.js";
+
+afterEach(() => {
+  queryClient.clear();
+  vi.unstubAllGlobals();
+});
+
+interface Update {
+  updates: Partial<CardRecord>;
+  notesBase?: string;
+}
+
+/** A card at a server that stores what it gets, unless `refuse` names a reason. */
+function openCard(stored: Partial<CardRecord> = {}) {
+  const card = { id: "c1", title: "Login", prompt: "Fix it", notes: "Old", columnId: "backlog", ...stored };
+  const sent: Partial<CardRecord>[] = [];
+  const site = { card, sent, refuse: (_: Partial<CardRecord>): string | null => null };
+  answerCalls({
+    "board.updateCard": ({ updates }: Update) => {
+      sent.push(updates);
+      const reason = site.refuse(updates);
+      if (reason) throw new Error(reason);
+      Object.assign(site.card, updates);
+      return { ...site.card };
+    },
+  });
+  const edits = new CardEdits("shop", "c1");
+  const read = () => edits.take(JSON.parse(JSON.stringify(site.card)));
+  read();
+  return { edits, site, read, close: edits.open() };
+}
+
+function toastTexts(): string[] {
+  const texts: string[] = [];
+  const end = subscribeToasts((toasts) => texts.push(...toasts.map(({ message }) => message)));
+  end();
+  return texts;
+}
+
+function dismissToasts(): void {
+  const ids: number[] = [];
+  subscribeToasts((toasts) => ids.push(...toasts.map(({ id }) => id)))();
+  for (const id of ids) dismissToast(id);
+}
+
+it("saves a text once, after the last key", async () => {
+  const { edits, site } = openCard();
+  for (const text of ["a", "ab", "abc"]) edits.type("prompt", text);
+  await vi.waitFor(() => expect(site.card.prompt).toBe("abc"), 2000);
+  expect(site.sent).toEqual([{ prompt: "abc" }]);
+  expect(await edits.save()).toBeNull();
+  expect(site.sent).toHaveLength(1);
+});
+
+it("keeps a text that can't be saved, and tells so when the user has gone", async () => {
+  const { edits, site, close } = openCard();
+  site.refuse = () => "The disk is full.";
+  edits.type("notes", "Precious");
+  expect(await edits.save()).toBe("The disk is full.");
+  expect(edits.get().failures.notes).toBe("The disk is full.");
+  expect(toastTexts()).toEqual([]);
+  close();
+  await edits.save();
+  expect(toastTexts()).toEqual([
+    'The notes of "Login" could not be saved: The disk is full. What you typed is kept.',
+  ]);
+  dismissToasts();
+  site.refuse = () => null;
+  expect([edits.textOf("notes"), await edits.save(), site.card.notes]).toEqual([
+    "Precious",
+    null,
+    "Precious",
+  ]);
+});
+
+it("takes in what others write behind the notes, and keeps what is typed from polls", () => {
+  const { edits, site, read } = openCard();
+  edits.type("notes", "Old, and mine ");
+  edits.type("prompt", "My prompt");
+  site.card.notes = "Old\n\nAgent: done";
+  site.card.prompt = "Another window's";
+  read();
+  expect(edits.textOf("notes")).toBe("Old, and mine \n\nAgent: done");
+  expect(edits.textOf("prompt")).toBe("My prompt");
+  read();
+  expect(edits.textOf("notes")).toBe("Old, and mine \n\nAgent: done");
+});
+
+it("follows the server where nothing is unsaved", async () => {
+  const { edits, site, read } = openCard();
+  edits.type("prompt", "Mine");
+  await edits.save();
+  site.card.prompt = "Another window's";
+  read();
+  expect(edits.textOf("prompt")).toBe("Another window's");
+  expect(await edits.save()).toBeNull();
+  expect(site.sent).toEqual([{ prompt: "Mine" }]);
+});
+
+it("puts back only the choice that was refused", async () => {
+  const { edits, site } = openCard({ autoReview: false });
+  site.refuse = ({ columnId }) => (columnId ? "Not yet." : null);
+  edits.choose({ autoReview: true });
+  edits.choose({ columnId: "done" });
+  edits.choose({ autoReview: false });
+  edits.choose({ effort: "max" });
+  expect(edits.get().choices).toEqual({ autoReview: false, columnId: "done", effort: "max" });
+  await edits.save();
+  expect(edits.get().choices).toEqual({});
+  expect(site.card).toMatchObject({ autoReview: false, columnId: "backlog", effort: "max" });
+});
+
+it("returns to the stored title instead of having none", async () => {
+  const { edits, site } = openCard();
+  edits.type("title", "  ");
+  expect(edits.unsaved()).toEqual([]);
+  await edits.save();
+  expect([edits.textOf("title"), site.sent]).toEqual(["Login", []]);
+});

@@ -1,0 +1,226 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { KeptState } from "../kept-state.js";
+import { pageCache } from "../page-cache.js";
+import { followStored, isUnsaved, settleDraft, type TextDraft, typeInto } from "./text-draft.js";
+
+export type CardRecord = NonNullable<RpcOutputs["board"]["getCard"]>;
+type CardUpdate = RpcInputs["board"]["updateCard"];
+export type CardFields = CardUpdate["updates"];
+
+const TEXT_FIELDS = ["title", "prompt", "notes"] as const;
+export type TextField = (typeof TEXT_FIELDS)[number];
+
+export interface EditsState {
+  texts: { readonly [Field in TextField]?: TextDraft };
+  /** Why a text could not be saved. */
+  failures: { readonly [Field in TextField]?: string };
+  /** What was chosen and is not answered yet. */
+  choices: CardFields;
+}
+
+const TYPING_PAUSE_MS = 800;
+
+/**
+ * What the user changes in a card, until the server has it. It belongs to the card, not to a screen: text stays when
+ * its save fails, when a poll brings another one, and when the user goes on to something else. Saves go one after
+ * another, each with the one field that it is about.
+ */
+export class CardEdits extends KeptState<EditsState> {
+  private stored: Partial<CardRecord> = {};
+  private readonly timers = new Map<TextField, ReturnType<typeof setTimeout>>();
+  private readonly waiting = new Set<keyof CardFields>();
+  private sending: Promise<void> | null = null;
+  private screens = 0;
+  /** Nobody types there any more. */
+  private readonly left = new Set<TextField>();
+  /** What the user was told to be unsaved. */
+  private readonly told = new Map<TextField, string>();
+
+  constructor(
+    private readonly slug: string,
+    private readonly cardId: string,
+  ) {
+    super({ texts: {}, failures: {}, choices: {} });
+  }
+
+  textOf(field: TextField): string {
+    return this.get().texts[field]?.text ?? this.stored[field] ?? "";
+  }
+
+  /** The card, as it was read. */
+  readonly take = (card: CardRecord): void => {
+    this.stored = card;
+    for (const field of TEXT_FIELDS) {
+      const draft = this.get().texts[field];
+      const next = draft && followStored(draft, card[field] ?? "", field === "notes");
+      if (next !== draft) this.keep(field, next);
+    }
+  };
+
+  type(field: TextField, text: string): void {
+    this.left.delete(field);
+    this.keep(field, typeInto(this.get().texts[field], this.stored[field] ?? "", text));
+    clearTimeout(this.timers.get(field));
+    this.timers.set(
+      field,
+      setTimeout(() => void this.send(field), TYPING_PAUSE_MS),
+    );
+  }
+
+  leave(field: TextField): void {
+    if (!this.get().texts[field]) return;
+    this.left.add(field);
+    void this.send(field);
+  }
+
+  /** Shows at once. A refused choice goes back without a word; the others stay. */
+  choose(fields: CardFields): void {
+    this.change({ choices: { ...this.get().choices, ...fields } });
+    for (const field in fields) if (isFieldOf(fields, field)) void this.send(field);
+  }
+
+  /** For a screen that shows the card. Returns what ends it. */
+  readonly open = (): (() => void) => {
+    this.screens += 1;
+    return () => {
+      this.screens -= 1;
+      void this.save();
+    };
+  };
+
+  /** Ends when all is stored, or with the reason why something is not. */
+  async save(): Promise<string | null> {
+    for (const field of TEXT_FIELDS) this.leave(field);
+    await this.sending;
+    const { failures } = this.get();
+    return failures.title ?? failures.prompt ?? failures.notes ?? null;
+  }
+
+  /** What a page that closes at this moment would lose. */
+  unsaved(): CardUpdate[] {
+    return TEXT_FIELDS.flatMap((field) => {
+      const draft = this.get().texts[field];
+      return draft && isUnsaved(draft) && isStorable(field, draft) ? [this.updateOf(field, draft)] : [];
+    });
+  }
+
+  private send(field: keyof CardFields): Promise<void> {
+    this.waiting.add(field);
+    this.sending ??= this.sendWaiting().finally(() => {
+      this.sending = null;
+    });
+    return this.sending;
+  }
+
+  private async sendWaiting(): Promise<void> {
+    let isChanged = false;
+    // What comes to wait meanwhile has its turn too.
+    for (const field of this.waiting) {
+      this.waiting.delete(field);
+      const isSent = await (isText(field) ? this.sendText(field) : this.sendChoice(field));
+      isChanged ||= isSent;
+    }
+    if (!isChanged) return;
+    void pageCache.board.getCard.invalidate();
+    void pageCache.board.getCards.invalidate();
+  }
+
+  private async sendText(field: TextField): Promise<boolean> {
+    clearTimeout(this.timers.get(field));
+    const draft = this.get().texts[field];
+    if (!draft || !isUnsaved(draft)) return false;
+    if (!isStorable(field, draft)) {
+      if (this.left.has(field)) this.keep(field, undefined);
+      return false;
+    }
+    const { text } = draft;
+    const hadFailed = this.get().failures[field] !== undefined;
+    this.keep(field, { ...draft, sent: text });
+    try {
+      const card = await this.update(this.updateOf(field, draft));
+      const current = this.get().texts[field];
+      this.keep(field, current && settleDraft(current, text, card[field] ?? ""));
+      return true;
+    } catch (error) {
+      const reason = errorSentence(error);
+      this.change({ failures: { ...this.get().failures, [field]: reason } });
+      if (this.left.has(field) && (hadFailed || this.screens === 0)) this.tellUnsaved(field, text, reason);
+      return false;
+    }
+  }
+
+  private async sendChoice(field: keyof CardFields): Promise<boolean> {
+    const { choices } = this.get();
+    const value = choices[field];
+    if (value === undefined) return false;
+    const { slug, cardId } = this;
+    await this.update({ slug, cardId, updates: only(choices, field) }).catch(() => null);
+    // Chosen anew meanwhile, it is sent once more.
+    if (this.get().choices[field] === value) {
+      const { [field]: _answered, ...others } = this.get().choices;
+      this.change({ choices: others });
+    }
+    return true;
+  }
+
+  private async update(input: CardUpdate): Promise<CardRecord> {
+    const { slug, cardId } = this;
+    const card = await server.board.updateCard.mutate(input);
+    // A read that is under way may be older than this.
+    await pageCache.board.getCard.cancel({ slug, cardId });
+    pageCache.board.getCard.setData({ slug, cardId }, card);
+    this.stored = card;
+    return card;
+  }
+
+  private updateOf(field: TextField, { text, base }: TextDraft): CardUpdate {
+    const { slug, cardId } = this;
+    const updates = only({ title: text, prompt: text, notes: text }, field);
+    return { slug, cardId, updates, ...(field === "notes" && { notesBase: base }) };
+  }
+
+  private keep(field: TextField, draft: TextDraft | undefined): void {
+    const { texts, failures } = this.get();
+    const isSaved = !draft || !isUnsaved(draft);
+    if (isSaved) this.told.delete(field);
+    this.change({
+      texts: { ...texts, [field]: draft },
+      failures: isSaved ? { ...failures, [field]: undefined } : failures,
+    });
+  }
+
+  private tellUnsaved(field: TextField, text: string, reason: string): void {
+    if (this.told.get(field) === text) return;
+    this.told.set(field, text);
+    const again = () => {
+      this.told.delete(field);
+      this.leave(field);
+    };
+    const name = this.stored.title ?? this.cardId;
+    showToast(`The ${field} of "${name}" could not be saved: ${reason} What you typed is kept.`, "error", {
+      sticky: true,
+      actions: [{ label: "Try again", run: again }],
+    });
+  }
+}
+
+function isText(field: keyof CardFields): field is TextField {
+  return TEXT_FIELDS.some((text) => text === field);
+}
+
+function isFieldOf(fields: CardFields, name: string): name is keyof CardFields {
+  return Object.hasOwn(fields, name);
+}
+
+/** A card keeps its title rather than have none. */
+function isStorable(field: TextField, { text }: TextDraft): boolean {
+  return field !== "title" || text.trim() !== "";
+}
+
+function only<Field extends keyof CardFields>(fields: CardFields, field: Field): CardFields {
+  const one: CardFields = {};
+  one[field] = fields[field];
+  return one;
+}

@@ -1,0 +1,77 @@
+import { useId } from "react";
+import { Badge } from "../../kit/badge.js";
+
+export interface CheckRow {
+  value: string;
+  label: string;
+  tag?: string | null;
+  description?: string | null;
+}
+
+export interface CheckListProps {
+  isLoading: boolean;
+  loadingText: string;
+  emptyText: string;
+  rows: readonly CheckRow[];
+  /** In the order in which they were ticked. */
+  chosen: readonly string[];
+  onChange: (chosen: string[]) => void;
+}
+
+export function CheckList(props: CheckListProps) {
+  const { isLoading, loadingText, emptyText, rows, chosen, onChange } = props;
+  if (rows.length === 0) return <p className="text-muted">{isLoading ? loadingText : emptyText}</p>;
+  return (
+    <div className="grid gap-x-6 sm:grid-cols-2">
+      {rows.map((row) => (
+        <Check
+          key={row.value}
+          row={row}
+          isChosen={chosen.includes(row.value)}
+          onToggle={() => onChange(toggled(chosen, row.value))}
+        />
+      ))}
+    </div>
+  );
+}
+
+/** Without the value, or with it as the newest. */
+export function toggled(chosen: readonly string[], value: string): string[] {
+  return chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value];
+}
+
+interface CheckProps {
+  row: CheckRow;
+  isChosen: boolean;
+  onToggle: () => void;
+}
+
+function Check({ row, isChosen, onToggle }: CheckProps) {
+  const { label, tag, description } = row;
+  const id = useId();
+  return (
+    <label className="flex min-h-8 min-w-0 cursor-pointer items-start gap-2 py-1.5">
+      <input
+        type="checkbox"
+        checked={isChosen}
+        onChange={onToggle}
+        aria-labelledby={`${id}-name`}
+        aria-describedby={description ? `${id}-text` : undefined}
+        className="mt-0.75 size-3.5 shrink-0 accent-accent"
+      />
+      <span className="min-w-0">
+        <span className="flex min-w-0 items-center gap-2">
+          <span id={`${id}-name`} title={label} className="truncate">
+            {label}
+          </span>
+          {tag && <Badge>{tag}</Badge>}
+        </span>
+        {description && (
+          <span id={`${id}-text`} title={description} className="line-clamp-2 text-label text-faint">
+            {description}
+          </span>
+        )}
+      </span>
+    </label>
+  );
+}

@@ -1,0 +1,33 @@
+import { CardEdits } from "./card-edits.js";
+
+/** Those of the cards that were opened since the page loaded. */
+const edits = new Map<string, CardEdits>();
+
+export function editsOf(slug: string, cardId: string): CardEdits {
+  const key = `${slug}/${cardId}`;
+  if (edits.size === 0) globalThis.addEventListener?.("pagehide", sendUnsaved);
+  const known = edits.get(key) ?? new CardEdits(slug, cardId);
+  edits.set(key, known);
+  return known;
+}
+
+/**
+ * To be awaited before anything that reads the stored card: an agent gets the prompt as it was typed. Throws the
+ * server's sentence when that can't be stored.
+ */
+export async function storeEdits(slug: string, cardId: string): Promise<void> {
+  const reason = await edits.get(`${slug}/${cardId}`)?.save();
+  if (reason) throw new Error(reason);
+}
+
+/** Browsers let only so much outlive its page. */
+const MAX_LAST_WORDS_BYTES = 60_000;
+
+/** A page that closes has no time to wait for answers. */
+function sendUnsaved(): void {
+  for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
+    const body = new Blob([JSON.stringify(update)], { type: "application/json" });
+    const request = { method: "POST", body, keepalive: body.size < MAX_LAST_WORDS_BYTES };
+    fetch("/trpc/board.updateCard", request).catch(() => {});
+  }
+}

@@ -1,0 +1,54 @@
+import { withAddedNotes } from "../../../common/note-additions.js";
+
+/** What a text field holds that the user has typed into. */
+export interface TextDraft {
+  text: string;
+  /** As much of it as the server has. */
+  saved: string;
+  /** The stored text that it goes by: whatever others put behind that is taken in. */
+  base: string;
+  /** What was sent last. It may have arrived although no answer came. */
+  sent?: string;
+}
+
+export function isUnsaved({ text, saved }: TextDraft): boolean {
+  return text !== saved;
+}
+
+export function typeInto(draft: TextDraft | undefined, stored: string, text: string): TextDraft {
+  return draft ? { ...draft, text } : { text, saved: stored, base: stored };
+}
+
+/** Once what was sent is stored, perhaps with an addition behind it. Undefined: the field can show what is stored. */
+export function settleDraft(draft: TextDraft, sent: string, stored: string): TextDraft | undefined {
+  const text = withAddition(draft.text, sent, stored);
+  return text === stored ? undefined : { text, saved: withAddition(sent, sent, stored), base: stored };
+}
+
+/**
+ * After a read. What the user has typed stays, and takes in additions if the text is one that others write on. A draft
+ * without unsaved words gives way.
+ */
+export function followStored(
+  draft: TextDraft,
+  stored: string,
+  takesAdditions: boolean,
+): TextDraft | undefined {
+  const { text, saved, base, sent } = draft;
+  if (stored === base) return draft;
+  const isArrived = stored === sent || (takesAdditions && sent !== undefined && hasAddition(sent, stored));
+  if (isArrived && sent !== undefined) return settleDraft(draft, sent, stored);
+  const next = takesAdditions ? withAddition(text, base, stored) : text;
+  if (next !== text) return { text: next, saved: withAddition(saved, base, stored), base: stored };
+  return isUnsaved(draft) && text !== stored ? { ...draft, base: stored } : undefined;
+}
+
+function hasAddition(sent: string, stored: string): boolean {
+  return withAddedNotes(sent, sent, stored) !== sent;
+}
+
+/** The blanks at the text's end stay, unlike on the server: somebody may be about to type behind them. */
+function withAddition(text: string, begunFrom: string, stored: string): string {
+  const merged = withAddedNotes(text, begunFrom, stored);
+  return merged === text ? text : text + merged.slice(text.trimEnd().length);
+}

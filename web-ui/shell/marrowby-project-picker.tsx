@@ -1,0 +1,94 @@
+import { keepPreviousData } from "@tanstack/react-query";
+import { useState } from "react";
+import { errorSentence } from "../kit/error-sentence.js";
+import { rpc } from "../kit/rpc.js";
+import { SearchableSelect } from "../kit/searchable-select.js";
+import { type MarrowbyProject, marrowbyProjectLabel } from "./marrowby-projects.js";
+import { useSettled } from "./use-settled.js";
+
+const FRESH_MS = 30_000;
+const MAX_SEARCH_LENGTH = 100;
+
+export interface PinnedProject extends MarrowbyProject {
+  /** Why it stands first. */
+  note?: string;
+}
+
+export interface MarrowbyProjectPickerProps {
+  /** A project's key. */
+  value: string | null;
+  onChange: (project: MarrowbyProject | null) => void;
+  /** Offered before all that the service finds. */
+  pinned?: readonly PinnedProject[];
+  placeholder?: string;
+  id?: string;
+  "aria-label"?: string;
+  disabled?: boolean;
+  className?: string;
+}
+
+/** Chooses a project of the ticket service. */
+export function MarrowbyProjectPicker(props: MarrowbyProjectPickerProps) {
+  const {
+    value,
+    onChange,
+    pinned = [],
+    placeholder = "Choose a Marrowby project",
+    className,
+    ...rest
+  } = props;
+  const [search, setSearch] = useState("");
+  const query = useSettled(search).trim().slice(0, MAX_SEARCH_LENGTH);
+  const { data, error, isFetching } = rpc.marrowby.searchProjects.useQuery(query ? { q: query } : {}, {
+    staleTime: FRESH_MS,
+    placeholderData: keepPreviousData,
+  });
+  // Grows with every answer, so that a choice keeps its name when the search moves on.
+  const [known] = useState(() => new Map<string, MarrowbyProject>());
+  for (const project of [...pinned, ...(data ?? [])]) {
+    known.set(project.key, mergeProject(known.get(project.key), project));
+  }
+  const shown = projectsToOffer(pinned, data ?? [], search);
+  if (value && !shown.some(({ key }) => key === value)) shown.unshift({ key: value, name: "" });
+  return (
+    <div className={className}>
+      <SearchableSelect
+        {...rest}
+        value={value}
+        options={shown.map(({ key, name, note }) => ({
+          value: key,
+          label: marrowbyProjectLabel(known.get(key) ?? { key, name }),
+          secondary: note,
+        }))}
+        placeholder={placeholder}
+        searchPlaceholder="Search Marrowby projects"
+        emptyLabel={isFetching ? "Searching..." : "No Marrowby project matches"}
+        onQueryChange={setSearch}
+        onChange={(key) => onChange(key ? (known.get(key) ?? { key, name: "" }) : null)}
+      />
+      {error && (
+        <p role="alert" className="mt-1.5 text-label text-blocked wrap-anywhere">
+          {errorSentence(error)}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** The pinned ones that fit the search, then what the service found, each once. */
+export function projectsToOffer(
+  pinned: readonly PinnedProject[],
+  found: readonly MarrowbyProject[],
+  search: string,
+): PinnedProject[] {
+  const text = search.trim().toLowerCase();
+  const fitting = pinned.filter((project) => marrowbyProjectLabel(project).toLowerCase().includes(text));
+  const all = [...fitting, ...found];
+  return all.filter(({ key }, index) => all.findIndex((other) => other.key === key) === index);
+}
+
+/** One list has the name, another the account. */
+export function mergeProject(before: MarrowbyProject | undefined, next: MarrowbyProject): MarrowbyProject {
+  const { key, name, account } = next;
+  return { key, name: name || (before?.name ?? ""), account: account || (before?.account ?? null) };
+}

@@ -1,0 +1,96 @@
+import { Fragment, useCallback, useMemo } from "react";
+import { DragArea } from "../../kit/drag/drag-area.js";
+import { DragItem } from "../../kit/drag/drag-item.js";
+import { DragList } from "../../kit/drag/drag-list.js";
+import { orderAfterDrop } from "../../kit/drag/drag-order.js";
+import { Select } from "../../kit/select.js";
+import {
+  normalizeSortMode,
+  orderSessions,
+  sessionGroupHeader,
+  sessionKey,
+  sessionSortModes,
+} from "../session-order.js";
+import { openFocusSession } from "../window-events.js";
+import { useActiveSessions } from "./active-sessions.js";
+import { manualOrder, sortMode } from "./panel-choices.js";
+import { SessionRow } from "./session-row.js";
+import type { ActiveSession } from "./session-snapshot.js";
+
+export interface ActiveSessionRowsProps {
+  /** The card that the main area shows. */
+  activeTaskId: string | null;
+  onNavigate: (projectId: string, taskId: string) => void;
+}
+
+/** All active sessions, in the order that the user chose. */
+export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRowsProps) {
+  const { sessions, dismiss, canDismiss } = useActiveSessions();
+  const mode = sortMode.use();
+  const order = manualOrder.use();
+  const { rows, dividerIndex } = useMemo(() => orderSessions(sessions, mode, order), [sessions, mode, order]);
+  const open = useCallback(
+    ({ kind, projectSlug, taskId }: ActiveSession) =>
+      kind === "focus" ? openFocusSession(taskId) : onNavigate(projectSlug, taskId),
+    [onNavigate],
+  );
+  const canDrag = mode === "manual";
+  return (
+    <>
+      <div className="sticky top-0 z-1 flex items-center gap-2 bg-surface-1 px-2 pb-1.5">
+        <span className="text-label text-faint" aria-hidden="true">
+          Order
+        </span>
+        <Select
+          aria-label="Order"
+          value={mode}
+          onChange={(event) => sortMode.set(normalizeSortMode(event.target.value))}
+          className="h-7! text-label!"
+        >
+          {sessionSortModes.map(({ value, label }) => (
+            <option key={value} value={value}>
+              {label}
+            </option>
+          ))}
+        </Select>
+      </div>
+      {rows.length === 0 && <p className="px-3 py-1.5 text-muted">None right now.</p>}
+      <DragArea
+        disabled={!canDrag}
+        // Whoever is moved once gives all of them a place.
+        onDrop={(drop) => manualOrder.set(orderAfterDrop(rows.map(sessionKey), drop.id, drop))}
+      >
+        <DragList
+          id="sessions"
+          kind="session"
+          label="Active Sessions"
+          className="flex flex-col gap-0.5 px-2 pb-2"
+        >
+          {rows.map((row, at) => {
+            const header = at === dividerIndex ? "Not ordered" : sessionGroupHeader(mode, row, rows[at - 1]);
+            return (
+              <Fragment key={sessionKey(row)}>
+                {header && (
+                  <h4 className="truncate px-2.5 pt-2 pb-0.5 text-label text-faint first:pt-0" title={header}>
+                    {header}
+                  </h4>
+                )}
+                <DragItem id={sessionKey(row)} label={row.taskTitle}>
+                  <SessionRow
+                    row={row}
+                    isOpen={row.taskId === activeTaskId}
+                    namesProject={mode !== "project"}
+                    canHide={canDismiss(row)}
+                    canDrag={canDrag}
+                    onOpen={open}
+                    onHide={dismiss}
+                  />
+                </DragItem>
+              </Fragment>
+            );
+          })}
+        </DragList>
+      </DragArea>
+    </>
+  );
+}

@@ -1,0 +1,123 @@
+import { type KeyboardEvent, type PointerEvent, useId } from "react";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { ActiveSessionRows, type ActiveSessionRowsProps } from "./active-session-rows.js";
+import { useActiveSessions } from "./active-sessions.js";
+import { clampHeight, isPanelOpen, MAX_HEIGHT_PX, MIN_HEIGHT_PX, panelHeight } from "./panel-choices.js";
+import type { ActiveSession } from "./session-snapshot.js";
+
+const KEY_STEP_PX = 24;
+const MAX_TOLD = 5;
+
+/** The active sessions of all projects, under the sidebar's list. Nothing while there are none. */
+export function ActiveSessionsPanel(props: ActiveSessionRowsProps) {
+  const { sessions } = useActiveSessions();
+  const isOpen = isPanelOpen.use();
+  const height = panelHeight.use();
+  const panelId = useId();
+  if (sessions.length === 0) return null;
+  return (
+    <div data-help="sidebar#sessions" className="flex shrink-0 flex-col border-t border-hairline">
+      {isOpen && (
+        <section
+          id={panelId}
+          aria-label="Active Sessions"
+          style={{ height, maxHeight: "70vh" }}
+          className="relative flex flex-col"
+        >
+          <ResizeStrip height={height} />
+          <header className="flex shrink-0 items-center justify-between pt-1.5 pr-2 pb-1 pl-3">
+            <h3 className="text-label font-medium text-muted">Active Sessions</h3>
+            <Button
+              type="button"
+              variant="icon"
+              className="size-6!"
+              title="Collapse active sessions"
+              aria-label="Collapse active sessions"
+              onClick={() => isPanelOpen.set(false)}
+            >
+              <Icon name="close" />
+            </Button>
+          </header>
+          <div className="min-h-0 flex-1 overflow-y-auto">
+            <ActiveSessionRows {...props} />
+          </div>
+        </section>
+      )}
+      <CountLine sessions={sessions} isOpen={isOpen} panelId={panelId} />
+    </div>
+  );
+}
+
+interface CountLineProps {
+  sessions: readonly ActiveSession[];
+  isOpen: boolean;
+  panelId: string;
+}
+
+function CountLine({ sessions, isOpen, panelId }: CountLineProps) {
+  const count = sessions.length;
+  const waiting = sessions.filter(({ needsInput }) => needsInput).length;
+  const told = sessions
+    .slice(0, MAX_TOLD)
+    .map(({ taskTitle, projectName }) => `${taskTitle} — ${projectName}`);
+  return (
+    <button
+      type="button"
+      aria-expanded={isOpen}
+      aria-controls={isOpen ? panelId : undefined}
+      title={told.join("\n")}
+      onClick={() => isPanelOpen.set(!isOpen)}
+      className="focus-inset flex min-h-8 w-full items-center gap-2 border-t border-hairline px-3 text-left text-label text-muted transition-colors first:border-t-0 hover:bg-surface-2 hover:text-ink"
+    >
+      <StatusDot tone={waiting > 0 ? "blocked" : "running"} pulse={waiting === 0} />
+      <span className="digits min-w-0 flex-1 truncate">
+        {`${count} active ${count === 1 ? "session" : "sessions"}`}
+        {waiting > 0 && (
+          <span className="text-blocked">{` · ${waiting} ${waiting === 1 ? "needs" : "need"} input`}</span>
+        )}
+      </span>
+      <Icon name={isOpen ? "chevron-down" : "chevron-up"} className="size-3" />
+    </button>
+  );
+}
+
+/** At the panel's top, since its foot stands still. */
+function ResizeStrip({ height }: { height: number }) {
+  const drag = (event: PointerEvent<HTMLDivElement>) => {
+    if (event.button !== 0) return;
+    const strip = event.currentTarget;
+    const start = event.clientY;
+    strip.setPointerCapture(event.pointerId);
+    const move = ({ clientY }: { clientY: number }) => panelHeight.set(clampHeight(height + start - clientY));
+    const end = () => {
+      strip.removeEventListener("pointermove", move);
+      strip.removeEventListener("lostpointercapture", end);
+    };
+    strip.addEventListener("pointermove", move);
+    strip.addEventListener("lostpointercapture", end);
+  };
+  const step = (event: KeyboardEvent) => {
+    const steps = { ArrowUp: 1, ArrowDown: -1 }[event.key];
+    if (!steps) return;
+    event.preventDefault();
+    panelHeight.set(clampHeight(height + steps * KEY_STEP_PX));
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a line of a text can't be moved.
+    <div
+      role="separator"
+      aria-orientation="horizontal"
+      aria-label="Drag to resize active sessions panel"
+      aria-valuemin={MIN_HEIGHT_PX}
+      aria-valuemax={MAX_HEIGHT_PX}
+      aria-valuenow={height}
+      tabIndex={0}
+      title="Drag to resize active sessions panel"
+      onPointerDown={drag}
+      onKeyDown={step}
+      className="focus-inset absolute inset-x-0 -top-1 z-2 h-2 cursor-ns-resize touch-none transition-colors hover:bg-accent/40 active:bg-accent/60"
+    />
+  );
+}

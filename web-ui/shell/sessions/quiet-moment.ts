@@ -1,0 +1,40 @@
+import { useEffect, useRef, useState } from "react";
+import { topmostModal } from "../../kit/layer.js";
+
+const QUIET_MS = 3000;
+const CHECK_MS = 500;
+
+/**
+ * For a dialog that opens by itself: true once nobody has typed for a while and nothing else is asked. It stays true as
+ * long as the dialog is wanted.
+ */
+export function useQuietMoment(isWanted: boolean): boolean {
+  const typedAt = useRef(Number.NEGATIVE_INFINITY);
+  const [isQuiet, setQuiet] = useState(false);
+  if (!isWanted && isQuiet) setQuiet(false);
+
+  // Also while it is not wanted: the user may be in the middle of a sentence when it is.
+  useEffect(() => {
+    const note = () => {
+      typedAt.current = performance.now();
+    };
+    // Captured, since terminals keep their keys to themselves.
+    window.addEventListener("keydown", note, true);
+    window.addEventListener("input", note, true);
+    return () => {
+      window.removeEventListener("keydown", note, true);
+      window.removeEventListener("input", note, true);
+    };
+  }, []);
+
+  useEffect(() => {
+    if (!isWanted || isQuiet) return;
+    const check = () => {
+      if (performance.now() - typedAt.current >= QUIET_MS && !topmostModal()) setQuiet(true);
+    };
+    check();
+    const timer = setInterval(check, CHECK_MS);
+    return () => clearInterval(timer);
+  }, [isWanted, isQuiet]);
+  return isWanted && isQuiet;
+}

@@ -1,0 +1,73 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCards } from "../cards/card-lists.js";
+import { completeCard } from "../completion/complete-card.js";
+import { pageCache } from "../page-cache.js";
+import { needsManualTimeLog } from "../session-actions.js";
+import { sessionKey } from "../session-order.js";
+import type { ActiveSession } from "./session-snapshot.js";
+
+/*
+ * What the rows of the active sessions can do. A row may be gone when the answer comes, so each function sees to its
+ * own answer.
+ */
+
+const FRESH_MS = 30_000;
+
+export async function renameSession(session: ActiveSession, title: string): Promise<void> {
+  const { kind, projectSlug: slug, taskId } = session;
+  try {
+    if (kind === "focus")
+      await server.focus.updateSetup.mutate({ sessionId: taskId, patch: { name: title } });
+    else await server.session.renameCard.mutate({ slug, cardId: taskId, title });
+  } catch (error) {
+    showToast(`Rename failed: ${errorSentence(error)}`, "error");
+    return;
+  }
+  const key = sessionKey(session);
+  pageCache.project.activeSessions.setData(undefined, (sessions) =>
+    sessions?.map((other) => (sessionKey(other) === key ? { ...other, taskTitle: title } : other)),
+  );
+  void refreshCards();
+  if (kind === "focus") void pageCache.focus.list.invalidate();
+}
+
+export async function pauseSession({ projectSlug: slug, taskId }: ActiveSession): Promise<void> {
+  try {
+    await server.session.stop.mutate({ slug, taskId });
+    void refreshCards();
+  } catch (error) {
+    showToast(`Pause failed: ${errorSentence(error)}`, "error");
+  }
+}
+
+export async function moveSession(
+  { projectSlug: slug, taskId, taskTitle }: ActiveSession,
+  column: { id: string; title: string },
+): Promise<void> {
+  try {
+    await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
+    showToast(`Moved "${taskTitle}" to ${column.title}`, "success");
+    void refreshCards();
+  } catch (error) {
+    showToast(`Move failed: ${errorSentence(error)}`, "error");
+  }
+}
+
+export function completeSession({ projectSlug: slug, taskId }: ActiveSession): Promise<void> {
+  return completeCard(slug, taskId, { gate: () => mustAskForTime(slug, taskId), waitsForTime: true });
+}
+
+/** Where that can't be told, the card is completed without a word. */
+async function mustAskForTime(slug: string, cardId: string): Promise<boolean> {
+  try {
+    const [destinations, card] = await Promise.all([
+      pageCache.time.cardDestinations.fetch({ slug }, { staleTime: FRESH_MS }),
+      pageCache.board.getCard.fetch({ slug, cardId }),
+    ]);
+    return needsManualTimeLog(destinations, card ?? {});
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,52 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+import { isRecord } from "../stored.js";
+
+/** An agent that works or waits anywhere on this computer. */
+export type ActiveSession = RpcOutputs["project"]["activeSessions"][number];
+
+/** Older ones would tell of work that has long ended. */
+const MAX_AGE_MS = 300_000;
+
+export function snapshotOf(sessions: readonly ActiveSession[], savedAt: number): string {
+  return JSON.stringify({ savedAt: new Date(savedAt).toISOString(), sessions });
+}
+
+/** The sessions of the last visit, to be shown until the server answers. Anybody can write where they are kept. */
+export function readActiveSessionsSnapshot(stored: unknown, now: number): ActiveSession[] {
+  if (!isRecord(stored) || typeof stored.savedAt !== "string" || !Array.isArray(stored.sessions)) return [];
+  const age = now - Date.parse(stored.savedAt);
+  if (!(age >= 0 && age <= MAX_AGE_MS)) return [];
+  return stored.sessions.flatMap((row) => sessionOf(row) ?? []);
+}
+
+function sessionOf(row: unknown): ActiveSession | null {
+  if (!isRecord(row)) return null;
+  const { projectSlug, taskId, columnId, updatedAt } = row;
+  const state = states.find((known) => known === row.state);
+  if (!isText(projectSlug) || !isText(taskId) || !isText(columnId) || !isText(updatedAt) || !state)
+    return null;
+  return {
+    kind: row.kind === "focus" ? "focus" : "card",
+    projectSlug,
+    projectName: textOr(row.projectName, projectSlug),
+    taskId,
+    taskTitle: textOr(row.taskTitle, taskId),
+    state,
+    needsInput: row.needsInput === true,
+    columnId,
+    updatedAt,
+    startedAt: textOr(row.startedAt, updatedAt),
+  };
+}
+
+const states: readonly ActiveSession["state"][] = [
+  "running",
+  "review",
+  "waiting",
+  "paused",
+  "failed",
+  "completed",
+];
+
+const isText = (value: unknown): value is string => typeof value === "string";
+const textOr = (value: unknown, otherwise: string) => (isText(value) ? value : otherwise);

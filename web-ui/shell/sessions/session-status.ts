@@ -1,0 +1,52 @@
+import { isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
+import type { Tone } from "../../kit/tone.js";
+import type { ActiveSession } from "./session-snapshot.js";
+
+export interface SessionStatus {
+  tone: Tone;
+  label: string;
+  /** At work right now. */
+  pulse?: boolean;
+  /** The user should see the word, not only the colour. */
+  isTold?: boolean;
+}
+
+export function sessionStatus({
+  needsInput,
+  state,
+}: Pick<ActiveSession, "needsInput" | "state">): SessionStatus {
+  if (needsInput) return { tone: "blocked", label: "Needs input", isTold: true };
+  switch (state) {
+    case "running":
+      return { tone: "running", label: "Running", pulse: true };
+    case "review":
+      return { tone: "review", label: "Review" };
+    case "failed":
+      return { tone: "blocked", label: "Disconnected", isTold: true };
+    case "waiting":
+      return { tone: "neutral", label: "Waiting" };
+    default:
+      return { tone: "neutral", label: "Paused", isTold: true };
+  }
+}
+
+/** What an agent left running; null when that is nothing. */
+export function backgroundWorkLabel(work: ActiveSession["backgroundWork"]): string | null {
+  if (!work || work.count < 1) return null;
+  const [one, many] = work.shellOnly ? ["shell", "shells"] : ["agent", "agents"];
+  return `${work.count} ${work.count === 1 ? one : many} ${work.shellOnly ? "running" : "working"}`;
+}
+
+/** What the row's menu offers beside renaming and hiding. */
+export function sessionRowActions({
+  kind,
+  state,
+  columnId,
+}: Pick<ActiveSession, "kind" | "state" | "columnId">): {
+  canPause: boolean;
+  canComplete: boolean;
+} {
+  if (kind === "focus") return { canPause: false, canComplete: false };
+  const isAtWork = columnId === REVIEW_COLUMN || isInProgress(columnId);
+  return { canPause: state === "running", canComplete: state === "review" || isAtWork };
+}

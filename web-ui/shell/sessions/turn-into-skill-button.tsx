@@ -1,0 +1,30 @@
+import { Button, type ButtonSize } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+import { TURN_INTO_SKILL_LABEL } from "../session-actions.js";
+import { useCanTurnIntoSkill, useStartBuildYourOwn } from "../session-procedures.js";
+
+export interface TurnIntoSkillButtonProps {
+  slug: string;
+  cardId: string;
+  size?: ButtonSize;
+}
+
+/** Nothing for a session that gives no skill. */
+export function TurnIntoSkillButton({ slug, cardId, size }: TurnIntoSkillButtonProps) {
+  const canTurn = useCanTurnIntoSkill(slug, cardId);
+  const build = useStartBuildYourOwn();
+  if (!canTurn) return null;
+  return (
+    <Button
+      type="button"
+      size={size}
+      disabled={build.isBusy}
+      title="Start an Agent run that turns this session into a chip your organization can run again."
+      onClick={() => build.run({ fromSession: { slug, cardId } })}
+    >
+      {build.isBusy ? <Spinner /> : <Icon name="layers" />}
+      {TURN_INTO_SKILL_LABEL}
+    </Button>
+  );
+}

@@ -1,0 +1,35 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { readStored, writeStored } from "../stored.js";
+
+const KEY = "vintrel:terminalScreenReader";
+
+/** Remembered in the browser: no page can tell whether a screen reader runs. */
+export function useReadAloud(): [boolean, (isOn: boolean) => void] {
+  const [isOn, setOn] = useState(() => readStored(KEY) === "1");
+  return [
+    isOn,
+    (next) => {
+      writeStored(KEY, next ? "1" : "0");
+      setOn(next);
+    },
+  ];
+}
+
+/**
+ * Lets a screen reader follow a terminal, which costs time with every line. Only who comes by with the keyboard
+ * meets it.
+ */
+export function ReadAloudSwitch({ isOn, onChange }: { isOn: boolean; onChange: (isOn: boolean) => void }) {
+  return (
+    <Button
+      type="button"
+      size="sm"
+      aria-pressed={isOn}
+      onClick={() => onChange(!isOn)}
+      className="sr-only focus:not-sr-only focus:absolute focus:top-2 focus:left-2 focus:z-10 focus:bg-elev"
+    >
+      Screen reader mode
+    </Button>
+  );
+}

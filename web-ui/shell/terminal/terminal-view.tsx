@@ -1,0 +1,146 @@
+import { type ReactNode, type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { Icon } from "../../kit/icon.js";
+import { terminalDebugLogger } from "./debug-log.js";
+import { TERMINAL_COLORS } from "./emulator.js";
+import { LiveTerminal } from "./live-terminal.js";
+import { ReadAloudSwitch, useReadAloud } from "./read-aloud-switch.js";
+import { focusTerminal, viewMark } from "./terminal-focus.js";
+import type { TerminalState } from "./terminal-link.js";
+import { type UploadStatus, useTerminalUpload } from "./use-terminal-upload.js";
+
+export interface TerminalHandle {
+  /** At once, instead of at the next try. */
+  connect(): void;
+}
+
+export interface TerminalViewProps {
+  terminalId: string;
+  fontSize: number;
+  ref?: Ref<TerminalHandle>;
+  /** Every text that is copied and worth keeping. */
+  onCopy?: (text: string) => void;
+  onState?: (state: TerminalState) => void;
+  /** A key was typed, but no program runs that could take it. */
+  onIdleKey?: () => void;
+  /** In the bottom panel two keys are the page's. */
+  leavesPageKeys?: boolean;
+  /** Takes the keyboard as soon as it shows. */
+  takesFocus?: boolean;
+  cursorBlink?: boolean;
+  /** Below what a dragged file reads. */
+  dropDetails?: string;
+  uploadedText?: (name: string) => ReactNode;
+}
+
+const debugLifecycle = terminalDebugLogger("terminal:lifecycle");
+const debugFocus = terminalDebugLogger("terminal:focus");
+
+/** A terminal of the server. A change of the id tears it down and builds another. */
+export function TerminalView(props: TerminalViewProps) {
+  const { terminalId, fontSize, leavesPageKeys = false, takesFocus = true, cursorBlink = true } = props;
+  const element = useRef<HTMLDivElement>(null);
+  const live = useRef<LiveTerminal>(null);
+  const [isReadAloud, setReadAloud] = useReadAloud();
+  const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
+
+  const onState = useEffectEvent((state: TerminalState) => props.onState?.(state));
+  const onCopy = useEffectEvent((text: string) => props.onCopy?.(text));
+  const onIdleKey = useEffectEvent(() => props.onIdleKey?.());
+  const onFile = useEffectEvent((file: File) => void files.upload(file));
+  const onReady = useEffectEvent(() => {
+    if (!takesFocus) return;
+    debugFocus("readyObserver focus");
+    focusTerminal(terminalId);
+  });
+
+  useEffect(() => {
+    if (!element.current) return;
+    debugLifecycle("mount effect start");
+    const terminal = new LiveTerminal(element.current, {
+      terminalId,
+      fontSize,
+      leavesPageKeys,
+      onState,
+      onCopy,
+      onIdleKey,
+      onFile,
+      onReady,
+    });
+    live.current = terminal;
+    return () => {
+      debugLifecycle("cleanup");
+      live.current = null;
+      terminal.dispose();
+    };
+  }, [terminalId, fontSize, leavesPageKeys]);
+  useEffect(() => live.current?.setReadAloud(isReadAloud), [isReadAloud]);
+  useEffect(() => live.current?.setBlinking(cursorBlink), [cursorBlink]);
+  useImperativeHandle(props.ref, () => ({ connect: () => live.current?.connect() }), []);
+
+  return (
+    <section
+      aria-label="Terminal"
+      className="relative flex min-h-0 min-w-0 flex-1 flex-col"
+      style={{ backgroundColor: TERMINAL_COLORS.background }}
+      {...viewMark(terminalId)}
+      {...files.dropHandlers}
+    >
+      <ReadAloudSwitch isOn={isReadAloud} onChange={setReadAloud} />
+      <div
+        ref={element}
+        className="min-h-0 flex-1 overflow-hidden [&>.xterm]:p-2 [&_.xterm-viewport]:bg-transparent!"
+      />
+      {files.isOver && <DropHint details={props.dropDetails} />}
+      <UploadNotice status={files.status} uploadedText={props.uploadedText} onDismiss={files.dismiss} />
+    </section>
+  );
+}
+
+function DropHint({ details }: { details?: string }) {
+  return (
+    <div className="pointer-events-none absolute inset-2 flex flex-col items-center justify-center gap-1 rounded-card border-2 border-dashed border-accent bg-elev/90">
+      <span className="text-title">Drop file to paste into Claude</span>
+      {details && <span className="text-label text-muted">{details}</span>}
+    </div>
+  );
+}
+
+interface UploadNoticeProps {
+  status: UploadStatus;
+  uploadedText?: (name: string) => ReactNode;
+  onDismiss: () => void;
+}
+
+function UploadNotice({ status, uploadedText, onDismiss }: UploadNoticeProps) {
+  const text = uploadText(status, uploadedText);
+  return (
+    <output
+      className={classNames(
+        "absolute right-4 bottom-3 flex max-w-[80%] items-center gap-1.5 rounded-control border border-hairline bg-elev px-2.5 py-1.5 text-label shadow-float wrap-anywhere",
+        status.state === "error" && "text-blocked",
+        text === null && "sr-only",
+      )}
+    >
+      {text}
+      {status.state === "error" && (
+        <button type="button" aria-label="Dismiss" title="Dismiss" onClick={onDismiss}>
+          <Icon name="close" />
+        </button>
+      )}
+    </output>
+  );
+}
+
+function uploadText(status: UploadStatus, uploadedText: UploadNoticeProps["uploadedText"]): ReactNode {
+  switch (status.state) {
+    case "idle":
+      return null;
+    case "uploading":
+      return `Uploading ${status.name}…`;
+    case "ok":
+      return uploadedText?.(status.name) ?? `Pasted ${status.name}`;
+    case "error":
+      return `Upload failed: ${status.message}`;
+  }
+}
