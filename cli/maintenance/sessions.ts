@@ -92,7 +92,11 @@ async function closeRecords(records: readonly AuditedSession[]): Promise<void> {
 }
 
 /** Somebody may have gone on with the card since the record was judged. */
-async function closeRecord({ projectSlug, taskId, updatedAt }: AuditedSession): Promise<void> {
+export async function closeRecord({
+  projectSlug,
+  taskId,
+  updatedAt,
+}: Pick<AuditedSession, "projectSlug" | "taskId" | "updatedAt">): Promise<void> {
   const manager = new SessionManager(projectSlug);
   await manager.withLock(async () => {
     const sessions = await manager.list();

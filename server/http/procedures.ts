@@ -5,6 +5,7 @@ import { getWSConnectionHandler } from "@trpc/server/adapters/ws";
 import { type WebSocket, WebSocketServer } from "ws";
 import { appRouter } from "../api/app-router.js";
 import type { ServerContext } from "../api/context.js";
+import { speedUpTextEncoding } from "./text-encoder-stream.js";
 
 /** The remote procedures as the two transports hand them their requests. */
 export interface ProcedureHandlers {
@@ -24,6 +25,7 @@ export function createProcedureHandlers(
   ctx: ServerContext,
   procedures: AnyRouter = appRouter,
 ): ProcedureHandlers {
+  speedUpTextEncoding();
   const router = withEventStream(procedures);
   const createContext = () => ctx;
   // The connections are accepted elsewhere; the type asks for a server all the same.

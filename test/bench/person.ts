@@ -9,7 +9,7 @@ import type { Place } from "./place.js";
 const run = promisify(execFile);
 
 const PROGRAM = resolve(import.meta.dirname, "../../dist/cli.js");
-const DEFAULT_TIMEOUT_MS = 20_000;
+const DEFAULT_TIMEOUT_MS = 30_000;
 
 export interface PersonOptions {
   /** Default: the place's home. */

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
+import { z } from "zod";
 import { expectPageError, openPage } from "../bench/index.js";
 import { serveFrame } from "./frame-page.js";
 
@@ -13,6 +14,8 @@ const entries = (page: Page) =>
         .map((entry) => entry.textContent),
     );
 
+const checkout = z.object({ branch: z.string(), stashFirst: z.boolean().default(false) });
+
 /** A repository whose branches can be switched, unless something is in the way. */
 function repository() {
   const repo = { current: "main", refusal: "" };
@@ -23,10 +26,10 @@ function repository() {
       "project.branches": () => ({ current: repo.current, branches }),
       "project.gitStatus": () => ({ branch: repo.current, changedFiles: 2, insertions: 10, deletions: 0 }),
       "project.checkoutBranch": (input: unknown) => {
-        const { branch, stashFirst } = input as { branch: string; stashFirst?: boolean };
+        const { branch, stashFirst } = checkout.parse(input);
         if (repo.refusal && !stashFirst) throw new Error(repo.refusal);
         repo.current = branch;
-        return { ok: true, branch, stashed: stashFirst === true };
+        return { ok: true, branch, stashed: stashFirst };
       },
     },
   };

@@ -4,24 +4,25 @@ import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import type { AppRouter } from "../../server/api/app-router.js";
-import { agentEvent, startServer } from "../bench/index.js";
-import { openSite, promptsOf, startsOf } from "./session-server.js";
+import { agentEvent, type PageOptions, startServer } from "../bench/index.js";
+import { openSite, startsOf } from "./session-server.js";
 import { openBoard } from "./terminal-page.js";
 
 /** Opens the board of a project with two cards, and the first of them. */
-async function openCard(prompt = "Old words") {
+async function openCard(options: PageOptions = {}) {
   const site = await openSite();
-  const id = await site.addCard({ prompt });
+  const id = await site.addCard();
   const otherId = await site.addCard({ title: "Write the manual" });
   const server = await startServer(site.place);
   const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
-  const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
+  const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 }, ...options });
   await page.getByText("Fix the login").first().click();
-  await title(page, "Fix the login").waitFor();
+  await promptField(page).waitFor();
   return { site, id, otherId, server, api, page };
 }
 
 const title = (page: Page, name: string) => page.getByRole("heading", { name, exact: true, level: 2 });
+const promptField = (page: Page) => page.getByRole("textbox", { name: "Prompt" });
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 async function terminalShows(page: Page, wanted: string | RegExp): Promise<void> {
@@ -34,10 +35,10 @@ async function terminalShows(page: Page, wanted: string | RegExp): Promise<void>
 it("goes from its prompt to a refused completion, which finds the user at the next card", async () => {
   const { site, api, id, page } = await openCard();
   const prompt = "write: new.txt words\nask: Which one? | Red | Blue\nuntil: never";
-  await page.getByLabel("Prompt").fill(prompt);
+  await promptField(page).fill(prompt);
   await button(page, "Start Task").click();
-  await terminalShows(page, "Which one");
-  expect(promptsOf(site.place).join()).toContain(prompt);
+  await terminalShows(page, "to navigate");
+  expect((await agentEvent(site.place.agentDir, "turn")).prompt).toContain(prompt);
 
   await page.keyboard.press("2");
   await terminalShows(page, "The user chose: Blue");
@@ -48,10 +49,10 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   await page.getByRole("button", { name: /^Notes/ }).click();
   const notes = page.getByRole("textbox", { name: "Notes" });
   await notes.pressSequentially("Mine");
-  await api.board.agentAddNote.mutate({ slug: "site", session: id, cardId: id, text: "The agent's" });
+  await api.board.agentAddNote.mutate({ slug: "site", cardId: id, text: "The agent's" });
   await expect.poll(() => notes.inputValue(), { timeout: 10_000 }).toContain("The agent's");
   await page.keyboard.type(" too");
-  await expect.poll(async () => (await site.card(id))?.notes).toMatch(/^Mine too\n\n[^]*The agent's/);
+  await expect.poll(async () => (await site.card(id))?.notes).toMatch(/^Mine too\n\n(.|\n)*The agent's/);
 
   await button(page, "Pause").click();
   await button(page, "Resume").click();
@@ -66,12 +67,19 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   expect(await title(page, "Write the manual").isVisible()).toBe(true);
 }, 120_000);
 
-it("keeps what can't be saved, says so, and saves it later", async () => {
-  const { site, id, page } = await openCard();
+it("tells what it can't take, and keeps it until it can", async () => {
+  const { site, id, page } = await openCard({ expectErrors: ["500 (Internal Server Error)"] });
+  await promptField(page).evaluate((field) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["rm"], "clean.sh"));
+    field.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  await page.getByText("Upload failed: Drop a file to attach").waitFor();
+
   const board = join(site.place.dataDir, "projects/site/board.json");
   const stored = readFileSync(board, "utf8");
   writeFileSync(board, "{");
-  const prompt = page.getByLabel("Prompt");
+  const prompt = promptField(page);
   await prompt.fill("Precious");
   await page.getByText(/refusing to overwrite it/).waitFor();
   await button(page, "← Back to board").click();
@@ -79,14 +87,4 @@ it("keeps what can't be saved, says so, and saves it later", async () => {
   writeFileSync(board, stored);
   await button(page, "Try again").click();
   await expect.poll(async () => (await site.card(id))?.prompt).toBe("Precious");
-});
-
-it("refuses a program that is dropped on the prompt", async () => {
-  const { page } = await openCard();
-  await page.getByLabel("Prompt").evaluate((field) => {
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File(["rm"], "clean.sh"));
-    field.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
-  });
-  await page.getByText("Upload failed: Drop a file to attach").waitFor();
 });

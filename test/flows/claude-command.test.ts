@@ -2,8 +2,17 @@ import { statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { agentEvent, agentLog, git, isAlive, makeRepo, type Place, runProgram } from "../bench/index.js";
-import { openPerson, type Person } from "../bench/person.js";
+import {
+  agentEvent,
+  agentLog,
+  git,
+  isAlive,
+  makeRepo,
+  openPerson,
+  type Person,
+  type Place,
+  runProgram,
+} from "../bench/index.js";
 import { endServer, openDesk, serverPid } from "./claude-command.fixture.js";
 
 const startsIn = (place: Place) => agentLog(place.agentDir).filter(({ terminal }) => terminal === true);
@@ -24,8 +33,7 @@ describe("plenara claude", () => {
     const { agentDir } = place;
     const person = await openPerson(place, { cwd: repo });
     await claude(person, 'name="Fix tax" prompt="until: go"');
-    await agentEvent(agentDir, "turn");
-    await person.sees("until: go");
+    await person.sees(/until: go$.*^❯/ms);
 
     await person.resize(80, 24);
     await agentEvent(agentDir, "resize", ({ columns, rows }) => columns === 80 && rows === 24);

@@ -94,6 +94,8 @@ describe("a new task", () => {
     await create.click();
     await expect.poll(() => title.inputValue()).toBe("");
     expect(await prompt.inputValue()).toBe("");
+    await page.keyboard.type("Next");
+    expect(await title.inputValue()).toBe("Next");
     expect(await site.board.getCards()).toMatchObject([
       { title: "Fix the login", prompt: "Look\n  around", baseRef: "main", columnId: "backlog" },
     ]);

@@ -28,7 +28,7 @@ async function startWithProject() {
   return { place, url: server.url, configFile, stored };
 }
 
-it("keeps what was chosen and typed, also in a second window", async () => {
+it("stores what is chosen and typed at once, for every window", async () => {
   const { place, url, stored } = await startWithProject();
   const page = await openPage(url);
 
@@ -48,6 +48,15 @@ it("keeps what was chosen and typed, also in a second window", async () => {
   await dialog(page).waitFor({ state: "detached" });
   await expect.poll(async () => (await stored()).projectBrowseStartPath).toBe(place.home);
 
+  const second = await openPage(url, { beside: page });
+  await openSettings(second, "You", "This machine");
+  await second.getByLabel("Open links in").getByText("Firefox").waitFor();
+  expect(await second.getByLabel("Default browse start path").inputValue()).toBe(place.home);
+});
+
+it("keeps drafts while it is open, and what was saved for good", async () => {
+  const { url, stored } = await startWithProject();
+  const page = await openPage(url);
   await openSettings(page, "How work runs", "Card defaults");
   await page.getByLabel("Effort Level").first().selectOption("Low");
   await button(page, "Templates").click();
@@ -70,15 +79,10 @@ it("keeps what was chosen and typed, also in a second window", async () => {
   await page.keyboard.press("Escape");
 
   await page.reload();
-  const second = await openPage(url, { beside: page });
-  for (const window of [page, second]) {
-    await openSettings(window, "You", "This machine");
-    await window.getByLabel("Open links in").getByText("Firefox").waitFor();
-    expect(await window.getByLabel("Default browse start path").inputValue()).toBe(place.home);
-    await dialog(window).getByRole("button", { name: "How work runs" }).click();
-    await button(window, "Edit Links").or(button(window, "Save global defaults")).first().waitFor();
-    expect(await window.getByLabel("Effort Level").first().inputValue()).toBe("low");
-  }
+  await openSettings(page, "How work runs", "Templates");
+  await button(page, "Edit Links").waitFor();
+  await button(page, "Card defaults").click();
+  await expect.poll(() => page.getByLabel("Effort Level").first().inputValue()).toBe("low");
 });
 
 it("shows what was refused beside the control, which shows what still holds", async () => {

@@ -76,12 +76,12 @@ describe("projects and groups", () => {
     );
   });
 
-  it("are found at every level, and Escape ends the search alone", async () => {
+  it("are found at every level, and Escape ends the search", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     shelf.groups = [{ id: "g", name: "Museums", parentId: null }];
     Object.assign(shelf.projects[1] ?? {}, { parentFolderId: "g" });
     const { url } = await serveFrame(shelf.answers);
-    const page = await openPage(`${url}/?openCard=bakery/7`);
+    const page = await openPage(url);
     const field = page.getByRole("textbox", { name: "Filter projects" });
     await field.fill(" MUSEUM");
     await page.getByText("1 project, 1 group match").waitFor();
@@ -124,6 +124,46 @@ describe("a list that can't be read", () => {
     await page.getByRole("button", { name: "Try again" }).click();
     await expect.poll(() => rows(page)).toEqual(["Clients", "Museum"]);
     expect(await page.getByText(reason).count()).toBe(0);
+  });
+});
+
+describe("a site without code", () => {
+  it("gets a folder of its own, and says why it can't", async () => {
+    const shelf = new ProjectShelf("Bakery");
+    Object.assign(shelf.projects[0] ?? {}, { repoPath: "" });
+    const taken = "/home/ann/sites/bakery is not empty";
+    const site = await serveFrame({
+      ...shelf.answers,
+      "config.get": () => ({ projectBrowseStartPath: "/home/ann/sites/", mintedTokens: { brain: true } }),
+      "reviewSites.list": () => ({ sites: [{ project_slug: "bakery", start_url: "https://bakery.test" }] }),
+      "project.startSiteWork": () => {
+        throw new Error(taken);
+      },
+    });
+    const page = await openPage(site.url);
+    await sidebar(page).getByText("Bakery", { exact: true }).hover();
+    await sidebar(page).getByRole("button", { name: "Project actions" }).click();
+    await page.getByRole("menuitem", { name: "Start working on this site" }).click();
+    const dialog = page.getByRole("dialog", { name: "Start working on this site" });
+    const start = dialog.getByRole("button", { name: "Start working on this site" });
+    await expect.poll(() => dialog.getByLabel("Folder").inputValue()).toBe("/home/ann/sites/bakery");
+    await expect.poll(() => dialog.getByLabel("Site URL").inputValue()).toBe("https://bakery.test");
+    expect(await start.isDisabled()).toBe(true);
+    await dialog.getByLabel("Login page").fill(" https://bakery.test/login ");
+    expectPageError(page, "500");
+    await start.click();
+    await dialog.getByText(taken).waitFor();
+    site.procedures.set("project.startSiteWork", () => ({ ok: true }));
+    await dialog.getByLabel("Folder").fill("/home/ann/other");
+    await start.click();
+    await dialog.waitFor({ state: "detached" });
+    expect(site.calls.findLast(({ procedure }) => procedure === "project.startSiteWork")?.input).toEqual({
+      slug: "bakery",
+      folder: "/home/ann/other",
+      siteUrl: "https://bakery.test",
+      loginUrl: "https://bakery.test/login",
+    });
+    expect(site.calls.some(({ procedure }) => procedure === "project.browse")).toBe(false);
   });
 });
 

@@ -32,7 +32,7 @@ export function panelTerminal(page: Page) {
       .evaluateAll((lines) =>
         lines.map((line) => (line.textContent ?? "").replaceAll("\u00a0", " ").trimEnd()),
       );
-  const text = async () => (await rows()).join("\n");
+  const text = async () => (await rows()).join("\n").trimEnd();
   const scroll = async (pixels: number) => {
     await panel.locator(".xterm-screen").hover();
     await page.mouse.wheel(0, pixels);

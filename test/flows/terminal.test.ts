@@ -1,26 +1,8 @@
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { describe, expect, it } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
-import { agentEvent, agentLog, bytesReceived, releaseAgent, startServer } from "../bench/index.js";
-import { hideTmux, openSite, type Site } from "./session-server.js";
+import { agentLog, releaseAgent, startServer } from "../bench/index.js";
+import { hideTmux, openSite } from "./session-server.js";
+import { numbersIn, numbersUpTo, startAgent, typedTo } from "./terminal-agent.js";
 import { LOST_SERVER, openBoard, openProject, panelTerminal } from "./terminal-page.js";
-
-/** What reached the agent behind its prompt. */
-const typed = ({ place }: Site) => bytesReceived(place.agentDir).toString().split("\x1b[201~\r").at(-1);
-
-/** A running agent that waits for the mark "go". */
-async function startAgent(site: Site, orders: string) {
-  const id = await site.addCard({ prompt: `until: go\n${orders}` });
-  const server = await startServer(site.place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
-  await api.session.start.mutate({ slug: "site", cardId: id });
-  await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
-  return { id, server };
-}
-
-const numbers = (lines: readonly string[]) =>
-  lines.flatMap((line) => /^number (\d+)$/.exec(line)?.[1] ?? []).join();
-const upTo = (count: number) => Array.from({ length: count }, (_, at) => at + 1).join();
 
 describe("a card's terminal", { timeout: 180_000 }, () => {
   it.each([
@@ -41,7 +23,7 @@ describe("a card's terminal", { timeout: 180_000 }, () => {
     await page.reload();
     await openProject(page);
     await terminal.shows("Which one");
-    expect(numbers(await terminal.readAll())).toBe(upTo(300));
+    expect(numbersIn(await terminal.readAll())).toBe(numbersUpTo(300));
 
     // Whoever scrolled back and types is with the agent again.
     await terminal.scroll(-2_000);
@@ -52,14 +34,14 @@ describe("a card's terminal", { timeout: 180_000 }, () => {
     await terminal.shows("❯ hello");
     await page.keyboard.press("Escape");
     await terminal.shows("Interrupted");
-    expect(typed(site)).toBe("2hello\x1b");
+    expect(typedTo(site)).toBe("2hello\x1b");
     if (!hasTmux) return;
 
     await server.stop();
     await startServer(site.place, { port: server.port });
     await page.keyboard.type("!");
     await terminal.shows("❯ hello!");
-    expect(typed(site)).toBe("2hello\x1b!");
+    expect(typedTo(site)).toBe("2hello\x1b!");
     expect(
       agentLog(site.place.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
     ).toHaveLength(1);

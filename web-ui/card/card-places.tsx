@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import { showToast } from "../kit/toast-store.js";
+import { onDemand } from "../shell/on-demand.js";
 import type * as Props from "./card-props.js";
 
 /*
@@ -10,19 +10,24 @@ import type * as Props from "./card-props.js";
  * or, when it is shown only now and then, `onDemand(() => import("./changes/card-diff-panel.js")…)`.
  */
 
+export { FeedbackCardBar } from "./comments/feedback-card-bar.js";
+export { CardAssigneesField } from "./sections/card-assignees-field.js";
+export { CardAttachments } from "./sections/card-attachments.js";
+export { CardDependencies } from "./sections/card-dependencies.js";
+export { CardScopeSuggestion } from "./sections/card-scope-suggestion.js";
+export { useOpenDesignForCard } from "./sections/use-open-design-for-card.js";
+
+export const CardComments = onDemand(() =>
+  import("./comments/card-comments.js").then((file) => file.CardComments),
+);
+export const ReviewThreadsPanel = onDemand(() =>
+  import("./comments/review-threads-panel.js").then((file) => file.ReviewThreadsPanel),
+);
+export const CardDiffPanel = onDemand(
+  () => import("./changes/card-diff-panel.js").then((file) => file.CardDiffPanel),
+  null,
+);
+
 const Nothing = () => null;
 
-export const CardAttachments: ComponentType<Props.CardAttachmentsProps> = Nothing;
-export const CardScopeSuggestion: ComponentType<Props.CardScopeSuggestionProps> = Nothing;
-export const CardAssigneesField: ComponentType<Props.CardAssigneesFieldProps> = Nothing;
-export const CardDependencies: ComponentType<Props.CardSectionProps> = Nothing;
-export const CardComments: ComponentType<Props.CardSectionProps> = Nothing;
-export const ReviewThreadsPanel: ComponentType<Props.ReviewThreadsPanelProps> = Nothing;
-export const FeedbackCardBar: ComponentType<Props.FeedbackCardBarProps> = Nothing;
-export const CardDiffPanel: ComponentType<Props.CardDiffPanelProps> = Nothing;
 export const ConsoleUtilities: ComponentType<Props.ConsoleUtilitiesProps> = Nothing;
-
-export function useOpenDesignForCard(_cardId: string): Props.OpenDesign {
-  const text = "The design is not on this machine yet: the card's worktree is gone and it is not published.";
-  return { open: () => showToast(text, "error"), busy: false, choices: [], clearChoices: () => {} };
-}

@@ -23,16 +23,21 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
     control: {
       ref: element,
       defaultValue,
-      onChange: (event: { target: { value: string } }) => edits.type(field, event.target.value),
+      // The change event is left out when the text becomes what the library last heard of.
+      onInput: (event: { currentTarget: { value: string } }) => edits.type(field, event.currentTarget.value),
       onBlur: () => edits.leave(field),
     },
   };
 }
 
+/** Changes only what differs: with everything replaced, the caret would leave its word. */
 function replaceText(element: TextElement, text: string): void {
-  const { selectionStart, selectionEnd, scrollTop } = element;
-  element.value = text;
-  // Without the focus, this would take it in some browsers.
-  if (document.activeElement === element) element.setSelectionRange(selectionStart, selectionEnd);
+  const { value, scrollTop } = element;
+  let start = 0;
+  while (start < value.length && value[start] === text[start]) start += 1;
+  let end = 0;
+  const rest = Math.min(value.length, text.length) - start;
+  while (end < rest && value.at(-1 - end) === text.at(-1 - end)) end += 1;
+  element.setRangeText(text.slice(start, text.length - end), start, value.length - end, "preserve");
   element.scrollTop = scrollTop;
 }

@@ -9,7 +9,8 @@ export interface LayerEntry {
   /** Counts as inside. */
   trigger(): Part | null;
   onEscape(): void;
-  onPressOutside(): void;
+  /** Gets what was pressed. */
+  onPressOutside(target: unknown): void;
 }
 
 type KeyPress = Pick<
@@ -57,7 +58,7 @@ export class LayerStack<Entry extends LayerEntry> {
   press(target: Part): void {
     const layer = this.top;
     if (!layer || layer.element()?.contains(target) || layer.trigger()?.contains(target)) return;
-    layer.onPressOutside();
+    layer.onPressOutside(target);
   }
 }
 

@@ -8,7 +8,7 @@ export interface Layer {
   trigger?: RefObject<HTMLElement | null>;
   /** Without it, Escape ends here and does nothing. */
   onEscape?: () => void;
-  onPressOutside?: () => void;
+  onPressOutside?: (target: unknown) => void;
 }
 
 interface OpenLayer extends LayerEntry {
@@ -55,9 +55,9 @@ export function useLayer(layer: Layer): void {
     if (trigger && layer.onEscape) returnFocus(trigger);
     layer.onEscape?.();
   });
-  const onPressOutside = useEffectEvent(() => {
+  const onPressOutside = useEffectEvent((target: unknown) => {
     if (trigger && layer.onPressOutside) returnFocus(trigger);
-    layer.onPressOutside?.();
+    layer.onPressOutside?.(target);
   });
 
   useLayoutEffect(() => {

@@ -19,8 +19,12 @@ const sizeClasses: Record<ModalSize, string> = {
 
 export interface ModalProps {
   open: boolean;
-  /** Escape and the close button. A press beside the dialog does nothing. */
+  /** Escape and the close button. */
   onClose: () => void;
+  /** Whether a press beside the dialog closes it too. */
+  closesBeside?: boolean;
+  /** Its work is on the way: nothing closes it meanwhile. */
+  isBusy?: boolean;
   title?: ReactNode;
   /** The dialog's name, when it draws a header of its own instead of the title. */
   label?: string;
@@ -35,11 +39,21 @@ export function Modal({ open, ...rest }: ModalProps) {
 }
 
 function OpenModal(props: Omit<ModalProps, "open">) {
-  const { onClose, title, label, size = "md", children, footer, className } = props;
+  const { closesBeside, isBusy, title, label, size = "md", children, footer, className } = props;
+  const scrim = useRef<HTMLDivElement>(null);
   const dialog = useRef<HTMLDivElement>(null);
   const body = useRef<HTMLDivElement>(null);
   const titleId = useId();
-  useLayer({ isOpen: true, element: dialog, onEscape: onClose });
+  const close = () => {
+    if (!isBusy) props.onClose();
+  };
+  useLayer({
+    isOpen: true,
+    element: dialog,
+    onEscape: close,
+    // Notices lie beside the dialog as well.
+    onPressOutside: (target) => closesBeside && target === scrim.current && close(),
+  });
 
   useLayoutEffect(() => {
     // A field that asks for the focus keeps it.
@@ -66,7 +80,10 @@ function OpenModal(props: Omit<ModalProps, "open">) {
 
   return createPortal(
     <FieldContext value={null}>
-      <div className="fixed inset-0 z-dialog flex animate-appear items-center justify-center bg-scrim p-4 backdrop-blur-[2px]">
+      <div
+        ref={scrim}
+        className="fixed inset-0 z-dialog flex animate-appear items-center justify-center bg-scrim p-4 backdrop-blur-[2px]"
+      >
         <div
           ref={dialog}
           role="dialog"
@@ -85,7 +102,14 @@ function OpenModal(props: Omit<ModalProps, "open">) {
               <h2 id={titleId} className="min-w-0 text-title wrap-anywhere">
                 {title}
               </h2>
-              <Button variant="icon" type="button" aria-label="Close" title="Close" onClick={onClose}>
+              <Button
+                variant="icon"
+                type="button"
+                aria-label="Close"
+                title="Close"
+                disabled={isBusy}
+                onClick={close}
+              >
                 <Icon name="close" />
               </Button>
             </header>

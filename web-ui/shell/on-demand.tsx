@@ -12,7 +12,7 @@ const WAITING_DELAY_MS = 200;
  * fails while drawing, it says so in its own place and everything around it works on. Shown again, it tries again.
  * Call it once, at the top of a module; a screen that shows one thing after another gets a `key` from its caller.
  *
- *     export const GitHistory = onDemand(() => import("../card/git-history.js").then((file) => file.GitHistory));
+ *     export const GitHistory = onDemand(() => import("../card/changes/git-history.js").then((f) => f.GitHistory));
  */
 export function onDemand<Props extends object>(
   load: () => Promise<ComponentType<Props>>,

@@ -7,6 +7,7 @@ export interface WindowEvents {
   "voxbury:open-studio-design": { designId: string };
   "voxbury:open-cowork-item": { itemId: string };
   "voxbury:open-site-update": { siteId: string };
+  "voxbury:leave-project": { projectId: string };
 }
 
 /** Which session the Focus screen opens. */
@@ -63,6 +64,11 @@ export function openCoworkItem(itemId: string, target?: EventTarget): void {
 
 export function openSiteUpdate(siteId: string, target?: EventTarget): void {
   send("voxbury:open-site-update", { siteId }, target);
+}
+
+/** After its removal: the board of a project that is gone would stay, and fail. */
+export function leaveProject(projectId: string, target?: EventTarget): void {
+  send("voxbury:leave-project", { projectId }, target);
 }
 
 /** The design that an address names after its "#". */

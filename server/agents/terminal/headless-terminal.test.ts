@@ -142,6 +142,16 @@ it.each([
   expect(replies).toEqual(expected);
 });
 
+it("reads no further than to the screen's edge after it became narrower", async () => {
+  const terminal = createHeadlessTerminal(() => undefined, 20, 2);
+  terminal.feed("\x1b[?1049h\x1b[HInput     │·········");
+  terminal.resize(10, 2);
+  await terminal.drained();
+  await new Promise(setImmediate);
+  expect(terminal.screenText()).toBe("Input\n");
+  terminal.dispose();
+});
+
 it("does not leave anybody waiting when it is closed in the middle of a flood", async () => {
   const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
   terminal.feed("line\r\n".repeat(200_000));

@@ -1,8 +1,8 @@
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import headless, { type Terminal } from "@xterm/headless";
+import { ScreenSerializer, type SerializedScreen } from "../../../common/terminal/serialize-screen.js";
 import { answerColorQueries } from "./color-answers.js";
 import { SequenceFollower } from "./escape-sequences.js";
-import { ScreenSerializer, type SerializedScreen } from "../../../common/terminal/serialize-screen.js";
 
 /** As many lines as the page's terminals keep. */
 export const SCROLLBACK_LINES = 10_000;
@@ -136,10 +136,12 @@ export class HeadlessTerminal {
   }
 
   private readScreen(): string {
-    const { active } = this.terminal.buffer;
+    const { buffer, cols } = this.terminal;
+    const { active } = buffer;
+    // The alternate screen keeps what stood to the right of its edge when it became narrower.
     const rows = Array.from(
       { length: this.terminal.rows },
-      (_, row) => active.getLine(active.baseY + row)?.translateToString(true) ?? "",
+      (_, row) => active.getLine(active.baseY + row)?.translateToString(true, 0, cols) ?? "",
     );
     return rows.map((row) => row.trimEnd()).join("\n");
   }

@@ -58,13 +58,16 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         pulse={state.pulse}
         onClick={(event) => pressCard(event, { id: card.id, focus }, board, marks)}
         onKeyDown={(event) => {
-          if (event.key !== "Enter" || event.target !== event.currentTarget) return;
+          if (event.target !== event.currentTarget) return;
+          const isMenuKey = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
+          if (isMenuKey) setMenuAt(menuPoint(event.currentTarget));
+          else if (event.key === "Enter") pressCard(event, { id: card.id, focus }, board, marks);
+          else return;
           event.preventDefault();
-          pressCard(event, { id: card.id, focus }, board, marks);
         }}
         onContextMenu={(event) => {
           event.preventDefault();
-          setMenuAt(menuPoint(event.currentTarget, { x: event.clientX, y: event.clientY }));
+          setMenuAt({ x: event.clientX, y: event.clientY });
         }}
         onMouseEnter={() => marks.hover(card.id)}
         onMouseLeave={() => marks.leave(card.id)}
@@ -103,11 +106,10 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   );
 });
 
-/** The menu key names no point, or one beside the card. */
-function menuPoint(element: HTMLElement, { x, y }: Point): Point {
-  const { left, right, top, bottom } = element.getBoundingClientRect();
-  const isInside = x > left && x < right && y > top && y < bottom;
-  return isInside ? { x, y } : { x: left + 16, y: top + 32 };
+/** For the menu key, which names no point. */
+function menuPoint(card: HTMLElement): Point {
+  const { left, top } = card.getBoundingClientRect();
+  return { x: left + 16, y: top + 32 };
 }
 
 /** The time stands at the end of the last line, whichever that is. */

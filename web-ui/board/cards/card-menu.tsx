@@ -51,7 +51,8 @@ export function CardMenu({ at, label, items, note, onClose }: CardMenuProps) {
       onClick={onClose}
       onContextMenu={(event) => {
         event.preventDefault();
-        onClose();
+        // Some systems send this also for the key that opened the menu, when it is let go.
+        if (event.button === 2) onClose();
       }}
       className="fixed inset-0 z-float"
     >

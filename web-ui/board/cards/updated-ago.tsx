@@ -1,5 +1,5 @@
 import { timeAgo } from "../../shell/card-texts.js";
-import { useAge } from "../clock.js";
+import { useAge } from "../../shell/clock.js";
 
 export function UpdatedAgo({ updatedAt }: { updatedAt: string }) {
   const ago = useAge((now) => timeAgo(updatedAt, now));

@@ -39,6 +39,8 @@ export const BoardColumn = memo(function BoardColumn(props: BoardColumnProps) {
         kind="card"
         label={title}
         placesOthers={false}
+        role="region"
+        aria-label={title}
         className="group/column flex min-h-0 min-w-0 flex-1 flex-col rounded-card transition-colors [--drag-gap:0.5rem] data-over:bg-accent-soft"
       >
         <ColumnHeader column={column} count={cards.length} cardCount={cardCount} action={headerAction} />

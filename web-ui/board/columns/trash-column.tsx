@@ -11,8 +11,8 @@ import { SurfaceCard } from "../../kit/surface-card.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import type { ListedCard } from "../../shell/cards/types.js";
+import { useAge } from "../../shell/clock.js";
 import { useBoard } from "../board-context.js";
-import { useAge } from "../clock.js";
 
 interface TrashColumnProps {
   cards: readonly ListedCard[];
@@ -34,6 +34,8 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
       kind="card"
       label="Trash"
       placesOthers={false}
+      role="region"
+      aria-label="Trash"
       className="flex min-h-0 w-44 shrink-0 flex-col rounded-card transition-colors [--drag-gap:0.5rem] data-over:bg-accent-soft"
     >
       <header className="flex h-9 shrink-0 items-center">

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
@@ -41,6 +41,9 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
   const mayStart = !missing && !isCreating && !progress.isStarting;
   const submit = (isStart: boolean) => void submitTask(draft, { place, isStart, onClose });
   useStrayDropGuard();
+  const title = useRef<HTMLInputElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each prompt that leaves the form makes room for a next card.
+  useEffect(() => title.current?.focus(), [form.promptCount]);
 
   return (
     <Modal
@@ -103,6 +106,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
         )}
         <Field label="Title">
           <Input
+            ref={title}
             autoFocus
             value={form.title}
             placeholder="What do you want claude to do?"

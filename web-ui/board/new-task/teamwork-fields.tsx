@@ -1,5 +1,5 @@
 import { skipToken } from "@tanstack/react-query";
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { Avatar } from "../../kit/avatar.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
@@ -70,6 +70,10 @@ function AssigneeField({ draft }: { draft: TaskDraft }) {
 function OpenPicker({ onEscape, children }: { onEscape: () => void; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayer({ isOpen: true, element, onEscape });
+  // It opens where the form ends.
+  useEffect(() => {
+    element.current?.scrollIntoView({ block: "nearest" });
+  }, []);
   return <div ref={element}>{children}</div>;
 }
 

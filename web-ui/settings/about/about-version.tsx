@@ -41,6 +41,7 @@ function ThirdPartyNotices() {
           size="sm"
           disabled={notices === "reading"}
           aria-expanded={typeof notices === "object"}
+          aria-label={`${typeof notices === "object" ? "Hide" : "Show"} third-party notices`}
           onClick={() => void toggle()}
         >
           {typeof notices === "object" ? "Hide" : "Show"}

@@ -1,3 +1,4 @@
+import { useMutation } from "@tanstack/react-query";
 import { type CompleteCardDefaults, mergeCardDefaults } from "../../../common/card-defaults.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -5,7 +6,7 @@ import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
-import { rpc, server } from "../../kit/rpc.js";
+import { server } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
@@ -35,7 +36,7 @@ export default function CardDefaultsSettings({ config, save, isSaving }: Configu
         title="Global defaults"
         hint="Applied to New Task everywhere, unless a project below overrides it."
       >
-        <GlobalDefaults config={config} save={save} isSaving={isSaving} />
+        <GlobalDefaults config={config} save={save} />
       </SettingsSection>
       <SettingsSection
         title="Per-project override"
@@ -49,26 +50,20 @@ export default function CardDefaultsSettings({ config, save, isSaving }: Configu
 
 const globalDrafts = new DraftKind<CompleteCardDefaults>();
 
-function GlobalDefaults({
-  config,
-  save,
-  isSaving,
-}: Pick<ConfiguredPaneProps, "config" | "save" | "isSaving">) {
-  const cache = rpc.useUtils();
+function GlobalDefaults({ config, save }: Pick<ConfiguredPaneProps, "config" | "save">) {
   const form = useDraft(globalDrafts, "", mergeCardDefaults(null, config.cardDefaults));
-  const store = async () => {
-    const { value } = form;
-    try {
+  const storing = useMutation({
+    mutationFn: async (value: CompleteCardDefaults) => {
       // Another window may have changed what this form does not show.
       const { cardDefaults } = await server.config.get.query();
       await save("cardDefaults", defaultsToStore(value, cardDefaults));
+    },
+    onSuccess: (_, value) => {
       form.settle(value);
       showToast("Global card defaults saved", "success");
-    } catch (error) {
-      showToast(`Save failed: ${errorSentence(error)}`, "error");
-      void cache.config.get.invalidate();
-    }
-  };
+    },
+    onError: (error) => showToast(`Save failed: ${errorSentence(error)}`, "error"),
+  });
   return (
     <>
       <CardDefaultsFields
@@ -80,10 +75,10 @@ function GlobalDefaults({
           type="button"
           size="sm"
           variant="primary"
-          disabled={isSaving || !form.isChanged}
-          onClick={() => void store()}
+          disabled={storing.isPending || !form.isChanged}
+          onClick={() => storing.mutate(form.value)}
         >
-          {isSaving ? "Saving…" : "Save global defaults"}
+          {storing.isPending ? "Saving…" : "Save global defaults"}
         </Button>
         <UnsavedMark isShown={form.isChanged} />
       </div>

@@ -2,7 +2,14 @@ import { MemoryReviewButton } from "../../brain/memory-review-button.js";
 import { Tabs } from "../../kit/tabs.js";
 import type { Area } from "./navigation/navigation.js";
 import type { Navigator } from "./navigation/navigator.js";
-import { AdminAnalytics, ClientEmailsView, GlobalInbox, InboxManager, SuggestionsView } from "./screens.js";
+import {
+  AdminAnalytics,
+  ClientEmailsView,
+  GlobalCommentsView,
+  GlobalInbox,
+  InboxManager,
+  SuggestionsView,
+} from "./screens.js";
 
 interface AreaViewProps {
   area: Area;
@@ -15,6 +22,7 @@ interface AreaViewProps {
 const tabs: { key: Area; label: string }[] = [
   { key: "tasks", label: "All Projects" },
   { key: "emails", label: "Client Emails" },
+  { key: "comments", label: "Comments" },
 ];
 
 /** What concerns no single project. */
@@ -36,6 +44,8 @@ function AreaScreen({ area, go }: Pick<AreaViewProps, "area" | "go">) {
       return <InboxManager onOpenCard={go.openCard} />;
     case "emails":
       return <ClientEmailsView />;
+    case "comments":
+      return <GlobalCommentsView onOpenCard={go.openCard} />;
     case "suggestions":
       return <SuggestionsView />;
     case "admin":

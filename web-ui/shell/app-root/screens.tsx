@@ -17,9 +17,14 @@ export const TerminalPanel = onDemand(
   () => import("../../card/panel/terminal-panel.js").then((file) => file.TerminalPanel),
   null,
 );
-export const GitHistory = onDemand(() => import("../../card/git-history.js").then((file) => file.GitHistory));
+export const GitHistory = onDemand(() =>
+  import("../../card/changes/git-history.js").then((file) => file.GitHistory),
+);
 export const GlobalInbox = onDemand(() =>
   import("../../card/global-inbox.js").then((file) => file.GlobalInbox),
+);
+export const GlobalCommentsView = onDemand(() =>
+  import("../../card/comments/global-comments-view.js").then((file) => file.GlobalCommentsView),
 );
 export const ScopeView = onDemand(() => import("../../brain/scope-view.js").then((file) => file.ScopeView));
 export const MemoryView = onDemand(() =>

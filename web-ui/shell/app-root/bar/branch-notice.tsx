@@ -75,7 +75,7 @@ function NoticeButton({ className = "", ...rest }: React.ComponentProps<"button"
   return (
     <button
       type="button"
-      className={`ml-1 shrink-0 rounded-control font-semibold underline underline-offset-2 hover:no-underline disabled:opacity-50 ${className}`}
+      className={`-mr-1 h-6 shrink-0 rounded-control px-1 font-semibold underline underline-offset-2 hover:no-underline disabled:opacity-50 ${className}`}
       {...rest}
     />
   );

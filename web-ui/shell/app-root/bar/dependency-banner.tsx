@@ -47,47 +47,49 @@ export function DependencyBanner() {
     <section
       aria-label="Missing tools"
       className={classNames(
-        "relative max-h-[30vh] shrink-0 overflow-y-auto border-b border-hairline py-2 pr-3 pl-4",
-        isBlocked ? "bg-blocked/10" : "bg-warn/10",
+        "relative shrink-0 border-b border-hairline bg-surface-1 bg-linear-to-r py-1.5 pr-3 pl-4",
+        isBlocked ? "from-blocked/10 to-blocked/10" : "from-warn/10 to-warn/10",
       )}
     >
       <ToneStripe tone={isBlocked ? "blocked" : "warn"} />
-      <div className="flex flex-wrap items-start gap-x-4 gap-y-1">
-        <div className="min-w-0 flex-[1_1_20rem]">
-          <h2 className={classNames("font-semibold", isBlocked ? "text-blocked-badge" : "text-warn-badge")}>
-            {banner.headline}
-          </h2>
-          <ul className="mt-1 grid grid-cols-[repeat(auto-fit,minmax(min(22rem,100%),1fr))] gap-x-6 gap-y-2 text-label">
-            {banner.problems.map((problem) => (
-              <ProblemRow
-                key={problem.id}
-                problem={problem}
-                canInstall={banner.installable.includes(problem.id)}
-                installing={installing}
-                onInstall={() => {
-                  setInstalling(problem.id);
-                  install.run({ checkId: problem.id });
-                }}
-              />
-            ))}
-          </ul>
-          {failure}
-        </div>
-        <div className="flex shrink-0 gap-1">
-          <Button
-            type="button"
-            variant="ghost"
-            size="sm"
-            disabled={recheck.isBusy}
-            onClick={() => recheck.run()}
-          >
-            {recheck.isBusy ? "Checking…" : "Check again"}
-          </Button>
-          <Button type="button" variant="ghost" size="sm" onClick={dismiss}>
-            Dismiss
-          </Button>
-        </div>
+      <div className="flex items-center gap-1">
+        <h2
+          className={classNames(
+            "min-w-0 flex-1 font-semibold",
+            isBlocked ? "text-blocked-badge" : "text-warn-badge",
+          )}
+        >
+          {banner.headline}
+        </h2>
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          disabled={recheck.isBusy}
+          onClick={() => recheck.run()}
+        >
+          {recheck.isBusy ? "Checking…" : "Check again"}
+        </Button>
+        <Button type="button" variant="ghost" size="sm" onClick={dismiss}>
+          Dismiss
+        </Button>
       </div>
+      {/* Side by side where there is room: the board below is what people came for. */}
+      <ul className="focus-inset grid max-h-[20vh] min-h-8 grid-cols-[repeat(auto-fit,minmax(min(22rem,100%),1fr))] gap-x-6 gap-y-2 overflow-y-auto pb-1 text-label">
+        {banner.problems.map((problem) => (
+          <ProblemRow
+            key={problem.id}
+            problem={problem}
+            canInstall={banner.installable.includes(problem.id)}
+            installing={installing}
+            onInstall={() => {
+              setInstalling(problem.id);
+              install.run({ checkId: problem.id });
+            }}
+          />
+        ))}
+      </ul>
+      {failure}
     </section>
   );
 }

@@ -3,7 +3,7 @@ import type { ScopeTab } from "../../../brain/scope-view.js";
 import type { AppMode } from "../../app-modes.js";
 
 /** What stands in the main area while no project is active. */
-export type Area = "tasks" | "emails" | "inbox" | "suggestions" | "admin";
+export type Area = "tasks" | "emails" | "comments" | "inbox" | "suggestions" | "admin";
 
 export type SubView = "board" | "git" | "memory" | "scope";
 

@@ -43,6 +43,8 @@ export function createNavigator(change: Change) {
     selectProject: (project: string, workingCard: string | null) =>
       change((at) => steps.selectProject(at, project, workingCard)),
     showAllProjects: () => change(steps.showAllProjects),
+    leaveProject: (project: string) =>
+      change((at) => (at.project === project ? steps.showAllProjects(at) : at)),
     openCard: (project: string, card: string) => change((at) => steps.openCard(at, project, card)),
     selectCard: (card: string) => set({ card }),
     closeCard: () => set({ card: null }),

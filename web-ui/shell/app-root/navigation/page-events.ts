@@ -22,6 +22,7 @@ export function useWindowEvents(go: Navigator): void {
       onWindowEvent("voxbury:open-studio-design", ({ designId }) => go.openDesign(designId)),
       onWindowEvent("voxbury:open-cowork-item", ({ itemId }) => go.openCoworkItem(itemId)),
       onWindowEvent("voxbury:open-site-update", ({ siteId }) => go.openSiteUpdate(siteId)),
+      onWindowEvent("voxbury:leave-project", ({ projectId }) => go.leaveProject(projectId)),
     ];
     return () => {
       for (const stop of stops) stop();

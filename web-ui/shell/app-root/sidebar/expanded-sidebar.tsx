@@ -2,12 +2,13 @@ import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 import { Spinner } from "../../../kit/loading.js";
+import { readFolderExpansion, writeFolderExpansion } from "../../folder-expansion.js";
 import { ActiveSessionsPanel } from "../../sessions/active-sessions-panel.js";
 import { ClaudeUpgradeBanner } from "../dialogs/claude-upgrade-banner.js";
 import type { ProjectSidebarProps } from "../frame.js";
 import { Breadcrumb } from "./breadcrumb.js";
 import { FlatList } from "./flat-list.js";
-import { levelOf, matchCountText, moveAfterDrop, searchAll } from "./levels.js";
+import { groupOfList, levelOf, matchCountText, moveAfterDrop, pathTo, searchAll } from "./levels.js";
 import { ProjectHistoryDialog } from "./project-history-dialog.js";
 import { ProjectTree } from "./project-tree.js";
 import { ReadFailure } from "./read-failure.js";
@@ -48,8 +49,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
   const isEmpty = shown.groups.length + shown.projects.length === 0;
 
   const onDrop = (drop: Drop) => {
-    const parent = drop.list.slice("F:".length);
-    const target = parent === "root" ? null : parent;
+    const target = groupOfList(drop.list);
     const { groups, projects } = levelOf(target, all);
     if (drop.kind === "group") {
       const move = moveAfterDrop(groups, target, drop);
@@ -60,6 +60,13 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
       if ("order" in move) changes.orderProjects({ parentFolderId: target, projectIds: move.order });
       else changes.moveProject({ slug: drop.id, folderId: target, ...move });
     }
+  };
+
+  const openGroup = (id: string) => {
+    // What was found is shown in its place.
+    view.setSearch("");
+    view.setLevel(id);
+    if (view.isTree) unfoldGroups(pathTo(id, all.groups).map((group) => group.id));
   };
 
   return (
@@ -84,7 +91,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
       )}
       <div
         data-help="sidebar#projects"
-        className="min-h-32 flex-1 basis-0 overflow-y-auto px-2 py-2 [--drag-gap:0.125rem]"
+        className="min-h-38 flex-1 basis-0 overflow-y-auto px-2 py-2 [--drag-gap:0.125rem]"
       >
         {failure && <ReadFailure text={failure} onTryAgain={lists.tryAgain} />}
         {isTree && !lists.isLoading ? (
@@ -104,10 +111,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
             notesOf={notesOf}
             activeProject={activeProject}
             onSelectProject={props.onSelectProject}
-            onOpenGroup={(id) => {
-              view.setSearch("");
-              view.setLevel(id);
-            }}
+            onOpenGroup={openGroup}
             onDrop={onDrop}
             groupMenu={(group) => groupMenu(group, ask)}
             projectMenu={(project) => projectMenu(project, ask, changes)}
@@ -152,4 +156,8 @@ function EmptyList({ isLoading, isInGroup }: { isLoading: boolean; isInGroup: bo
   return (
     <p className="px-2.5 py-1.5 text-muted">{isInGroup ? "Empty group" : "No projects or groups yet"}</p>
   );
+}
+
+function unfoldGroups(ids: readonly string[]): void {
+  writeFolderExpansion({ ...readFolderExpansion(), ...Object.fromEntries(ids.map((id) => [id, true])) });
 }

@@ -5,7 +5,7 @@ import { DragList } from "../../../kit/drag/drag-list.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 import type { MenuItem } from "../../../kit/dropdown-menu.js";
 import { Icon } from "../../../kit/icon.js";
-import type { Level } from "./levels.js";
+import { type Level, listIdOf } from "./levels.js";
 import { MenuRow } from "./menu-row.js";
 import { ProjectButton } from "./project-row.js";
 import type { Group, Project } from "./records.js";
@@ -29,11 +29,15 @@ interface FlatListProps {
 /** One level at a time, or what a search found. */
 export function FlatList(props: FlatListProps) {
   const { shown, current, isSearch, notesOf, activeProject } = props;
-  const parent = current ?? "root";
   const hasMarks = shown.groups.length > 0 || shown.projects.some(({ cloudSynced }) => cloudSynced);
   return (
     <DragArea onDrop={props.onDrop} disabled={isSearch}>
-      <DragList id={`F:${parent}`} kind="group" label="Groups" className="flex flex-col gap-0.5">
+      <DragList
+        id={listIdOf("groups", current)}
+        kind="group"
+        label="Groups"
+        className="flex flex-col gap-0.5"
+      >
         {shown.groups.map((group) => (
           <DragItem key={group.id} id={group.id} label={group.name}>
             <MenuRow menuLabel="Group actions" items={props.groupMenu(group)}>
@@ -42,7 +46,12 @@ export function FlatList(props: FlatListProps) {
           </DragItem>
         ))}
       </DragList>
-      <DragList id={`P:${parent}`} kind="project" label="Projects" className="mt-0.5 flex flex-col gap-0.5">
+      <DragList
+        id={listIdOf("projects", current)}
+        kind="project"
+        label="Projects"
+        className="mt-0.5 flex flex-col gap-0.5"
+      >
         {shown.projects.map((project) => (
           <DragItem key={project.id} id={project.id} label={project.name}>
             <MenuRow menuLabel="Project actions" items={props.projectMenu(project)}>
@@ -69,7 +78,7 @@ function GroupButton({ name, onOpen }: { name: string; onOpen: () => void }) {
       data-drag-grip=""
       aria-describedby={hint}
       onClick={onOpen}
-      className="focus-inset flex h-8 w-full items-center gap-1.5 rounded-control px-2 text-left transition-colors group-hover/row:bg-surface-2 group-hover/row:pr-8 group-data-open/row:bg-surface-2 group-data-open/row:pr-8"
+      className="focus-inset flex h-8 w-full items-center gap-1.5 rounded-control px-2 text-left transition-colors group-hover/row:bg-surface-2 group-hover/row:pr-8 group-data-open/row:bg-surface-2 group-data-open/row:pr-8 group-has-focus-visible/row:pr-8"
     >
       <Icon name="folder" className="text-muted" />
       <span title={name} className="min-w-0 flex-1 truncate">

@@ -55,6 +55,17 @@ function inOrder(a: Placed, b: Placed): number {
   return difference || a.name.localeCompare(b.name);
 }
 
+/** The id of the list in which a level's groups or projects are dragged. */
+export function listIdOf(kind: "groups" | "projects", parent: string | null): string {
+  return `${kind === "groups" ? "F" : "P"}:${parent ?? "root"}`;
+}
+
+/** The group that such a list belongs to; ids hold no colon. */
+export function groupOfList(listId: string): string | null {
+  const parent = listId.slice(listId.indexOf(":") + 1);
+  return parent === "root" ? null : parent;
+}
+
 /** From the top down to the group itself. Ends at a group that is gone or was met before. */
 export function pathTo<G extends Placed>(id: string | null, groups: readonly G[]): G[] {
   const path: G[] = [];

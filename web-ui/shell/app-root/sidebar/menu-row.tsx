@@ -47,7 +47,7 @@ export function MenuRow({ menuLabel, items, opensOnRightClick = false, className
         onClick={() => setOpen(!isOpen)}
         className={classNames(
           "absolute top-1 right-1 flex size-6 items-center justify-center rounded-control text-muted opacity-0 transition-colors",
-          "hover:bg-hairline hover:text-ink focus-visible:opacity-100 group-hover/row:opacity-100 group-data-open/row:opacity-100",
+          "hover:bg-hairline hover:text-ink group-hover/row:opacity-100 group-data-open/row:opacity-100 group-has-focus-visible/row:opacity-100",
         )}
       >
         <Icon name="menu-dots" />

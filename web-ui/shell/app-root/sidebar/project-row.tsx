@@ -35,7 +35,7 @@ export function ProjectButton({ project, notes, isActive, isIndented, onSelect }
       )}
     >
       <WorkStripe notes={notes} />
-      <span className="flex w-full items-center gap-1.5 group-hover/row:pr-6 group-data-open/row:pr-6">
+      <span className="flex w-full items-center gap-1.5 group-hover/row:pr-6 group-data-open/row:pr-6 group-has-focus-visible/row:pr-6">
         {isIndented && <span className="flex w-4">{cloudSynced && <CloudMark isMine={isMine} />}</span>}
         <span title={name} className={classNames("min-w-0 flex-1 truncate", isActive && "font-medium")}>
           {name}
@@ -53,7 +53,7 @@ export function ProjectButton({ project, notes, isActive, isIndented, onSelect }
           <span
             title={`Newest release on main: ${release}`}
             className={classNames(
-              "max-w-20 shrink-0 truncate font-mono text-[0.6875rem] group-hover/row:hidden group-data-open/row:hidden",
+              "max-w-20 shrink-0 truncate font-mono text-[0.6875rem] group-hover/row:hidden group-data-open/row:hidden group-has-focus-visible/row:hidden",
               isActive ? "text-ink" : "text-faint",
             )}
           >

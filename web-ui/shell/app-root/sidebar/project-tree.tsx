@@ -6,7 +6,7 @@ import { DragList } from "../../../kit/drag/drag-list.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 import type { MenuItem } from "../../../kit/dropdown-menu.js";
 import { type FolderExpansion, useFolderExpansion, writeFolderExpansion } from "../../folder-expansion.js";
-import { type Level, levelOf, withSubgroups } from "./levels.js";
+import { groupOfList, type Level, levelOf, listIdOf, withSubgroups } from "./levels.js";
 import { MenuRow } from "./menu-row.js";
 import { CloudMark, WorkBadges, WorkStripe } from "./project-row.js";
 import type { Group, Project } from "./records.js";
@@ -26,9 +26,13 @@ interface ProjectTreeProps {
 export function ProjectTree(props: ProjectTreeProps) {
   const { groups } = props.all;
   const expansion = useFolderExpansion();
-  const isInside = (group: string, list: string) => withSubgroups(group, groups).has(list.slice("F:".length));
+  const canDrop = (id: string, list: string) => {
+    const target = groupOfList(list);
+    // A group can't lie in itself; a project's id is none of a group.
+    return target === null || !withSubgroups(id, groups).has(target);
+  };
   return (
-    <DragArea onDrop={props.onDrop} canDrop={(id, list) => !list.startsWith("F:") || !isInside(id, list)}>
+    <DragArea onDrop={props.onDrop} canDrop={canDrop}>
       <TreeLevel {...props} expansion={expansion} parent={null} name="Top level" depth={0} />
     </DragArea>
   );
@@ -44,13 +48,12 @@ interface TreeLevelProps extends ProjectTreeProps {
 function TreeLevel(props: TreeLevelProps) {
   const { all, expansion, parent, name, depth, notesOf, activeProject } = props;
   const { groups, projects } = levelOf(parent, all);
-  const id = parent ?? "root";
   const listClass = "flex min-h-1 flex-col rounded-control data-over:bg-accent-soft";
   const toggle = (group: string) =>
     writeFolderExpansion({ ...expansion, [group]: expansion[group] !== true });
   return (
     <>
-      <DragList id={`F:${id}`} kind="group" label={name} className={listClass}>
+      <DragList id={listIdOf("groups", parent)} kind="group" label={name} className={listClass}>
         {groups.map((group) => {
           const isOpen = expansion[group.id] === true;
           return (
@@ -75,7 +78,7 @@ function TreeLevel(props: TreeLevelProps) {
           );
         })}
       </DragList>
-      <DragList id={`P:${id}`} kind="project" label={name} className={listClass}>
+      <DragList id={listIdOf("projects", parent)} kind="project" label={name} className={listClass}>
         {projects.map((project) => (
           <DragItem key={project.id} id={project.id} label={project.name}>
             <TreeProject
@@ -135,7 +138,7 @@ function GroupButton({ name, depth, isOpen, onToggle }: GroupButtonProps) {
       aria-describedby={hint}
       onClick={onToggle}
       style={indent(depth, GROUP_INDENT_REM)}
-      className="focus-inset flex h-8 w-full items-center gap-1.5 rounded-control pr-2.5 text-left transition-colors group-hover/row:bg-surface-2 group-hover/row:pr-8 group-data-open/row:bg-surface-2 group-data-open/row:pr-8"
+      className="focus-inset flex h-8 w-full items-center gap-1.5 rounded-control pr-2.5 text-left transition-colors group-hover/row:bg-surface-2 group-hover/row:pr-8 group-data-open/row:bg-surface-2 group-data-open/row:pr-8 group-has-focus-visible/row:pr-8"
     >
       <span className="flex items-center text-muted">
         <ChevronIcon isOpen={isOpen} />

@@ -22,7 +22,7 @@ export function SidebarFooter({ onShowHistory }: { onShowHistory?: () => void })
         )}
       </div>
       {isOpen && (
-        <dl className="px-2 pb-1 text-label">
+        <dl ref={showWhole} className="px-2 pb-1 text-label">
           {shortcutList.map(({ label, keys }) => (
             <div key={label} className="flex h-6 items-center justify-between gap-2">
               <dt className="text-muted">{label}</dt>
@@ -42,4 +42,9 @@ export function SidebarFooter({ onShowHistory }: { onShowHistory?: () => void })
       )}
     </footer>
   );
+}
+
+/** In a low window the list would open out of sight. */
+function showWhole(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: "nearest" });
 }

@@ -7,9 +7,17 @@ let now = Date.now();
 let timer: ReturnType<typeof setInterval> | undefined;
 const listeners = new Set<() => void>();
 
-/** One clock for all cards; a card is drawn again only when its own text changes. */
+/**
+ * One clock for all that shows an age: polls that bring nothing new draw nothing, and ages would stand still. The
+ * component is drawn again only when its own text changes.
+ */
 export function useAge(textAt: (now: number) => string): string {
   return useSyncExternalStore(subscribe, () => textAt(now));
+}
+
+/** The time itself, for lists that go by it. */
+export function useNow(): number {
+  return useSyncExternalStore(subscribe, () => now);
 }
 
 function subscribe(listener: () => void): () => void {

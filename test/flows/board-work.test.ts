@@ -1,0 +1,95 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { describe, expect, it, vi } from "vitest";
+import { expectPageError, git, releaseAgent, startServer } from "../bench/index.js";
+import { cardOf, columnOf, openBoard, titlesIn } from "./board-page.js";
+import { openSite, reaches } from "./session-server.js";
+
+// Each starts a server, agents and a browser.
+vi.setConfig({ testTimeout: 150_000 });
+
+const soon = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+
+describe("a card", () => {
+  it("is started, finished and completed by keys alone, and a second window sees it", async () => {
+    const site = await openSite();
+    const orders = "write: a.txt hello\nuntil: go\ncommit: Add a\nreply: Added.";
+    const id = await site.addCard({ title: "Add a file", prompt: orders });
+    await site.addCard({ title: "Choose", prompt: "ask: Which colour? | Red | Blue" });
+    const server = await startServer(site.place);
+    const page = await openBoard(server.url);
+    const second = await openBoard(server.url, "Site", page);
+    const columns = ["Backlog", "In Progress", "Review", "Done", "Trash"];
+    for (const name of columns) expect(await columnOf(page, name).isVisible()).toBe(true);
+
+    await cardOf(page, "Add a file").focus();
+    for (const key of ["ContextMenu", "Enter"]) await page.keyboard.press(key);
+    await cardOf(page, "Add a file").filter({ hasText: "Running" }).waitFor();
+    await cardOf(page, "Choose").focus();
+    for (const key of ["Shift+F10", "Enter"]) await page.keyboard.press(key);
+    await cardOf(page, "Choose").filter({ hasText: "Needs input" }).waitFor();
+    await soon(() => titlesIn(page, "In Progress")).toEqual(["Add a file", "Choose"]);
+
+    releaseAgent(site.place.agentDir, "go");
+    await reaches(site, id, "review");
+    await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
+    await cardOf(page, "Add a file").focus();
+    for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
+    await soon(() => titlesIn(page, "Done")).toEqual(["Add a file"]);
+    expect(await git(site.repo, "show", "main:a.txt")).toBe("hello");
+
+    const all = async () => Promise.all(columns.map((name) => titlesIn(second, name)));
+    await soon(all).toEqual([[], ["Choose"], [], ["Add a file"], []]);
+  });
+
+  it("tells what is in the way of its completion, and each button does what it says", async () => {
+    const site = await openSite();
+    const { repo } = site;
+    await writeFile(join(repo, "a.txt"), "one\n");
+    await git(repo, "add", ".");
+    await git(repo, "commit", "--quiet", "--message", "Add a");
+    await git(repo, "push", "--quiet");
+    const prompt = "append: a.txt two\ncommit: Say two\nrun: echo new > left.txt";
+    const id = await site.addCard({ title: "Say two", prompt });
+    const server = await startServer(site.place);
+    const page = await openBoard(server.url);
+    await cardOf(page, "Say two").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Start Task" }).click();
+    await reaches(site, id, "review");
+
+    await writeFile(join(repo, "a.txt"), "mine\n");
+    await columnOf(page, "Review").getByRole("button", { name: "Complete" }).click();
+    await page.getByText(/The card was not completed\..*left\.txt/s).waitFor();
+    await page.getByRole("button", { name: "Include it and complete" }).click();
+    await page.getByText(/The card was not completed\..*a\.txt/s).waitFor();
+    expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("mine\n");
+    await git(repo, "checkout", "--quiet", "--", "a.txt");
+    await page.getByRole("button", { name: "Complete again" }).click();
+    await page.getByText("Card completed.").waitFor();
+    await soon(() => titlesIn(page, "Done")).toEqual(["Say two"]);
+    expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("one\ntwo\n");
+    expect(await readFile(join(repo, "left.txt"), "utf8")).toBe("new\n");
+  });
+
+  it("says why it can't start, and is put back when the server stops while it is in the air", async () => {
+    const site = await openSite();
+    await site.addCard({ title: "Nowhere", baseRef: "no-such-branch" });
+    const server = await startServer(site.place);
+    const page = await openBoard(server.url);
+    expectPageError(page, /ERR_|Failed to load|WebSocket/);
+    const card = cardOf(page, "Nowhere");
+    await card.focus();
+    for (const key of ["ContextMenu", "Enter"]) await page.keyboard.press(key);
+    await page.getByText(/Could not start this task: .*no-such-branch/).waitFor();
+
+    const [from, to] = [await card.boundingBox(), await columnOf(page, "Review").boundingBox()];
+    if (!from || !to) throw new Error("The board is not on the screen.");
+    await page.mouse.move(from.x + 60, from.y + 20);
+    await page.mouse.down();
+    await page.mouse.move(to.x + 60, to.y + 100, { steps: 5 });
+    await server.kill();
+    await page.mouse.up();
+    await page.getByText("Couldn't move the card — put it back.").waitFor();
+    expect(await titlesIn(page, "Backlog")).toEqual(["Nowhere"]);
+  });
+});

@@ -1,0 +1,55 @@
+import type { Page } from "playwright-core";
+import { openPage, type PageOptions, type ProcedureAnswer, type ServedPage } from "../bench/index.js";
+import { serveFrame } from "./frame-page.js";
+
+const card = {
+  ...{ id: "c1", title: "Homepage", prompt: "Draw it", columnId: "backlog", isolation: "worktree" },
+  ...{
+    baseRef: "main",
+    effort: "high",
+    createdAt: "2026-01-01T00:00:00Z",
+    updatedAt: "2026-01-01T00:00:00Z",
+  },
+  ...{ repos: [], skills: [], preCommands: [], mcps: [], tags: [], notes: "", position: 0 },
+};
+
+const other = { ...card, id: "c2", title: "Write the manual" };
+
+/** What a card's screen asks, answered as by a server where nothing is set up. */
+const answers: Record<string, ProcedureAnswer> = {
+  "board.getCards": () => [card, other],
+  "board.getColumns": () => [{ id: "backlog", title: "Backlog", position: 0 }],
+  "board.getDependencies": () => [],
+  "board.cardAssets": () => [],
+  "board.listComments": () => [],
+  "board.listShowcaseSlugs": () => [],
+  "board.nextClientVersion": () => ({ version: 1 }),
+  "brand.list": () => [],
+  "focus.list": () => [],
+  "marrowby.ticketSyncNotices": () => ({}),
+  "project.repoShape": () => ({ kind: "single", repos: [], branches: {}, defaults: {} }),
+  "sow.cardScope": () => ({ links: [], flag: null, suggestion: null, itemTitles: {} }),
+  "sow.boardScope": () => ({}),
+  "trust.status": () => ({ state: "allowed" }),
+  "teamwork.listProjectUsers": () => [],
+  "teamwork.getTaskAssignees": () => null,
+  "time.cardDestinations": () => null,
+};
+
+/** Serves the built page with one open card, and another one beside it. */
+export async function openServedCard(
+  changed: Record<string, ProcedureAnswer> = {},
+  { fields = {}, ...options }: PageOptions & { fields?: object } = {},
+): Promise<{ site: ServedPage; page: Page }> {
+  const site = await serveFrame({
+    ...answers,
+    "board.getCard": (input) => ({ ...(Object(input).cardId === card.id ? card : other), ...fields }),
+    ...changed,
+  });
+  const page = await openPage(`${site.url}/?openCard=site/${card.id}`, {
+    viewport: { width: 1300, height: 900 },
+    ...options,
+  });
+  await page.getByRole("heading", { name: card.title, exact: true, level: 2 }).waitFor();
+  return { site, page };
+}

@@ -1,0 +1,205 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { git, openPage, startServer } from "../bench/index.js";
+import { openServedCard } from "./card-page.js";
+import { serveFrame } from "./frame-page.js";
+import { openSite } from "./session-server.js";
+import { openBoard } from "./terminal-page.js";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+it("sends a comment, and keeps what is typed meanwhile and what can't be sent", async () => {
+  let answer: () => unknown = () => {};
+  const { site, page } = await openServedCard({
+    "board.addComment": () => new Promise((done) => (answer = () => done({ id: 1 }))),
+  });
+  const field = page.getByPlaceholder("Add a comment... (Cmd+Enter to send)");
+  await button(page, "Comments").click();
+  await field.fill("First");
+  await page.keyboard.press("Control+Enter");
+  await button(page, "Sending...").waitFor();
+  await field.press("End");
+  await page.keyboard.type(" and second");
+  await button(page, "Details").click();
+  answer();
+  await button(page, "Comments").click();
+  await button(page, "Comment").waitFor();
+  expect(await field.inputValue()).toBe("First and second");
+
+  site.procedures.set("board.addComment", () => {
+    throw new Error("The cloud is away");
+  });
+  await button(page, "Comment").click();
+  await page.getByText("Comment failed: The cloud is away").waitFor();
+  const rail = page.getByRole("navigation", { name: "Tasks" });
+  await rail.getByText("Write the manual").click();
+  await button(page, "Comments").click();
+  expect(await field.inputValue()).toBe("");
+  await rail.getByText("Homepage").click();
+  await button(page, "Comments").click();
+  expect(await field.inputValue()).toBe("First and second");
+
+  site.procedures.set("board.addComment", () => ({ id: 2 }));
+  await button(page, "Comment").click();
+  await expect.poll(() => field.inputValue()).toBe("");
+  const sent = site.calls.filter(({ procedure }) => procedure === "board.addComment");
+  expect(sent.map(({ input }) => Object(input).body)).toEqual([
+    "First",
+    "First and second",
+    "First and second",
+  ]);
+});
+
+it("hands a client's threads to the agent", async () => {
+  const thread = (id: string, part = {}) => ({
+    ...{ id, thread_root_id: null, status: "active", author_kind: "client", author_name: "Cleo" },
+    ...{ created_at: new Date(Date.now() - 60_000).toISOString(), body: `Words of ${id}`, ...part },
+  });
+  const comments = [
+    thread("t1"),
+    thread("t2", { files: [{ id: "f1", name: "logo.png", bytes: 2048 }] }),
+    thread("t3", { status: "resolved" }),
+    thread("r1", { thread_root_id: "t1", author_kind: "team", author_name: "Ann" }),
+  ];
+  const { site, page } = await openServedCard(
+    {
+      "review.comments": () => comments,
+      "review.takeDown": (input) => {
+        comments.splice(0, comments.length, ...comments.filter((one) => one.id !== Object(input).id));
+      },
+      "review.reply": () => ({}),
+      "review.applyThreads": (input) => ({ threadCount: Object(input).threadIds.length }),
+    },
+    { fields: { previewClientSlug: "acme", previewVersion: 2 } },
+  );
+  await button(page, "Feedback").click();
+  await page.getByText("Words of r1").waitFor();
+  for (const box of await page.getByLabel("Select for Apply with Claude").all()) await box.check();
+  await page.getByText("2 threads selected").waitFor();
+  await page.getByPlaceholder("Reply as the team").first().fill("On it");
+  await page.keyboard.press("Control+Enter");
+  await expect.poll(() => page.getByPlaceholder("Reply as the team").first().inputValue()).toBe("");
+
+  await button(page, "Remove comment by Cleo").first().click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove", exact: true }).click();
+  await page.getByText("1 thread selected").waitFor();
+  await button(page, "Apply with Claude").click();
+  await page.getByText("Started a revision session for 1 thread.").waitFor();
+  // Back to where the agent works.
+  await page.getByLabel("Prompt").waitFor();
+  const inputOf = (name: string) => site.calls.find(({ procedure }) => procedure === name)?.input;
+  expect(inputOf("review.reply")).toMatchObject({ threadRootId: "t1", clientSlug: "acme", body: "On it" });
+  expect(inputOf("review.applyThreads")).toMatchObject({ designCardId: "c1", version: 2, threadIds: ["t2"] });
+});
+
+it("publishes a design, by keyboard, and without the shared repository when it may", async () => {
+  const refusal =
+    "This design did not reach the shared repo, so it was not published: you may not write to it.";
+  const { site, page } = await openServedCard(
+    {
+      "connections.gates": () => ({
+        gates: { designPublishing: { on: true } },
+        designsPublicUrl: "https://designs.example.test/",
+      }),
+      "board.nextClientVersion": () => ({ version: 7 }),
+      "board.publishPreview": () => {
+        throw new Error(refusal);
+      },
+    },
+    { fields: { previewVersion: 3, previewClientSlug: "acme", previewUrl: "https://x.example.test" } },
+  );
+  await button(page, "Republish").click();
+  const dialog = page.getByRole("dialog", { name: "Publish v7" });
+  await dialog.getByText("Publishes to designs.example.test/acme/v7/").waitFor();
+  const title = dialog.getByLabel("Showcase title");
+  await expect.poll(() => title.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.type("Front page");
+  await page.keyboard.press("Enter");
+  expect(site.calls.some(({ procedure }) => procedure === "board.publishPreview")).toBe(false);
+  await dialog.getByLabel("Your name").fill("Ann Lee");
+  await title.press("Enter");
+  await dialog.getByText(refusal).waitFor();
+  await dialog.getByText("This has to be fixed before it can publish.").waitFor();
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  expect(site.calls.find(({ procedure }) => procedure === "board.publishPreview")?.input).toMatchObject({
+    ...{ previewTitle: "Front page", author: "Ann Lee", clientSlug: "acme", mode: "new" },
+    ...{ publishWithoutRepo: false, reviewPassword: "" },
+  });
+});
+
+it("leads from the comments of all projects to their cards", async () => {
+  const comment = (id: number, part = {}) => ({
+    ...{ id, body: `Words ${id}`, created_at: new Date().toISOString(), author_name: "Cleo" },
+    ...{ project_slug: "site", project_name: "Site", card_id: "c1", card_title: "Homepage", ...part },
+  });
+  const site = await serveFrame({
+    "board.allComments": () => [
+      comment(1),
+      comment(2, { project_slug: "shop-2", project_name: "Shop", card_id: "c9", card_title: "Cart" }),
+    ],
+  });
+  const page = await openPage(site.url);
+  await button(page, "Comments").click();
+  await page.getByText("Showing 2 of 2 · 2 projects with discussion · refreshes every 15s").waitFor();
+  expect(await page.getByRole("button", { name: "From Me" }).isDisabled()).toBe(true);
+  await page.getByRole("searchbox", { name: "Search comments" }).fill("cart");
+  await page.getByText("Showing 1 of 2").waitFor();
+  await page.getByRole("button", { name: /^Cart/ }).click();
+  await expect
+    .poll(() => site.calls.findLast(({ procedure }) => procedure === "board.getCard")?.input)
+    .toMatchObject({ cardId: "c9" });
+});
+
+it("shows a card's files and neighbours, and what happened in the repository", async () => {
+  const site = await openSite();
+  const id = await site.addCard();
+  await site.addCard({ title: "Write the manual" });
+  const assets = join(site.place.dataDir, "projects/site/card-assets", id);
+  mkdirSync(assets, { recursive: true });
+  const picture =
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  writeFileSync(join(assets, "Shot 1.PNG"), Buffer.from(picture, "base64"));
+  writeFileSync(join(site.repo, "long.txt"), "A line of the catalogue\n".repeat(60_000));
+  await git(site.repo, "add", ".");
+  await git(site.repo, "commit", "--quiet", "--message=Add the catalogue");
+  const server = await startServer(site.place);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
+  await page.getByText("Fix the login").first().click();
+
+  const tile = page.getByRole("link", { name: "Shot 1.PNG" }).locator("img");
+  await tile.scrollIntoViewIfNeeded();
+  await expect.poll(() => tile.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1);
+
+  await button(page, "+ Add downstream").focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").getByText("Write the manual").waitFor();
+  await page.keyboard.type("manual");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  const blocks = page.getByRole("region", { name: "Blocks" });
+  await blocks.getByText("Write the manual").waitFor();
+  expect(await api.board.getDependencies.query({ slug: "site" })).toMatchObject([{ from: id }]);
+  await blocks.getByRole("button", { name: "Remove dependency" }).click();
+  await blocks.getByText("No cards are waiting on this one.").waitFor();
+
+  await button(page, "Show Changes").click();
+  const changes = page.getByRole("complementary", { name: "Changes" });
+  await changes.getByText("No working changes").waitFor();
+  await button(page, "Last Turn").click();
+  await changes.getByText("This diff is larger than 1 MB. Only the first 1 MB is shown.").waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.keyboard.press("Control+g");
+  await page.getByRole("button", { name: /^Add the catalogue/ }).click();
+  await page.getByText("1 file changed").waitFor();
+  const patch = page.getByRole("region", { name: "Patch" });
+  await patch.getByText("+A line of the catalogue").first().waitFor();
+  await button(page, "Back to Board").click();
+  await page.getByText("Write the manual").first().waitFor();
+});

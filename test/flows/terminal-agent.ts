@@ -1,0 +1,28 @@
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { agentEvent, bytesReceived, startServer } from "../bench/index.js";
+import type { Site } from "./session-server.js";
+
+/** A card's agent that waits for the mark "go" before it carries out the orders. */
+export async function startAgent(site: Site, orders: string) {
+  const id = await site.addCard({ prompt: `until: go\n${orders}` });
+  const server = await startServer(site.place);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  await api.session.start.mutate({ slug: "site", cardId: id });
+  await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
+  return { id, server, api };
+}
+
+/** What reached the agent behind its prompt. */
+export function typedTo({ place }: Site): string | undefined {
+  return bytesReceived(place.agentDir).toString().split("\x1b[201~\r").at(-1);
+}
+
+/** The numbers in lines that an agent printed. */
+export function numbersIn(lines: readonly string[]): string {
+  return lines.flatMap((line) => /^number (\d+)$/.exec(line)?.[1] ?? []).join();
+}
+
+export function numbersUpTo(count: number): string {
+  return Array.from({ length: count }, (_, at) => at + 1).join();
+}

@@ -1,0 +1,22 @@
+const SECOND_MS = 1000;
+const MINUTE_MS = 60 * SECOND_MS;
+
+/** Of a commit. Begins at "0m ago". */
+export function commitAge(iso: string, now: number): string {
+  const minutes = Math.floor((now - Date.parse(iso)) / MINUTE_MS);
+  if (Number.isNaN(minutes)) return "";
+  if (minutes < 60) return `${Math.max(0, minutes)}m ago`;
+  const hours = Math.floor(minutes / 60);
+  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
+}
+
+/** Of what changed on a pull request last. */
+export function pullRequestAge(iso: string, now: number): string {
+  const seconds = Math.round((now - Date.parse(iso)) / SECOND_MS);
+  if (Number.isNaN(seconds)) return "";
+  if (seconds < 60) return `${Math.max(0, seconds)}s ago`;
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.round(minutes / 60);
+  return hours < 48 ? `${hours}h ago` : `${Math.round(hours / 24)}d ago`;
+}

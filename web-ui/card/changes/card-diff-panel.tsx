@@ -1,0 +1,34 @@
+import { useState } from "react";
+import { type Tab, Tabs } from "../../kit/tabs.js";
+import type { CardDiffPanelProps } from "../card-props.js";
+import { LastTurnDiff } from "./last-turn-diff.js";
+import { START_WIDTH_PX, widthInRem } from "./panel-width.js";
+import { WidthHandle } from "./width-handle.js";
+import { WorkingChangesSummary } from "./working-changes-summary.js";
+
+type ChangesTab = "all" | "last";
+
+const tabs: Tab<ChangesTab>[] = [
+  { key: "all", label: "All Changes" },
+  { key: "last", label: "Last Turn" },
+];
+
+/** What happened in the project's own folder, beside a card; the card's worktree has changes of its own. */
+export function CardDiffPanel({ slug }: CardDiffPanelProps) {
+  const [tab, setTab] = useState<ChangesTab>("all");
+  const [width, setWidth] = useState(START_WIDTH_PX);
+  return (
+    <aside
+      aria-label="Changes"
+      style={{ width: widthInRem(width) }}
+      className="relative flex max-w-1/2 shrink-0 flex-col border-l border-hairline bg-surface-1"
+    >
+      <WidthHandle width={width} onWidth={setWidth} />
+      <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-4" />
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
+      <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
+        {tab === "all" ? <WorkingChangesSummary slug={slug} /> : <LastTurnDiff slug={slug} />}
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,39 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { CommitDiffView } from "./commit-diff-view.js";
+import { CommitList } from "./commit-list.js";
+import { OpenPullRequests } from "./open-pull-requests.js";
+import { PanelNote } from "./panel-note.js";
+
+export interface GitHistoryProps {
+  slug: string;
+  onBack: () => void;
+}
+
+/** What happened in the project's repository. Nothing here changes anything. */
+export function GitHistory({ slug, onBack }: GitHistoryProps) {
+  const [selectedHash, selectCommit] = useState<string | null>(null);
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <div className="flex h-10 shrink-0 items-center border-b border-hairline px-2">
+        <Button type="button" variant="ghost" size="sm" title="Back to board" onClick={onBack}>
+          <Icon name="chevron-left" className="size-3" />
+          Back to Board
+        </Button>
+      </div>
+      <OpenPullRequests slug={slug} />
+      <div className="flex min-h-0 flex-1">
+        <CommitList slug={slug} selectedHash={selectedHash} onSelectCommit={selectCommit} />
+        <div className="flex min-w-0 flex-1 flex-col">
+          {selectedHash ? (
+            // Each commit begins at its top.
+            <CommitDiffView key={selectedHash} slug={slug} commitHash={selectedHash} />
+          ) : (
+            <PanelNote>Select a commit to view changes</PanelNote>
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}

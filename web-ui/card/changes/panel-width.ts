@@ -1,0 +1,19 @@
+/* In pixels at the interface's normal scale. */
+
+export const MIN_WIDTH_PX = 250;
+export const MAX_WIDTH_PX = 800;
+export const START_WIDTH_PX = 400;
+const REM_PX = 16;
+
+/** The panel lies at the right edge: moving the pointer to the left widens it. */
+export function widthAfterMove(startWidth: number, movedRight: number, scale = 1): number {
+  return Math.min(MAX_WIDTH_PX, Math.max(MIN_WIDTH_PX, startWidth - movedRight / scale));
+}
+
+export function widthInRem(width: number): string {
+  return `${width / REM_PX}rem`;
+}
+
+export function interfaceScale(): number {
+  return Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / REM_PX || 1;
+}

@@ -1,0 +1,44 @@
+import { Icon } from "../../kit/icon.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { rpc } from "../../kit/rpc.js";
+import { FailedRead } from "../failed-read.js";
+import { LineCounts } from "./line-counts.js";
+import { PanelNote } from "./panel-note.js";
+
+const POLL_MS = 10_000;
+
+/** What is changed in the project's folder and not committed. */
+export function WorkingChangesSummary({ slug }: { slug: string }) {
+  const query = rpc.project.gitStatus.useQuery({ slug }, { refetchInterval: POLL_MS });
+  const { data: changes, error, refetch } = query;
+  const failure = useReadFailure(query);
+  if (!changes) {
+    return failure ? (
+      <FailedRead text={failure} error={error} onTryAgain={refetch} />
+    ) : (
+      <PanelNote isLoading>Loading...</PanelNote>
+    );
+  }
+  const { changedFiles, insertions, deletions } = changes;
+  if (changedFiles === 0) {
+    return (
+      <PanelNote>
+        <Icon name="check" className="text-faint" />
+        No working changes
+      </PanelNote>
+    );
+  }
+  return (
+    <div className="flex flex-col gap-3 p-4">
+      <p className="flex items-baseline gap-2">
+        <span className="digits font-medium">
+          {`${changedFiles} ${changedFiles === 1 ? "file" : "files"} changed`}
+        </span>
+        <LineCounts insertions={insertions} deletions={deletions} />
+      </p>
+      <p className="rounded-control border border-hairline px-3 py-2 text-muted">
+        Changes in working directory
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import { useId, useRef } from "react";
+import { Button } from "../../kit/button.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Icon } from "../../kit/icon.js";
+import { Textarea } from "../../kit/input.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { useMyCloudName } from "../../shell/cloud-user.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { useIsUnderWay } from "../../shell/under-way.js";
+import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
+import { appearLate } from "../appear-late.js";
+import type { CardSectionProps } from "../card-props.js";
+import { FailedRead } from "../failed-read.js";
+import { CommentRow } from "./comment-row.js";
+import { onSendKey, sendText } from "./send-text.js";
+
+const POLL_MS = 30_000;
+
+const refresh = (card: CardSectionProps) => pageCache.board.listComments.invalidate(card);
+
+/** What the team says about a card. Everybody in the organization sees it. */
+export function CardComments({ slug, cardId }: CardSectionProps) {
+  const query = rpc.board.listComments.useQuery({ slug, cardId }, { refetchInterval: POLL_MS });
+  const { data: comments, refetch } = query;
+  const failure = useReadFailure(query);
+  const headingId = useId();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for the controls of a form.
+    <div role="group" aria-labelledby={headingId} className="flex flex-col gap-4">
+      <h2 id={headingId} className="text-title">
+        {"Comments"}
+        {!!comments?.length && <span className="digits ml-2 text-muted">{comments.length}</span>}
+      </h2>
+      <FailedRead text={failure} onTryAgain={refetch} />
+      {!comments && !failure && <p className={`text-muted ${appearLate}`}>Loading...</p>}
+      {comments?.length === 0 && <p className="text-muted">No comments yet.</p>}
+      {!!comments?.length && (
+        <ul className="flex flex-col gap-4">
+          {comments.map((comment) => (
+            <li key={comment.id}>
+              <CommentRow
+                comment={comment}
+                action={<DeleteButton slug={slug} cardId={cardId} commentId={comment.id} />}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      <Composer slug={slug} cardId={cardId} />
+    </div>
+  );
+}
+
+function DeleteButton({ commentId, ...card }: CardSectionProps & { commentId: number }) {
+  const remove = useAction(rpc.board.deleteComment, {
+    onDone: () => refresh(card),
+    onFailed: (error) => showToast(`Delete failed: ${errorSentence(error)}`, "error"),
+  });
+  const ask = async () => {
+    if (await confirmDialog("Delete this comment?", { danger: true })) remove.run({ ...card, commentId });
+  };
+  const label = "Delete (only your own comments)";
+  return (
+    <Button
+      type="button"
+      variant="icon"
+      aria-label={label}
+      title={label}
+      disabled={remove.isBusy}
+      onClick={() => void ask()}
+      className="size-7!"
+    >
+      <Icon name="close" className="size-3" />
+    </Button>
+  );
+}
+
+function Composer({ slug, cardId }: CardSectionProps) {
+  const place = `comment ${slug} ${cardId}`;
+  const typed = useUnsentText(place);
+  const isSending = useIsUnderWay(place);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const authorName = useMyCloudName() || undefined;
+  const submit = () =>
+    void sendText({
+      name: place,
+      place,
+      typed,
+      failure: "Comment failed",
+      send: async (body) => {
+        await server.board.addComment.mutate({ slug, cardId, body, authorName });
+        void refresh({ slug, cardId });
+      },
+    });
+  return (
+    <div className="flex flex-col gap-2 border-t border-hairline pt-4">
+      {!authorName && (
+        <p className="text-label text-warn">
+          Your name has not loaded from Quellan yet. Teammates may see this comment without your name.
+        </p>
+      )}
+      <Textarea
+        ref={field}
+        rows={3}
+        value={typed}
+        placeholder="Add a comment... (Cmd+Enter to send)"
+        aria-label="Add a comment"
+        onChange={(event) => keepUnsentText(place, event.target.value)}
+        onKeyDown={onSendKey(submit)}
+      />
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+        <p className="text-label text-faint">
+          Comments live on Voxbury and are visible to every team member.
+        </p>
+        <Button
+          type="button"
+          variant="primary"
+          size="sm"
+          disabled={isSending || !typed.trim()}
+          onClick={() => {
+            // The button is of no use until somebody has written on.
+            field.current?.focus();
+            submit();
+          }}
+        >
+          {isSending ? "Sending..." : "Comment"}
+        </Button>
+      </div>
+    </div>
+  );
+}

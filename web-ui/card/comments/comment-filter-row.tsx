@@ -1,0 +1,141 @@
+import { type ReactNode, useMemo } from "react";
+import { CountBadge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { Select } from "../../kit/select.js";
+import {
+  type CommentFilter,
+  commentedProjects,
+  countByWhen,
+  countByWho,
+  isViewerKnown,
+  type ProjectComment,
+  type Viewer,
+  type When,
+  type Who,
+} from "./all-comments.js";
+
+const whenChoices: { key: When; label: string }[] = [
+  { key: "all", label: "All time" },
+  { key: "today", label: "Today" },
+  { key: "week", label: "Last 7 days" },
+];
+
+const whoChoices: { key: Who; label: string; title: string }[] = [
+  { key: "all", label: "Everyone", title: "Comments from all team members" },
+  { key: "mine", label: "Mine", title: "Comments on cards assigned to me OR comments I posted" },
+  { key: "fromMe", label: "From Me", title: "Comments I posted" },
+];
+
+const UNKNOWN_VIEWER = "Your name has not loaded from Quellan yet, so this filter is unavailable";
+
+export const NO_FILTER: CommentFilter = { search: "", when: "all", who: "all", project: "" };
+
+interface CommentFilterRowProps {
+  comments: readonly ProjectComment[];
+  filter: CommentFilter;
+  onFilter: (filter: CommentFilter) => void;
+  viewer: Viewer;
+  now: number;
+}
+
+export function CommentFilterRow({ comments, filter, onFilter, viewer, now }: CommentFilterRowProps) {
+  const projects = useMemo(() => commentedProjects(comments), [comments]);
+  const { search, when, who, project } = filter;
+  const isFiltered = search.trim() !== "" || when !== "all" || who !== "all" || project !== "";
+  const isKnown = isViewerKnown(viewer);
+  return (
+    <div className="flex flex-wrap items-center gap-x-5 gap-y-2">
+      <Choices label="When">
+        {whenChoices.map(({ key, label }) => (
+          <Choice
+            key={key}
+            label={label}
+            count={countByWhen(comments, key, now)}
+            isChosen={when === key}
+            onChoose={() => onFilter({ ...filter, when: key })}
+          />
+        ))}
+      </Choices>
+      <Choices label="Who">
+        {whoChoices.map(({ key, label, title }) => {
+          const isOff = key !== "all" && !isKnown;
+          return (
+            <Choice
+              key={key}
+              label={label}
+              title={isOff ? UNKNOWN_VIEWER : title}
+              isOff={isOff}
+              count={countByWho(comments, key, viewer)}
+              isChosen={who === key}
+              onChoose={() => onFilter({ ...filter, who: key })}
+            />
+          );
+        })}
+      </Choices>
+      <Choices label="Project">
+        <div className="w-48">
+          <Select
+            aria-label="Project"
+            value={project}
+            onChange={(event) => onFilter({ ...filter, project: event.target.value })}
+          >
+            <option value="">All projects</option>
+            {projects.map(({ slug, name }) => (
+              <option key={slug} value={slug}>
+                {name}
+              </option>
+            ))}
+          </Select>
+        </div>
+      </Choices>
+      {isFiltered && (
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          className="ml-auto"
+          onClick={() => onFilter(NO_FILTER)}
+        >
+          Clear filters
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function Choices({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row.
+    <div role="group" aria-label={label} className="flex flex-wrap items-center gap-1.5">
+      <span className="mr-1 text-label text-muted">{label}</span>
+      {children}
+    </div>
+  );
+}
+
+interface ChoiceProps {
+  label: string;
+  title?: string;
+  isOff?: boolean;
+  count: number;
+  isChosen: boolean;
+  onChoose: () => void;
+}
+
+function Choice({ label, title, isOff = false, count, isChosen, onChoose }: ChoiceProps) {
+  return (
+    // A disabled button shows no tooltip of its own.
+    <span title={title}>
+      <Button
+        type="button"
+        size="sm"
+        variant={isChosen ? "primary" : "secondary"}
+        aria-pressed={isChosen}
+        disabled={isOff}
+        onClick={onChoose}
+      >
+        {label} <CountBadge>{count}</CountBadge>
+      </Button>
+    </span>
+  );
+}

@@ -1,0 +1,176 @@
+import { useEffect, useMemo, useState } from "react";
+import { Badge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Spinner } from "../../kit/loading.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { pageCache } from "../../shell/page-cache.js";
+import type { ReviewComment } from "../../shell/reviews/review-texts.js";
+import { useIsUnderWay } from "../../shell/under-way.js";
+import { keepUnsentText } from "../../shell/unsent-text.js";
+import { appearLate } from "../appear-late.js";
+import type { ReviewThreadsPanelProps } from "../card-props.js";
+import { FailedRead } from "../failed-read.js";
+import { ReviewThreadRow } from "./review-thread-row.js";
+import { groupReviewThreads, type ReviewThread } from "./review-threads.js";
+import { countNew, markSeen, type ReviewedDesign, readSeenMarker } from "./seen-marker.js";
+import { sendText } from "./send-text.js";
+
+const POLL_MS = 10_000;
+
+/** What clients wrote on the published design, and what becomes of it. Each version has threads of its own. */
+export function ReviewThreadsPanel(props: ReviewThreadsPanelProps) {
+  return <VersionThreads key={`${props.designCardId} ${props.version}`} {...props} />;
+}
+
+function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanelProps) {
+  const { version } = design;
+  const query = rpc.review.comments.useQuery(design, { refetchInterval: POLL_MS });
+  const { data: comments, refetch } = query;
+  const failure = useReadFailure(query);
+  const threads = useMemo(() => groupReviewThreads(comments ?? []), [comments]);
+  const newCount = useNewCount(design, comments);
+  const [selected, select] = useState<ReadonlySet<string>>(new Set());
+  const mark = (id: string, isSelected: boolean) =>
+    select((before) => {
+      const after = new Set(before);
+      if (isSelected) after.add(id);
+      else after.delete(id);
+      return after;
+    });
+
+  const apply = useAction(rpc.review.applyThreads, {
+    trpc: longCall,
+    onDone: ({ threadCount }) => {
+      showToast(`Started a revision session for ${threadCountText(threadCount)}.`, "success");
+      select(new Set());
+      onApplied();
+    },
+    onFailed: (error) => showToast(`Apply failed: ${errorSentence(error)}`, "error"),
+  });
+  const setStatus = useAction(rpc.review.resolveThread, {
+    onDone: () => refresh(design),
+    onFailed: (error) => showToast(`Update failed: ${errorSentence(error)}`, "error"),
+  });
+  const replying = `review reply ${design.projectSlug} ${design.designCardId} ${version}`;
+  const isReplying = useIsUnderWay(replying);
+  const replyPlace = (rootId: string) => `${replying} ${rootId}`;
+
+  if (!comments && !failure) {
+    return (
+      <p className={`flex items-center gap-2 text-muted ${appearLate}`}>
+        <Spinner /> Loading feedback threads...
+      </p>
+    );
+  }
+  const failed = <FailedRead text={failure} onTryAgain={refetch} />;
+  if (threads.length === 0) {
+    return failure ? (
+      failed
+    ) : (
+      <p className="text-muted">{`No client feedback threads yet on v${version}.`}</p>
+    );
+  }
+
+  const isActive = ({ root }: ReviewThread) => root.status === "active";
+  // A thread that somebody else resolved or removed can't be applied any more.
+  const threadIds = threads.filter(isActive).flatMap(({ root }) => (selected.has(root.id) ? [root.id] : []));
+  const row = (thread: ReviewThread) => {
+    const { id } = thread.root;
+    return (
+      <li key={id}>
+        <ReviewThreadRow
+          thread={thread}
+          isSelected={selected.has(id)}
+          onSelect={(isSelected) => mark(id, isSelected)}
+          replyPlace={replyPlace(id)}
+          isReplying={isReplying}
+          onReply={(typed) =>
+            void sendText({
+              name: replying,
+              place: replyPlace(id),
+              typed,
+              failure: "Reply failed",
+              send: async (body) => {
+                await server.review.reply.mutate({ ...design, clientSlug, body, threadRootId: id });
+                void refresh(design);
+              },
+            })
+          }
+          isChangingStatus={setStatus.isBusy}
+          onStatus={(status) => setStatus.run({ ...design, id, status })}
+          onRemoved={(comment) => {
+            if (comment.id === id) {
+              mark(id, false);
+              keepUnsentText(replyPlace(id), "");
+            }
+            return refresh(design);
+          }}
+          onFileRemoved={() => refresh(design)}
+        />
+      </li>
+    );
+  };
+  return (
+    <div className="flex flex-col gap-6">
+      {failed}
+      <div className="sticky top-0 z-1 -mt-5 flex min-h-12 items-center gap-3 border-b border-hairline bg-bg py-2">
+        {newCount > 0 && <Badge tone="accent">{`${newCount} new`}</Badge>}
+        <p className="digits min-w-0 flex-1 text-muted">
+          {threadIds.length > 0
+            ? `${threadCountText(threadIds.length)} selected`
+            : "Select active threads to apply with Claude."}
+        </p>
+        <Button
+          type="button"
+          variant="primary"
+          size="sm"
+          disabled={threadIds.length === 0 || apply.isBusy}
+          onClick={() => apply.run({ ...design, threadIds })}
+        >
+          {apply.isBusy ? "Starting..." : "Apply with Claude"}
+        </Button>
+      </div>
+      <Threads title="Active" empty="No active threads." rows={threads.filter(isActive).map(row)} />
+      <Threads
+        title="Resolved"
+        empty="No resolved threads."
+        rows={threads.filter((thread) => !isActive(thread)).map(row)}
+      />
+    </div>
+  );
+}
+
+function Threads({ title, empty, rows }: { title: string; empty: string; rows: React.ReactNode[] }) {
+  return (
+    <section aria-label={title}>
+      <h2 className="digits text-title">{`${title} (${rows.length})`}</h2>
+      {rows.length > 0 ? (
+        <ul className="divide-y divide-hairline">{rows}</ul>
+      ) : (
+        <p className="mt-1 text-muted">{empty}</p>
+      )}
+    </section>
+  );
+}
+
+/** Comments of the client since the last visit. The number stays while the user is here. */
+function useNewCount(design: ReviewedDesign, comments: readonly ReviewComment[] | undefined): number {
+  const [marker] = useState(() => readSeenMarker(design));
+  const { projectSlug, designCardId, version } = design;
+  useEffect(() => {
+    if (comments) markSeen({ projectSlug, designCardId, version }, comments);
+  }, [projectSlug, designCardId, version, comments]);
+  return countNew(comments ?? [], marker);
+}
+
+function refresh(design: ReviewedDesign) {
+  return Promise.all([pageCache.review.comments.invalidate(design), pageCache.review.inbox.invalidate()]);
+}
+
+function threadCountText(count: number): string {
+  return `${count} ${count === 1 ? "thread" : "threads"}`;
+}

@@ -1,0 +1,44 @@
+import type { ReviewComment } from "../../shell/reviews/review-texts.js";
+import { readStored, writeStored } from "../../shell/stored.js";
+
+/** What of a design's feedback this browser has shown. */
+export interface ReviewedDesign {
+  projectSlug: string;
+  designCardId: string;
+  version: number;
+}
+
+const keyOf = ({ projectSlug, designCardId, version }: ReviewedDesign) =>
+  `voxbury:reviewSeen:${projectSlug}:${designCardId}:v${version}`;
+
+/** Until when the client's comments have been seen. Whoever looks for the first time has nothing new. */
+export function readSeenMarker(design: ReviewedDesign): string {
+  const stored = readStored(keyOf(design));
+  if (stored) return stored;
+  const now = new Date().toISOString();
+  writeStored(keyOf(design), now);
+  return now;
+}
+
+/** Moves the marker on to the newest comment of the client, and never back. */
+export function markSeen(design: ReviewedDesign, comments: readonly ReviewComment[]): void {
+  const stored = readStored(keyOf(design)) ?? "";
+  let newest = stored;
+  for (const comment of clientComments(comments)) {
+    if (isLater(comment.created_at, newest)) newest = comment.created_at;
+  }
+  if (newest !== stored) writeStored(keyOf(design), newest);
+}
+
+export function countNew(comments: readonly ReviewComment[], marker: string): number {
+  return clientComments(comments).filter(({ created_at }) => isLater(created_at, marker)).length;
+}
+
+function clientComments(comments: readonly ReviewComment[]): readonly ReviewComment[] {
+  return comments.filter(({ author_kind }) => author_kind === "client");
+}
+
+/** Than nothing, every time is. */
+function isLater(time: string, than: string): boolean {
+  return Date.parse(time) > (Date.parse(than) || 0);
+}

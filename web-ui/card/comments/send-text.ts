@@ -1,0 +1,41 @@
+import type { KeyboardEvent } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { showToast } from "../../kit/toast-store.js";
+import { onceAtATime } from "../../shell/under-way.js";
+import { forgetSentText } from "../../shell/unsent-text.js";
+
+interface Sending {
+  /** One text of that name is on its way at a time. */
+  name: string;
+  /** Where the text was typed. */
+  place: string;
+  typed: string;
+  send: (text: string) => Promise<unknown>;
+  failure: string;
+}
+
+/**
+ * Sends what was typed, and empties its field if that still holds it. All this goes on when the field has gone; what
+ * could not be sent stays there.
+ */
+export async function sendText({ name, place, typed, send, failure }: Sending): Promise<void> {
+  const text = typed.trim();
+  if (!text) return;
+  await onceAtATime(name, async () => {
+    try {
+      await send(text);
+      forgetSentText(place, typed);
+    } catch (error) {
+      showToast(`${failure}: ${errorSentence(error)}`, "error");
+    }
+  });
+}
+
+/** Cmd+Enter or Ctrl+Enter. */
+export function onSendKey(send: () => void) {
+  return (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey) || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    send();
+  };
+}

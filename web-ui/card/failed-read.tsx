@@ -1,0 +1,28 @@
+import { Button } from "../kit/button.js";
+import { folderNotTrustedCause, showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
+
+interface FailedReadProps {
+  /** What went wrong, in words; null when all is well. */
+  text: string | null;
+  error?: unknown;
+  onTryAgain: () => unknown;
+}
+
+/** In place of what could not be read, or above what is no longer new. */
+export function FailedRead({ text, error, onTryAgain }: FailedReadProps) {
+  if (!text) return null;
+  const folder = folderNotTrustedCause(error)?.folder;
+  return (
+    <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1 px-4 py-3">
+      <p className="text-blocked wrap-anywhere">{text}</p>
+      {folder && (
+        <Button type="button" size="sm" onClick={() => showFolderTrustPrompt(folder)}>
+          Review
+        </Button>
+      )}
+      <Button type="button" size="sm" variant={folder ? "ghost" : "secondary"} onClick={() => onTryAgain()}>
+        Try again
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,128 @@
+import { useMemo, useState } from "react";
+import { MonoText } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { rpc } from "../../kit/rpc.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { useAction } from "../../kit/use-action.js";
+import { BlockingCardPicker } from "../../shell/cards/blocking-card-picker.js";
+import { useAllCards } from "../../shell/cards/card-lists.js";
+import type { CardSectionProps } from "../card-props.js";
+import { type DependencyRow, dependencyRows, dependencyTone } from "./dependency-rows.js";
+import { DownstreamCardPicker } from "./downstream-card-picker.js";
+
+/** Which cards this one waits for, and which wait for it. */
+export function CardDependencies({ slug, cardId }: CardSectionProps) {
+  const [picking, pick] = useState<"blocker" | "downstream" | null>(null);
+  const cache = rpc.useUtils();
+  const dependencies = rpc.board.getDependencies.useQuery({ slug }).data;
+  const { cards } = useAllCards(slug);
+  const rows = useMemo(
+    () => dependencies && cards && dependencyRows(dependencies, cards, cardId),
+    [dependencies, cards, cardId],
+  );
+  const sessionIds = rpc.session.list.useQuery({ slug }, { select: Object.keys }).data;
+  const refresh = () => cache.board.getDependencies.invalidate({ slug });
+  const stopPicking = () => pick(null);
+  // A refusal is told by the lists, which stay as they are.
+  const add = useAction(rpc.board.addDependency, {
+    onDone: () => {
+      stopPicking();
+      return refresh();
+    },
+    onFailed: stopPicking,
+  });
+  const remove = useAction(rpc.board.removeDependency, { onDone: refresh, onFailed: () => {} });
+  return (
+    <section aria-label="Dependencies" className="flex flex-col gap-3">
+      <h3 className="text-label font-medium text-muted">Dependencies</h3>
+      <div className="grid gap-x-8 gap-y-4 @lg:grid-cols-2">
+        <Rows
+          sessionIds={sessionIds}
+          title="Blocked by"
+          empty="Nothing — this card is ready to start."
+          addLabel="+ Add blocker"
+          onAdd={() => pick("blocker")}
+          rows={rows?.blockedBy}
+          isRemoving={remove.isBusy}
+          onRemove={(other) => remove.run({ slug, fromCardId: other, toCardId: cardId })}
+        />
+        <Rows
+          sessionIds={sessionIds}
+          title="Blocks"
+          empty="No cards are waiting on this one."
+          addLabel="+ Add downstream"
+          onAdd={() => pick("downstream")}
+          rows={rows?.blocks}
+          isRemoving={remove.isBusy}
+          onRemove={(other) => remove.run({ slug, fromCardId: cardId, toCardId: other })}
+        />
+      </div>
+      {picking === "blocker" && (
+        <BlockingCardPicker slug={slug} cardId={cardId} onPicked={stopPicking} onCancel={stopPicking} />
+      )}
+      {picking === "downstream" && (
+        <DownstreamCardPicker
+          slug={slug}
+          cardId={cardId}
+          existingIds={rows?.blocks.map(({ id }) => id) ?? []}
+          onCancel={stopPicking}
+          onConfirm={(other) => add.run({ slug, fromCardId: cardId, toCardId: other })}
+        />
+      )}
+    </section>
+  );
+}
+
+interface RowsProps {
+  title: string;
+  empty: string;
+  addLabel: string;
+  onAdd: () => void;
+  /** Missing until they are read. */
+  rows: readonly DependencyRow[] | undefined;
+  /** Cards that have a session. */
+  sessionIds: readonly string[] | undefined;
+  isRemoving: boolean;
+  onRemove: (cardId: string) => void;
+}
+
+function Rows(props: RowsProps) {
+  const { title, empty, addLabel, onAdd, rows, sessionIds, isRemoving, onRemove } = props;
+  return (
+    <section aria-label={title} className="min-w-0">
+      <div className="flex min-h-7 items-center justify-between gap-2">
+        <h4>{title}</h4>
+        <Button type="button" variant="ghost" size="sm" disabled={!rows} onClick={onAdd}>
+          {addLabel}
+        </Button>
+      </div>
+      {rows && rows.length > 0 ? (
+        <ul className="divide-y divide-hairline border-y border-hairline">
+          {rows.map(({ id, title: name, column }) => (
+            <li key={id} className="flex min-h-8 items-center gap-2">
+              <StatusDot tone={dependencyTone(column, sessionIds?.includes(id) ?? false)} />
+              <span title={name} className="min-w-0 flex-1 truncate">
+                {name}
+              </span>
+              <MonoText className="shrink-0">{column || "—"}</MonoText>
+              <Button
+                type="button"
+                variant="icon"
+                title="Remove dependency"
+                aria-label="Remove dependency"
+                disabled={isRemoving}
+                onClick={() => onRemove(id)}
+                className="size-7!"
+              >
+                <Icon name="close" className="size-3" />
+              </Button>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        rows && <p className="text-label text-faint">{empty}</p>
+      )}
+    </section>
+  );
+}

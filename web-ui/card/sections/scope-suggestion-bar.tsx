@@ -1,0 +1,55 @@
+import { Button } from "../../kit/button.js";
+import { ScopeBadge, scopeSuggestionText } from "../../shell/scope-badge.js";
+import { type CardScope, cardScopeEntry, suggestedTitles } from "./card-scope-entry.js";
+
+export interface ScopeSuggestionBarProps {
+  scope: CardScope;
+  /** A link or a refusal is being saved. */
+  linking: boolean;
+  error: string | null;
+  onLink: () => void;
+  onDismiss: () => void;
+  onOpenScope: () => void;
+}
+
+export function ScopeSuggestionBar(props: ScopeSuggestionBarProps) {
+  const { scope, linking, error, onLink, onDismiss, onOpenScope } = props;
+  const entry = cardScopeEntry(scope);
+  const titles = suggestedTitles(scope);
+  if (!entry && titles.length === 0) return null;
+  const suggestion = scopeSuggestionText(titles);
+  return (
+    <div className="flex min-h-9 shrink-0 items-center gap-2 px-4 pb-1">
+      <ScopeBadge entry={entry} />
+      {scope.flag ? (
+        <>
+          <span title={scope.flag.reason} className="min-w-0 truncate text-muted">
+            {scope.flag.reason}
+          </span>
+          <Button type="button" size="sm" onClick={onOpenScope}>
+            Resolve in Out of Scope
+          </Button>
+        </>
+      ) : (
+        titles.length > 0 && (
+          <>
+            <span title={suggestion} className="min-w-0 truncate text-muted">
+              {suggestion}
+            </span>
+            <Button type="button" variant="primary" size="sm" disabled={linking} onClick={onLink}>
+              Link
+            </Button>
+            <Button type="button" variant="ghost" size="sm" disabled={linking} onClick={onDismiss}>
+              Not this item
+            </Button>
+          </>
+        )
+      )}
+      {error && (
+        <span role="alert" title={error} className="min-w-0 truncate text-blocked">
+          {error}
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+import { useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { type RpcOutputs, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { openStudioDesign } from "../../shell/window-events.js";
+import { useIsShown } from "../actions/use-is-shown.js";
+import type { DesignChoice, OpenDesign } from "../card-props.js";
+
+type Lookup = (cardId: string) => Promise<RpcOutputs["studio"]["designIdForCard"]>;
+
+const NO_DESIGN =
+  "The design is not on this machine yet: the card's worktree is gone and it is not published.";
+
+/** Asked anew each time: a design comes and goes with the card's folders. */
+const askServer: Lookup = (cardId) => server.studio.designIdForCard.query({ cardId });
+
+/** Opens the design that a card made. Of several, the user chooses one. */
+export function useOpenDesignForCard(cardId: string, lookup: Lookup = askServer): OpenDesign {
+  const [busy, setBusy] = useState(false);
+  const [choices, setChoices] = useState<readonly DesignChoice[]>([]);
+  const isShown = useIsShown();
+  const open = async () => {
+    setBusy(true);
+    try {
+      const found = await lookup(cardId);
+      if (!found) showToast(NO_DESIGN, "error");
+      else if ("choices" in found) setChoices(found.choices);
+      else if (isShown()) openStudioDesign(found.designId);
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { open: () => void open(), busy, choices, clearChoices: () => setChoices([]) };
+}

@@ -1,0 +1,42 @@
+import { describe, expect, it } from "vitest";
+import { diffLineClass } from "./diff-line-class.js";
+import { patchRows } from "./patch-rows.js";
+
+describe("diffLineClass", () => {
+  it.each([
+    ["+", "running"],
+    ["+added", "running"],
+    ["++", "running"],
+    ["-removed", "blocked"],
+    ["@@ -1 +1 @@", "running"],
+    ["+++ b/a.txt", null],
+    ["---", null],
+    [" context", null],
+    ["", null],
+  ])("gives %j its tone", (line, tone) => {
+    expect(/bg-(\w+)/.exec(diffLineClass(line))?.[1] ?? null).toBe(tone);
+  });
+
+  it("sets files apart", () => {
+    expect(diffLineClass("diff --git a/x b/x")).toContain("font-semibold");
+  });
+});
+
+describe("patchRows", () => {
+  it("keeps every line in its place", () => {
+    const lines = Array.from({ length: 250 }, (_, at) => (at % 3 === 0 ? "" : `+${at}`));
+    const { parts } = patchRows(lines.join("\n"));
+    expect(parts.flat()).toEqual(lines);
+    expect(parts.length).toBeGreaterThan(1);
+  });
+
+  it.each([
+    ["+abc\n+a", 4],
+    ["+\ta", 6],
+    ["+日本", 5],
+    ["+✅ ok", 6],
+    ["+grüße", 6],
+  ])("has room for the longest line of %j", (patch, columns) => {
+    expect(patchRows(patch).columns).toBeGreaterThanOrEqual(columns);
+  });
+});

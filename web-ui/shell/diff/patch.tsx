@@ -1,0 +1,33 @@
+import { useMemo } from "react";
+import { diffLineClass } from "./diff-line-class.js";
+import { patchRows } from "./patch-rows.js";
+
+/**
+ * A patch, one row for each line. It can have tens of thousands, which the browser skips while they are out of sight;
+ * so it is still found by the browser's search. Scrolls sideways with the element around it.
+ */
+export function Patch({ text }: { text: string }) {
+  const { parts, columns } = useMemo(() => patchRows(text), [text]);
+  return (
+    <div
+      style={{ minWidth: `calc(${columns}ch + 2rem)` }}
+      className="w-full pb-3 font-mono text-label whitespace-pre [tab-size:4]"
+    >
+      {parts.map((lines, part) => (
+        <div
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a patch never change places.
+          key={part}
+          style={{ containIntrinsicHeight: `auto ${lines.length}rem` }}
+          className="[content-visibility:auto]"
+        >
+          {lines.map((line, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: as above.
+            <div key={at} className={`px-4 ${diffLineClass(line)}`}>
+              {line || "\u00a0"}
+            </div>
+          ))}
+        </div>
+      ))}
+    </div>
+  );
+}

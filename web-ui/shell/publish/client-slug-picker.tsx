@@ -1,0 +1,63 @@
+import { useMemo, useState } from "react";
+import { Input } from "../../kit/input.js";
+import { Skeleton } from "../../kit/loading.js";
+import { rpc } from "../../kit/rpc.js";
+import { Select } from "../../kit/select.js";
+import { type ClientOption, clientLabel, clientOptions } from "./client-options.js";
+
+/** No client can be called so. */
+const NEW_CLIENT = "__new__";
+
+export interface ClientSlugPickerProps {
+  value: string;
+  onChange: (slug: string) => void;
+}
+
+/** A client that is known already, or a new one by its slug. */
+export function ClientSlugPicker(props: ClientSlugPickerProps) {
+  const brands = rpc.brand.list.useQuery(undefined, { retry: false });
+  const showcase = rpc.board.listShowcaseSlugs.useQuery(undefined, { retry: false });
+  const options = useMemo(
+    () => clientOptions(showcase.data ?? [], brands.data ?? []),
+    [showcase.data, brands.data],
+  );
+  // Whether a client is a new one can only be told once the others are known.
+  if (brands.isPending || showcase.isPending) return <Skeleton className="h-8.5" />;
+  return <Picker options={options} {...props} />;
+}
+
+function Picker({ options, value, onChange }: ClientSlugPickerProps & { options: readonly ClientOption[] }) {
+  const [isNew, setNew] = useState(() => value !== "" && !options.some((one) => one.client_slug === value));
+  return (
+    <div className="flex flex-col gap-2">
+      <Select
+        aria-label="Client"
+        value={isNew ? NEW_CLIENT : value}
+        onChange={({ target }) => {
+          const isNewChosen = target.value === NEW_CLIENT;
+          setNew(isNewChosen);
+          onChange(isNewChosen ? "" : target.value);
+        }}
+      >
+        <option value="">No client</option>
+        <option value={NEW_CLIENT}>New client...</option>
+        {options.map((option) => (
+          <option key={option.client_slug} value={option.client_slug}>
+            {clientLabel(option)}
+          </option>
+        ))}
+      </Select>
+      {isNew && (
+        <Input
+          autoFocus
+          value={value}
+          placeholder="client-slug"
+          aria-label="New client"
+          autoCapitalize="none"
+          spellCheck={false}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </div>
+  );
+}

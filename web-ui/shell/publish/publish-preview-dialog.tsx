@@ -1,0 +1,250 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { ToneStripe } from "../../kit/surface-card.js";
+import { useCloudWhoamiLoading, useMyCloudName } from "../cloud-user.js";
+import { ChoiceTiles } from "./choice-tiles.js";
+import { ClientSlugPicker } from "./client-slug-picker.js";
+import {
+  type MissingPart,
+  missingParts,
+  type PublishFields,
+  type PublishRequest,
+  publishTargetUrl,
+} from "./publish-request.js";
+import { useNextVersion } from "./use-next-version.js";
+
+const SELECT_TITLE_MS = 50;
+
+export interface PublishPreviewDialogProps {
+  defaultTitle: string;
+  /** What is published of the card already. */
+  currentVersion: number | undefined;
+  publishedClientSlug: string | undefined;
+  isPending: boolean;
+  showClientFields: boolean;
+  /** Why the last attempt was refused by the shared repository; empty when it was not. */
+  repoBlockedReason: string;
+  canOverride: boolean;
+  onConfirm: (request: PublishRequest) => void;
+  onCancel: () => void;
+}
+
+/** Asks for everything that publishing a design takes. */
+export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
+  const { defaultTitle, currentVersion, isPending, showClientFields, repoBlockedReason, canOverride } = props;
+  const [fields, setFields] = useState<PublishFields>({
+    title: defaultTitle,
+    mode: "new",
+    source: "worktree",
+    clientSlug: props.publishedClientSlug ?? "",
+    reviewPassword: "",
+    author: "",
+  });
+  const set = (part: Partial<PublishFields>) => setFields({ ...fields, ...part });
+  const { title, mode, source, clientSlug, reviewPassword } = fields;
+
+  const cloudName = useMyCloudName();
+  const isNameLoading = useCloudWhoamiLoading();
+  const { designsPublicUrl, nextVersion } = useNextVersion(currentVersion, showClientFields, clientSlug);
+  const missing = missingParts(fields, showClientFields, !isNameLoading && !cloudName);
+  const isOverride = repoBlockedReason !== "" && canOverride;
+  const hasVersion = currentVersion !== undefined;
+  const isReplacing = hasVersion && mode === "replace";
+  const targetVersion = isReplacing ? currentVersion : nextVersion;
+  const action = isReplacing ? `Replace v${currentVersion}` : `Publish v${nextVersion}`;
+  const mayPublish = !isPending && missing.length === 0;
+
+  const confirm = () => {
+    if (!mayPublish) return;
+    props.onConfirm({
+      ...{ mode, source, reviewPassword },
+      title: title.trim() || defaultTitle,
+      clientSlug: clientSlug.trim(),
+      publishWithoutRepo: isOverride,
+      author: cloudName || fields.author.trim(),
+    });
+  };
+  return (
+    <Modal
+      open
+      closesBeside
+      isBusy={isPending}
+      title={hasVersion ? action : "Publish Preview"}
+      onClose={props.onCancel}
+      footer={
+        <>
+          <Button type="button" variant="ghost" size="sm" disabled={isPending} onClick={props.onCancel}>
+            Cancel
+          </Button>
+          <Button type="button" variant="primary" size="sm" disabled={!mayPublish} onClick={confirm}>
+            {isPending ? "Publishing…" : isOverride ? "Publish anyway" : action}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-5">
+        {hasVersion && (
+          <ChoiceTiles
+            legend="Deploy mode"
+            value={mode}
+            onChange={(choice) => set({ mode: choice })}
+            choices={[
+              {
+                value: "new",
+                label: "New version",
+                note: publishTargetUrl(designsPublicUrl, "", nextVersion),
+              },
+              { value: "replace", label: `Replace v${currentVersion}`, note: "same URL, fresh build" },
+            ]}
+          >
+            {isReplacing
+              ? `Redeploys v${currentVersion} in place. The URL the client already has stays the same.`
+              : `Bumps to v${nextVersion}. Previous version stays live at its own URL.`}
+          </ChoiceTiles>
+        )}
+        <ChoiceTiles
+          legend="Publish source"
+          value={source}
+          onChange={(choice) => set({ source: choice })}
+          choices={[
+            { value: "worktree", label: "Worktree", note: "Claude's session branch" },
+            { value: "repo", label: "Main repo", note: "Your direct edits" },
+          ]}
+        >
+          {source === "worktree"
+            ? "Uploads from the card's session workspace — whatever Claude has been editing on its branch."
+            : "Uploads from the project's main repo path — your local edits outside the Claude session."}
+        </ChoiceTiles>
+        <TitleField value={title} onChange={(text) => set({ title: text })} onEnter={confirm} />
+        {showClientFields && (
+          <>
+            <fieldset className="min-w-0">
+              <legend className="mb-1.5 text-label font-medium text-muted">
+                Client <Required />
+              </legend>
+              <ClientSlugPicker value={clientSlug} onChange={(slug) => set({ clientSlug: slug })} />
+              <ClientNote missing={missing}>
+                {`Publishes to ${publishTargetUrl(designsPublicUrl, clientSlug.trim(), targetVersion)}`}
+              </ClientNote>
+            </fieldset>
+            <Field
+              label="Review password"
+              hint="Blank = the preview is public and view-only. Set a password to gate it and enable markup."
+            >
+              <Input
+                type="password"
+                autoComplete="new-password"
+                value={reviewPassword}
+                placeholder="Leave blank to make it public"
+                onChange={(event) => set({ reviewPassword: event.target.value })}
+              />
+            </Field>
+          </>
+        )}
+        {cloudName ? (
+          <p className="text-label text-muted">
+            Publishing as <strong className="font-medium text-ink">{cloudName}</strong>. This is the name the
+            showcase files it under.
+          </p>
+        ) : (
+          <Field
+            label={
+              <>
+                Your name <Required />
+              </>
+            }
+            hint="Nothing here could tell us who you are, so the showcase would file this design under no author and it would show up under nobody's name."
+          >
+            <Input
+              value={fields.author}
+              placeholder="Your first and last name"
+              onChange={(event) => set({ author: event.target.value })}
+            />
+          </Field>
+        )}
+        {repoBlockedReason && <RepoBlocked reason={repoBlockedReason} canOverride={canOverride} />}
+      </div>
+    </Modal>
+  );
+}
+
+interface TitleFieldProps {
+  value: string;
+  onChange: (text: string) => void;
+  onEnter: () => void;
+}
+
+function TitleField({ value, onChange, onEnter }: TitleFieldProps) {
+  const input = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      input.current?.focus();
+      input.current?.select();
+    }, SELECT_TITLE_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <Field
+      label="Showcase title"
+      hint="The name shown in the cross-project showcase. Leave it alone to use the card's title; change it for client-facing names."
+    >
+      <Input
+        ref={input}
+        value={value}
+        placeholder="e.g. Homepage Concept"
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          onEnter();
+        }}
+      />
+    </Field>
+  );
+}
+
+function ClientNote({ missing, children }: { missing: readonly MissingPart[]; children: string }) {
+  const className = "mt-1.5 text-label wrap-anywhere";
+  if (missing.includes("valid-client")) {
+    return (
+      <p className={`${className} text-blocked`}>Only lowercase letters, numbers, and hyphens are allowed.</p>
+    );
+  }
+  if (missing.includes("client")) {
+    return (
+      <p className={`${className} text-warn`}>
+        Pick an existing client or add a new one — required so this review lands under the right client.
+      </p>
+    );
+  }
+  return <p className={`${className} text-faint`}>{children}</p>;
+}
+
+function RepoBlocked({ reason, canOverride }: { reason: string; canOverride: boolean }): ReactNode {
+  return (
+    <div
+      role="alert"
+      className="relative flex flex-col gap-1 rounded-control bg-warn/10 py-2.5 pr-3 pl-4 wrap-anywhere"
+    >
+      <ToneStripe tone="warn" />
+      <strong className="font-medium">Not published: this design is not in the shared repo.</strong>
+      <p>{reason}</p>
+      <p className="text-muted">
+        {canOverride
+          ? "Publishing anyway sends it to the client without it being in git. It stays queued and syncs itself once the repo is reachable."
+          : "This has to be fixed before it can publish. There is no queued retry that can recover it after the fact, so publish again once it is resolved."}
+      </p>
+    </div>
+  );
+}
+
+function Required() {
+  return (
+    <span aria-hidden="true" title="Required" className="text-blocked">
+      *
+    </span>
+  );
+}

@@ -1,0 +1,65 @@
+import { describe, expect, it } from "vitest";
+import { clientOptions } from "./client-options.js";
+import { missingParts, publishTargetUrl } from "./publish-request.js";
+import { canOverrideRepoBlock, isRepoBlockedError } from "./use-repo-blocked-gate.js";
+
+describe("missingParts", () => {
+  it.each([
+    ["", "Ann", ["client"]],
+    ["Acme", "Ann", ["valid-client"]],
+    ["acme corp", "Ann", ["valid-client"]],
+    [" acme-1 ", "Ann", []],
+    ["acme", "  ", ["author"]],
+  ])("of client %j and author %j are %j", (clientSlug, author, missing) => {
+    expect(missingParts({ clientSlug, author }, true, true)).toEqual(missing);
+  });
+
+  it("asks only for what is asked for", () => {
+    expect(missingParts({ clientSlug: "Acme", author: "" }, false, false)).toEqual([]);
+  });
+});
+
+it.each([
+  ["https://designs.example.test/", "acme", 3, "designs.example.test/acme/v3/"],
+  [" http://designs.example.test/x// ", "", 1, "designs.example.test/x/<project>/v1/"],
+  ["", "acme", 4, "v4.acme.pages.dev"],
+  [undefined, "", 4, "v4.<project>.pages.dev"],
+])("publishes at %j for %j, version %i, to %s", (base, client, version, url) => {
+  expect(publishTargetUrl(base, client, version)).toBe(url);
+});
+
+it("names clients by their brand, else by the showcase", () => {
+  const showcase = [
+    { slug: "zebra", name: "Zebra", canonical: null },
+    { slug: "acme", name: "acme", canonical: "Acme Inc." },
+    { slug: "bare", name: "", canonical: null },
+  ];
+  const brands = [
+    { client_slug: "zebra", name: "A Zebra" },
+    { client_slug: "acme", name: "" },
+  ];
+  expect(clientOptions(showcase, brands)).toEqual([
+    { client_slug: "zebra", name: "A Zebra" },
+    { client_slug: "acme", name: "Acme Inc." },
+    { client_slug: "bare", name: null },
+  ]);
+});
+
+describe("a refusal by the shared repository", () => {
+  const refusal = (cause: unknown) => Object.assign(new Error("x"), { data: { cause } });
+
+  it("is known by its sentence", () => {
+    expect(isRepoBlockedError("This design Did Not Reach the shared repo, so …")).toBe(true);
+    expect(isRepoBlockedError("HTTP 500")).toBe(false);
+  });
+
+  it.each([
+    [refusal({ push: { code: "no-access" } }), true],
+    [refusal({ push: { code: "conflict" } }), false],
+    [refusal({ code: "no-access" }), false],
+    [refusal(undefined), false],
+    [null, false],
+  ])("can be overridden only for lack of access (%#)", (error, canOverride) => {
+    expect(canOverrideRepoBlock(error)).toBe(canOverride);
+  });
+});

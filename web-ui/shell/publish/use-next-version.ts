@@ -1,0 +1,27 @@
+import { skipToken } from "@tanstack/react-query";
+import { rpc } from "../../kit/rpc.js";
+import { isClientSlug } from "./publish-request.js";
+
+const FRESH_MS = 60_000;
+
+interface NextVersion {
+  /** Under which designs are published; missing while publishing is off. */
+  designsPublicUrl: string | undefined;
+  nextVersion: number;
+}
+
+/** Versions are counted by client, who may have seen designs of other cards. */
+export function useNextVersion(
+  currentVersion: number | undefined,
+  asksForClient: boolean,
+  typedClient: string,
+): NextVersion {
+  const clientSlug = typedClient.trim();
+  const isAsked = asksForClient && isClientSlug(clientSlug);
+  const answer = rpc.board.nextClientVersion.useQuery(isAsked ? { clientSlug } : skipToken).data;
+  const gates = rpc.connections.gates.useQuery(undefined, { staleTime: FRESH_MS }).data;
+  return {
+    designsPublicUrl: gates?.designsPublicUrl,
+    nextVersion: answer?.version ?? (currentVersion ?? 0) + 1,
+  };
+}
