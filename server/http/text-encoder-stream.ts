@@ -2,7 +2,10 @@
  * Node's own one looks at every single character in JavaScript: for an answer of 2 MB it stops the event loop, and with
  * it the keys of every terminal, for half a second. Whole strings come in here, so no character is ever cut in two.
  */
-class QuickTextEncoderStream extends TransformStream<string, Uint8Array<ArrayBuffer>> implements TextEncoderStream {
+class QuickTextEncoderStream
+  extends TransformStream<string, Uint8Array<ArrayBuffer>>
+  implements TextEncoderStream
+{
   readonly encoding = "utf-8";
 
   constructor() {

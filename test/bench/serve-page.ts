@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { extname, join, resolve } from "node:path";
+import { WebSocketServer } from "ws";
 import { closeServer } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
@@ -79,10 +80,34 @@ export async function servePage(
       () => response.writeHead(404).end(),
     );
   });
+  // Calls that take long come by a socket of their own.
+  const sockets = new WebSocketServer({ noServer: true });
+  server.on("upgrade", (request, socket, head) => {
+    if (request.url !== "/trpc") return socket.destroy();
+    sockets.handleUpgrade(request, socket, head, (client) => {
+      client.on("message", async (frame) => {
+        const { id, params } = JSON.parse(String(frame));
+        calls.push({ procedure: params.path, input: params.input });
+        try {
+          const answer = procedures.get(params.path);
+          if (!answer) throw new Error(`The test has no answer to ${params.path}`);
+          const data = await answer(params.input);
+          client.send(JSON.stringify({ id, result: { type: "data", data } }));
+        } catch (error) {
+          const message = error instanceof Error ? error.message : String(error);
+          const code = error instanceof TRPCError ? error.code : "INTERNAL_SERVER_ERROR";
+          client.send(JSON.stringify({ id, error: { message, code: -32000, data: { code } } }));
+        }
+      });
+    });
+  });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const address = server.address();
   const port = typeof address === "object" && address ? address.port : 0;
-  const close = () => closeServer(server);
+  const close = () => {
+    for (const client of sockets.clients) client.terminate();
+    return closeServer(server);
+  };
   filePlace().onClose(close);
   return { url: `http://127.0.0.1:${port}`, procedures, calls, close };
 }

@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { openPage, type PageOptions, type ProcedureAnswer, type ServedPage } from "../bench/index.js";
-import { serveFrame } from "./frame-page.js";
+import { frameProjects, serveFrame } from "./frame-page.js";
 
-const card = {
+export const servedCard = {
   ...{ id: "c1", title: "Homepage", prompt: "Draw it", columnId: "backlog", isolation: "worktree" },
   ...{
     baseRef: "main",
@@ -13,11 +13,11 @@ const card = {
   ...{ repos: [], skills: [], preCommands: [], mcps: [], tags: [], notes: "", position: 0 },
 };
 
-const other = { ...card, id: "c2", title: "Write the manual" };
+const other = { ...servedCard, id: "c2", title: "Write the manual" };
 
 /** What a card's screen asks, answered as by a server where nothing is set up. */
-const answers: Record<string, ProcedureAnswer> = {
-  "board.getCards": () => [card, other],
+export const cardAnswers: Record<string, ProcedureAnswer> = {
+  "board.getCards": () => [servedCard, other],
   "board.getColumns": () => [{ id: "backlog", title: "Backlog", position: 0 }],
   "board.getDependencies": () => [],
   "board.cardAssets": () => [],
@@ -27,6 +27,7 @@ const answers: Record<string, ProcedureAnswer> = {
   "brand.list": () => [],
   "focus.list": () => [],
   "marrowby.ticketSyncNotices": () => ({}),
+  "project.get": () => ({ ...frameProjects[0], teamworkFlags: { assignees: false, timeLogging: false } }),
   "project.repoShape": () => ({ kind: "single", repos: [], branches: {}, defaults: {} }),
   "sow.cardScope": () => ({ links: [], flag: null, suggestion: null, itemTitles: {} }),
   "sow.boardScope": () => ({}),
@@ -42,14 +43,17 @@ export async function openServedCard(
   { fields = {}, ...options }: PageOptions & { fields?: object } = {},
 ): Promise<{ site: ServedPage; page: Page }> {
   const site = await serveFrame({
-    ...answers,
-    "board.getCard": (input) => ({ ...(Object(input).cardId === card.id ? card : other), ...fields }),
+    ...cardAnswers,
+    "board.getCard": (input) => ({
+      ...(Object(input).cardId === servedCard.id ? servedCard : other),
+      ...fields,
+    }),
     ...changed,
   });
-  const page = await openPage(`${site.url}/?openCard=site/${card.id}`, {
+  const page = await openPage(`${site.url}/?openCard=site/${servedCard.id}`, {
     viewport: { width: 1300, height: 900 },
     ...options,
   });
-  await page.getByRole("heading", { name: card.title, exact: true, level: 2 }).waitFor();
+  await page.getByRole("heading", { name: servedCard.title, exact: true, level: 2 }).waitFor();
   return { site, page };
 }

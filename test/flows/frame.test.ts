@@ -3,9 +3,19 @@ import { gzipSync } from "node:zlib";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
 import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { listedCard, serveBoard } from "./board-page.js";
+import { cardAnswers, servedCard } from "./card-page.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
 
 const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
+/** A page whose projects have one card, "Homepage". */
+const serveCard = (changed = {}) =>
+  serveBoard(
+    { cards: [listedCard("7", "backlog", { title: "Homepage" })], dependencies: [] },
+    { ...cardAnswers, "board.getCard": () => servedCard, ...changed },
+  );
+const backlog = (page: Page) => page.getByRole("region", { name: "Backlog" });
+const gitHistory = (page: Page) => page.getByRole("button", { name: "Back to Board" });
 const pathOf = (page: Page) => page.evaluate(() => location.pathname + location.search + location.hash);
 
 describe("the start", () => {
@@ -58,11 +68,11 @@ describe("the weight", () => {
       slug: `project-${index}`,
       name: `Project ${index}`,
     }));
-    const site = await serveFrame({ "project.list": () => projects });
+    const site = await serveCard({ "project.list": () => projects });
     const page = await openPage(`${site.url}/?openCard=project-7/1`);
-    await heading(page, "Card").waitFor();
+    await heading(page, "Homepage").waitFor();
     await page.keyboard.press("Escape");
-    await heading(page, "Board").waitFor();
+    await backlog(page).waitFor();
     await page.waitForTimeout(2000);
     const asked = site.calls.length;
     const changes = await page.evaluate(async () => {
@@ -81,12 +91,12 @@ describe("the weight", () => {
 
 describe("links", () => {
   it("open a card by its project's name, and Escape closes it", async () => {
-    const { url } = await serveFrame();
+    const { url } = await serveCard();
     const page = await openPage(`${url}/?openCard=shop/7&x=1`);
-    await heading(page, "Card").waitFor();
+    await heading(page, "Homepage").waitFor();
     expect(await pathOf(page)).toBe("/?x=1");
     await page.keyboard.press("Escape");
-    await heading(page, "Board").waitFor();
+    await backlog(page).waitFor();
   });
 
   it("open a design, and follow the studio", async () => {
@@ -106,11 +116,11 @@ describe("links", () => {
 
 describe("keys", () => {
   it("act where nobody has taken them, and not under a dialog", async () => {
-    const { url } = await serveFrame();
+    const { url } = await serveCard();
     const page = await openPage(`${url}/?openCard=site/7`);
-    await heading(page, "Card").waitFor();
+    await heading(page, "Homepage").waitFor();
     await page.keyboard.press("Escape");
-    await heading(page, "Board").waitFor();
+    await backlog(page).waitFor();
 
     // AltGr types a character, and a terminal or an editor comes first.
     await page.keyboard.press("Control+Alt+g");
@@ -118,12 +128,12 @@ describe("keys", () => {
       document.body.onkeydown = (event) => event.preventDefault();
     });
     await page.keyboard.press("Control+g");
-    expect(await heading(page, "Board").isVisible()).toBe(true);
+    expect(await backlog(page).isVisible()).toBe(true);
     await page.evaluate(() => {
       document.body.onkeydown = null;
     });
     await page.keyboard.press("Control+g");
-    await heading(page, "Git history").waitFor();
+    await gitHistory(page).waitFor();
 
     await page.keyboard.press("Control+Shift+S");
     const settings = page.getByRole("dialog", { name: "Settings" });
@@ -131,7 +141,7 @@ describe("keys", () => {
     await page.keyboard.press("Control+g");
     await page.keyboard.press("Escape");
     await settings.waitFor({ state: "detached" });
-    await heading(page, "Git history").waitFor();
+    await gitHistory(page).waitFor();
   });
 });
 
@@ -177,7 +187,7 @@ describe("a hidden page", () => {
     ["goes on asking for sessions alone, once it may notify", "granted", ["session.list"]],
     ["asks for nothing while it may not", "denied", []],
   ] as const)("%s", async (_, permission, expected) => {
-    const site = await serveFrame();
+    const site = await serveCard();
     const page = await openPage(`${site.url}/?openCard=site/7`);
     await page.addInitScript((answer) => {
       Object.assign(window, { Notification: { permission: answer } });
@@ -186,7 +196,7 @@ describe("a hidden page", () => {
       });
     }, permission);
     await page.goto(`${site.url}/?openCard=site/7`);
-    await heading(page, "Card").waitFor();
+    await heading(page, "Homepage").waitFor();
     await page.evaluate(() => {
       sessionStorage.setItem("hidden", "1");
       document.dispatchEvent(new Event("visibilitychange"));
@@ -208,7 +218,7 @@ it("shows a project that the command line adds, and keeps what is set in the set
   const repo = await makeRepo({ place });
   expect(await runProgram(place, ["add", repo])).toMatchObject({ code: 0 });
   await page.getByText(basename(repo), { exact: true }).first().click({ timeout: 15_000 });
-  await heading(page, "Board").waitFor();
+  await backlog(page).waitFor();
 
   const openEditorSettings = async () => {
     await page.keyboard.press("Control+Shift+S");

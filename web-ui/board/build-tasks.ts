@@ -6,14 +6,22 @@ import { offerFolderTrust } from "../shell/refusal.js";
 
 export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug">;
 
-/** By project. A run takes minutes, and its text is often nowhere else. */
-const failedRuns = new Map<string, BuildTasksInput>();
+interface FailedRun {
+  slug: string;
+  input: BuildTasksInput;
+}
 
-/** What the last run began with, if it failed. The dialog takes it once. */
-export function takeFailedRun(slug: string): BuildTasksInput | undefined {
-  const input = failedRuns.get(slug);
-  failedRuns.delete(slug);
-  return input;
+/** A run takes minutes, and its text is often nowhere else. The oldest first. */
+const failedRuns = new Set<FailedRun>();
+
+/** What the next form for this project begins with, if a run failed. */
+export function findFailedRun(slug: string): FailedRun | undefined {
+  return [...failedRuns].find((run) => run.slug === slug);
+}
+
+/** A form has it now. */
+export function forgetFailedRun(run: FailedRun): void {
+  failedRuns.delete(run);
 }
 
 /** Tells how it ends wherever the user is by then. */
@@ -26,7 +34,7 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
     showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success");
     void refreshCards();
   } catch (error) {
-    failedRuns.set(slug, input);
+    failedRuns.add({ slug, input });
     showToast(isUnknownProcedure(error) ? OUTDATED : errorSentence(error, "Build Tasks failed."), "error");
     offerFolderTrust(error);
   }

@@ -1,9 +1,9 @@
 import type { Card } from "../../../common/records/board.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
 
-/** The project in which designs are made. */
-export const DESIGN_DNA_PROJECT_NAME = "Vediza DAV";
+export { DESIGN_DNA_PROJECT_NAME };
 
 /** Refuses to close a card whose published design would exist nowhere but on its preview page. */
 export async function assertDesignCardClosable(

@@ -20,7 +20,8 @@ export interface ResolvedForm {
   mcps: readonly string[];
 }
 
-const TASK_SKILLS = [
+/** What a card gets of them while nobody has chosen its skills. */
+export const TASK_SKILLS: readonly string[] = [
   "superpowers:brainstorming",
   "superpowers:writing-plans",
   "superpowers:test-driven-development",

@@ -170,7 +170,7 @@ interface BaseBranchFieldProps extends ChoiceProps {
   current: string | undefined;
 }
 
-function BaseBranchField({ branches, current, value, onChange }: BaseBranchFieldProps) {
+export function BaseBranchField({ branches, current, value, onChange }: BaseBranchFieldProps) {
   const local = branches.filter(({ isRemote }) => !isRemote);
   const remote = branches.filter(({ isRemote }) => isRemote);
   return (

@@ -5,6 +5,7 @@ import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { Switch } from "../../kit/switch.js";
+import { useStrayDropGuard } from "../../shell/cards/use-file-drop.js";
 import { BehaviorSwitches } from "./behavior-switches.js";
 import { type CardPlace, missingIn } from "./card-input.js";
 import { MarrowbyTicketPicker } from "./marrowby-ticket-picker.js";
@@ -143,21 +144,4 @@ function columnName(columnId: string): string {
     .split("-")
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
     .join(" ");
-}
-
-/** A file dropped beside its place would take the page away, and the text with it. */
-function useStrayDropGuard(): void {
-  useEffect(() => {
-    const ignore = (event: DragEvent) => {
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
-      event.preventDefault();
-      event.dataTransfer.dropEffect = "none";
-    };
-    window.addEventListener("dragover", ignore);
-    window.addEventListener("drop", ignore);
-    return () => {
-      window.removeEventListener("dragover", ignore);
-      window.removeEventListener("drop", ignore);
-    };
-  }, []);
 }

@@ -11,6 +11,7 @@ import { CheckList } from "./check-list.js";
 import type { SectionName } from "./form-state.js";
 import { docServers, type ResolvedForm } from "./resolve-form.js";
 import { type TaskDraft, useDraftState } from "./task-draft.js";
+import { commandRows, mcpRows } from "./tool-rows.js";
 import type { TaskData } from "./use-task-data.js";
 
 interface TaskSectionsProps {
@@ -19,12 +20,6 @@ interface TaskSectionsProps {
   data: TaskData;
   resolved: ResolvedForm;
 }
-
-const mcpTags: Record<string, string> = {
-  project: "project",
-  "user-settings": "settings",
-  "claude-cli": "active",
-};
 
 /** What most cards leave as it is. */
 export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps) {
@@ -48,12 +43,7 @@ export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps)
           isLoading={data.commands.isPending}
           loadingText="Loading commands..."
           emptyText="No slash commands found in ~/.claude/commands/ or this project's .claude/commands/."
-          rows={(data.commands.data ?? []).map(({ name, source, plugin, description }) => ({
-            value: name,
-            label: `/${name}`,
-            tag: source === "project" ? "project" : plugin,
-            description,
-          }))}
+          rows={commandRows(data.commands.data)}
           chosen={preCommands}
           onChange={(chosen) => draft.change({ preCommands: chosen })}
         />
@@ -70,11 +60,7 @@ export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps)
           isLoading={data.mcps.isPending}
           loadingText="Loading MCP servers..."
           emptyText="No MCP servers configured in ~/.claude.json, ~/.claude/settings.json, or this project's .mcp.json."
-          rows={(data.mcps.data ?? []).map(({ name, source }) => ({
-            value: name,
-            label: name,
-            tag: mcpTags[source] ?? "global",
-          }))}
+          rows={mcpRows(data.mcps.data)}
           chosen={mcps}
           onChange={(chosen) => draft.change({ mcps: chosen })}
         />

@@ -1,13 +1,85 @@
-import type { BuildTasksInput } from "../build-tasks.js";
+import { useEffect, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { type BuildTasksInput, findFailedRun, forgetFailedRun } from "../build-tasks.js";
+import { type BuildTasksForm, buildTasksInput, newBuildTasksForm } from "./build-tasks-form.js";
+import { TaskDefaultsBox } from "./task-defaults-box.js";
+import { TranscriptField } from "./transcript-field.js";
+import { SKILLS_FRESH_MS, usualSkills } from "./usual-skills.js";
 
 export interface BuildTasksDialogProps {
   slug: string;
-  /** Of a run that failed. */
-  initialInput?: BuildTasksInput;
   onClose: () => void;
   onSubmit: (input: BuildTasksInput) => void;
 }
 
-export function BuildTasksDialog(_: BuildTasksDialogProps) {
-  return null;
+/** Turns a long text into many cards. Begins with the text of a run that failed, if there is one. */
+export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogProps) {
+  const [failed] = useState(() => findFailedRun(slug));
+  useEffect(() => {
+    if (failed) forgetFailedRun(failed);
+  }, [failed]);
+  const [form, setForm] = useState(() => newBuildTasksForm(failed?.input));
+  const change = (part: Partial<BuildTasksForm>) => setForm((before) => ({ ...before, ...part }));
+
+  const branch = rpc.project.branches.useQuery({ slug }).data?.current ?? "";
+  const skills = rpc.board.listAvailableSkills.useQuery({ slug }, { staleTime: SKILLS_FRESH_MS }).data;
+  const defaults = {
+    ...form.defaults,
+    baseRef: form.defaults.baseRef || branch,
+    skills: form.defaults.skills ?? usualSkills(skills),
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title="Build Tasks"
+      onClose={onClose}
+      footer={
+        <div className="flex flex-1 justify-end gap-2 border-t border-hairline pt-4">
+          <Button type="button" variant="ghost" onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            disabled={!form.transcript.trim()}
+            onClick={() => {
+              onSubmit(buildTasksInput({ ...form, defaults }));
+              onClose();
+            }}
+          >
+            Analyze & Create Tasks
+          </Button>
+        </div>
+      }
+    >
+      <div className="flex flex-col gap-5">
+        <p className="text-muted">
+          Paste any long form information for claude to process and build into individual tasks. Examples
+          include meeting transcripts, list of personal notes, or a specification list for a new feature.
+        </p>
+        <Field
+          label="Description"
+          hint="Helps claude understand the meeting type and disambiguate who's who. Skip if the transcript is self-explanatory."
+        >
+          <Input
+            value={form.context}
+            placeholder="e.g. Daily standup, Q2 planning, client demo debrief"
+            onChange={(event) => change({ context: event.target.value })}
+          />
+        </Field>
+        <TranscriptField value={form.transcript} onChange={(transcript) => change({ transcript })} />
+        <TaskDefaultsBox
+          slug={slug}
+          value={defaults}
+          prompt={form.transcript}
+          onChange={(part) => setForm((before) => ({ ...before, defaults: { ...before.defaults, ...part } }))}
+        />
+      </div>
+    </Modal>
+  );
 }

@@ -1,20 +1,15 @@
 import type { ReactNode, RefObject } from "react";
 import { promptDialog } from "../../kit/dialog-queue.js";
 import { rpc, server } from "../../kit/rpc.js";
-import { onDemand } from "../../shell/on-demand.js";
 import { useBoard } from "../board-context.js";
 import type { OpenDialog } from "../board-dialogs.js";
 import type { Project } from "../board-records.js";
+import { ProjectStatsButton } from "../project/project-stats.js";
 import { BoardSearch } from "./board-search.js";
 import { OwnerMenu } from "./owner-menu.js";
 import { TaskMenu } from "./task-menu.js";
 import { ToolButton } from "./tool-button.js";
 import type { BoardOwners } from "./use-owner-filter.js";
-
-const ProjectStatsButton = onDemand(
-  () => import("../project/project-stats.js").then((file) => file.ProjectStatsButton),
-  null,
-);
 
 interface BoardToolbarProps {
   project: Project | undefined;

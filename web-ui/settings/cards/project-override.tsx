@@ -13,6 +13,7 @@ import { Select } from "../../kit/select.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
 import { ReadState } from "../dialog/read-state.js";
+import { BaseBranches } from "../project/base-branches.js";
 import { defaultsToStore } from "./stored-defaults.js";
 
 type Project = RpcOutputs["project"]["list"][number];
@@ -119,6 +120,7 @@ function OverrideForm({ project, global }: OverrideFormProps) {
           onChange={(changed) => form.change({ ...form.value, ...changed })}
         />
       )}
+      {project && <BaseBranches project={project} />}
       <div className="flex flex-wrap items-center gap-3">
         <Button
           type="button"

@@ -46,6 +46,7 @@ const bodyOf = <Props extends object>(load: PaneFile<Props>) =>
 
 /** One line per pane. A tab without a pane, and a section without a tab, is not shown. */
 export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
+  projects: pane(() => import("../project/projects-pane.js")),
   profile: pane(() => import("../machine/profile.js")),
   theme: pane(() =>
     import("../../theme/appearance-settings.js").then((file) => ({ default: file.AppearanceSettings })),

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { BoardView } from "../../board/board-view.js";
 import { MemoryReviewButton } from "../../brain/memory-review-button.js";
 import { useLayer } from "../../kit/layer.js";
@@ -10,6 +10,7 @@ import {
   fetchCardScreen,
   GitHistory,
   MemoryView,
+  ProjectSettingsDialog,
   ScopeView,
   TaskDetailView,
   TerminalPanel,
@@ -65,6 +66,7 @@ function CardLayer({ onEscape, children }: { onEscape: () => void; children: Rea
 
 function Board({ at, go, project, data }: ProjectViewProps) {
   const { sessionMap, cards, pendingCount } = data;
+  const [isSettingUp, setUp] = useState(false);
   const search = at.search?.slug === project ? at.search : null;
   useEffect(() => {
     if (search) return () => go.forgetSearch(search);
@@ -89,9 +91,11 @@ function Board({ at, go, project, data }: ProjectViewProps) {
           onToggleGit={go.toggleGit}
           onToggleMemory={go.toggleMemory}
           onToggleScope={go.toggleScope}
+          onOpenProjectSettings={() => setUp(true)}
           memoryReview={<MemoryReviewButton count={pendingCount} />}
         />
       </ScreenBoundary>
+      {isSettingUp && <ProjectSettingsDialog slug={project} onClose={() => setUp(false)} />}
       <TerminalPanel
         slug={project}
         sessionMap={sessionMap}

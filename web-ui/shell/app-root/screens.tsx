@@ -49,6 +49,9 @@ export const ProjectSetupWizard = dialogOnDemand(() =>
 export const SettingsDialog = dialogOnDemand(() =>
   import("../../settings/dialog/settings-dialog.js").then((file) => file.SettingsDialog),
 );
+export const ProjectSettingsDialog = dialogOnDemand(() =>
+  import("../../settings/project/project-settings-dialog.js").then((file) => file.ProjectSettingsDialog),
+);
 export const WhatsNewDialog = dialogOnDemand(() =>
   import("../../settings/about/whats-new-dialog.js").then((file) => file.WhatsNewDialog),
 );

@@ -11,6 +11,13 @@ import { askAboutUpdate } from "./update-question.js";
 
 type StartInput = RpcInputs["session"]["start"];
 
+interface StartOptions {
+  /** For a caller that had to know before: it has asked `askAboutUpdate`. */
+  isUpdateAsked?: boolean;
+  /** Takes the place of the toast. */
+  onFailed?: (error: unknown) => void;
+}
+
 const startName = (cardId: string) => `start ${cardId}`;
 
 /**
@@ -19,8 +26,7 @@ const startName = (cardId: string) => `start ${cardId}`;
  */
 export async function startCard(
   input: StartInput,
-  /** For a caller that had to know before: it has asked `askAboutUpdate`. */
-  { isUpdateAsked = false } = {},
+  { isUpdateAsked = false, onFailed = tellFailure }: StartOptions = {},
 ): Promise<boolean> {
   const isStarted = await onceAtATime(startName(input.cardId), async () => {
     if (!isUpdateAsked && !(await askAboutUpdate())) return false;
@@ -31,13 +37,17 @@ export async function startCard(
       );
       return session !== null;
     } catch (error) {
-      showToast(startFailureMessage(error), "error");
+      onFailed(error);
       offerFolderTrust(error);
       return false;
     }
   });
   if (isStarted) void refreshCards();
   return isStarted ?? false;
+}
+
+function tellFailure(error: unknown): void {
+  showToast(startFailureMessage(error), "error");
 }
 
 export function useIsStarting(cardId: string): boolean {

@@ -26,9 +26,10 @@ export function RankedBarChart({ data, valueFormatter, height }: RankedBarChartP
       style={{ height: height ?? Math.max(MIN_HEIGHT_PX, ROW_PX * data.length) }}
       className="flex flex-col justify-around"
     >
-      {data.map(({ name, value }) => (
+      {data.map(({ name, value }, index) => (
         <li
-          key={name}
+          // biome-ignore lint/suspicious/noArrayIndexKey: two things may have the same name, and rows keep nothing.
+          key={`${index} ${name}`}
           title={`${name}: ${valueFormatter(value)}`}
           className="group grid grid-cols-[8rem_minmax(0,1fr)] items-center gap-3"
         >

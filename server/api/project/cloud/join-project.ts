@@ -1,7 +1,6 @@
 import { resolve } from "node:path";
-import { isPlainName } from "../../../../common/plain-name.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
-import { slugify } from "../../../../common/slug.js";
+import { slugRefusal } from "../../../../common/team-project.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../agents/designs/design-gate.js";
 import {
   assertCloneOf,
@@ -47,10 +46,8 @@ export async function joinProject(ctx: Context, input: JoinInput): Promise<Joine
   const listed = await listCloudProjects(cloud, "Failed to fetch projects from Voxbury");
   const shared = listed.find((project) => project.slug === slug);
   if (!shared) throw new RpcError("NOT_FOUND", `Project '${slug}' not found in Voxbury.`);
-  // It becomes a folder here, and has to be the same name as there.
-  if (!isPlainName(slug) || slugify(slug) !== slug) {
-    throw new RpcError("BAD_REQUEST", `${shared.name} can't be joined: "${slug}" is no name for a project.`);
-  }
+  const refusal = slugRefusal(shared);
+  if (refusal) throw new RpcError("BAD_REQUEST", refusal);
   // A second click waits for the clone of the first, and finds the project joined.
   return moveAlone(slug, () => join(ctx, cloud, shared, input));
 }

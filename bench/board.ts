@@ -1,0 +1,84 @@
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { startServer } from "../test/bench/server.js";
+import { type Measured, type Row, sideBySide } from "./measure.js";
+import { apiOf, boardFile, fillBoard, run, withSite } from "./site.js";
+
+const CARDS = 2_000;
+const RUNS = 15;
+
+type Api = ReturnType<typeof apiOf>;
+
+/** A question to the server about a full board that nobody changed since, beside reading its file. */
+function question(path: string, ask: (api: Api) => Promise<unknown>): Row {
+  return {
+    path: `${path}, ${CARDS} cards`,
+    tool: "a Node that parses the file",
+    unit: "ms",
+    aim: { times: 1 },
+    measure: () =>
+      withSite(async (site) => {
+        await fillBoard(site, CARDS);
+        const api = apiOf(await startServer(site.place));
+        await ask(api);
+        return sideBySide(
+          RUNS,
+          () => run(process.execPath, ["-e", `JSON.parse(fs.readFileSync("${boardFile(site)}", "utf8"))`]),
+          () => ask(api),
+        );
+      }),
+  };
+}
+
+function changeOfCard(): Promise<Measured> {
+  return withSite(async (site) => {
+    const [id = ""] = await fillBoard(site, CARDS);
+    const path = boardFile(site);
+    let count = 0;
+    return sideBySide(
+      RUNS,
+      async () => {
+        const board = JSON.parse(readFileSync(path, "utf8"));
+        board.cards[0].title = `By hand ${count++}`;
+        writeFileSync(`${path}.new`, JSON.stringify(board, null, 2));
+        renameSync(`${path}.new`, path);
+      },
+      () => site.board.updateCard(id, { title: `Ours ${count++}` }),
+    );
+  });
+}
+
+/** Many questions in one go, since one takes less than a clock can tell. */
+function dependencies(): Promise<Measured> {
+  return withSite(async (site) => {
+    const server = await startServer(site.place);
+    const api = apiOf(server);
+    const ask = async () => {
+      for (let at = 0; at < 20; at++) await api.board.getDependencies.query({ slug: "site" });
+    };
+    await ask();
+    const { ours: bare } = await sideBySide(RUNS, async () => {}, ask);
+    await fillBoard(site, CARDS);
+    await ask();
+    const { ours } = await sideBySide(RUNS, async () => {}, ask);
+    return { bare: bare / 20, ours: ours / 20 };
+  });
+}
+
+export const boardRows: Row[] = [
+  {
+    path: `one change to a board of ${CARDS} cards`,
+    tool: "parsing and writing the file",
+    unit: "ms",
+    aim: { times: 2 },
+    measure: changeOfCard,
+  },
+  {
+    path: `board.getDependencies, ${CARDS} cards`,
+    tool: "the same of an empty board",
+    unit: "ms",
+    aim: { times: 1.5 },
+    measure: dependencies,
+  },
+  question("board.getCards", (api) => api.board.getCards.query({ slug: "site" })),
+  question("board.getColumns", (api) => api.board.getColumns.query({ slug: "site" })),
+];

@@ -1,0 +1,155 @@
+import { appendFileSync } from "node:fs";
+import { join } from "node:path";
+import { mergeAndCleanWorktree } from "../server/agents/git/merge-back.js";
+import * as syncedKeys from "../server/cloud/brain/brain-sync.js";
+import { once } from "../server/lib/once.js";
+import type { Site } from "../test/flows/session-server.js";
+import { type AgentLogEntry, agentEvent } from "../test/stand-ins/claude/control.js";
+import { startWatchedServer } from "./loop-stops.js";
+import { type Measured, median, type Row, sideBySide } from "./measure.js";
+import { apiOf, fillRepo, run, withSite } from "./site.js";
+
+const STARTED_FILES = 20_000;
+const LARGE_REPO_FILES = 50_000;
+
+/** When the agent of a folder ran, after a moment. */
+async function agentStart({ place }: Site, folder: string): Promise<number> {
+  const isIt = ({ cwd, terminal }: AgentLogEntry) => cwd === folder && terminal === true;
+  const { at } = await agentEvent(place.agentDir, "start", isIt, { timeoutMs: 120_000 });
+  return Date.parse(at);
+}
+
+function startOfCard(): Promise<Measured> {
+  return withSite(async (site) => {
+    const { place, repo } = site;
+    await fillRepo(site, STARTED_FILES);
+    const api = apiOf(await startWatchedServer(place));
+    let count = 0;
+    return sideBySide(
+      5,
+      async () => {
+        const name = `by-hand-${count++}`;
+        const folder = join(place.worktreeDir, name);
+        const start = Date.now();
+        await run("git", ["worktree", "add", "--quiet", "-b", name, folder], { cwd: repo });
+        await run("tmux", ["-L", name, "new-session", "-d", "-c", folder, "claude"], { cwd: folder });
+        return (await agentStart(site, folder)) - start;
+      },
+      async () => {
+        const id = await site.addCard();
+        const start = Date.now();
+        const [time] = await Promise.all([
+          agentStart(site, join(place.worktreeDir, id)).then((at) => at - start),
+          api.session.start.mutate({ slug: "site", cardId: id }),
+        ]);
+        return time;
+      },
+    );
+  });
+}
+
+/** One card from its start to its completion, in a repository that is as large as they get. */
+const largeRepo = once(() =>
+  withSite(async (site) => {
+    await fillRepo(site, LARGE_REPO_FILES);
+    const server = await startWatchedServer(site.place);
+    const api = apiOf(server);
+    const stops: Record<"start" | "merge", Measured[]> = { start: [], merge: [] };
+    for (let round = 0; round < 3; round++) {
+      const id = await site.addCard({ prompt: "append: part-0/file-0.txt more\ncommit: More" });
+      const begin = Date.now();
+      await api.session.start.mutate({ slug: "site", cardId: id });
+      const isOver = ({ at }: AgentLogEntry) => Date.parse(at) >= begin;
+      await agentEvent(site.place.agentDir, "turn-end", isOver, { timeoutMs: 120_000 });
+      stops.start.push(server.longestStops(begin));
+      const merge = Date.now();
+      await api.session.approve.mutate({ slug: "site", taskId: id });
+      stops.merge.push(server.longestStops(merge));
+    }
+    return { start: middleOf(stops.start), merge: middleOf(stops.merge) };
+  }),
+);
+
+const middleOf = (all: readonly Measured[]): Measured => ({
+  bare: median(all.map(({ bare = 0 }) => bare)),
+  ours: median(all.map(({ ours }) => ours)),
+});
+
+const BY_HAND = `
+set -e
+cd "$1"
+git status --porcelain --untracked-files=no
+git add -u
+git commit -m Work
+git -C "$2" fetch origin main
+git merge --no-edit main
+git -C "$2" merge --ff-only "$3"
+git -C "$2" push origin main
+git -C "$2" worktree remove "$1"
+git -C "$2" branch -d "$3"
+`;
+
+function mergeBack(): Promise<Measured> {
+  return withSite(async (site) => {
+    const { place, repo } = site;
+    await fillRepo(site, 1_000);
+    let count = 0;
+    /** A worktree with open work, while its base went on. */
+    async function work() {
+      const name = `work-${count++}`;
+      const folder = join(place.worktreeDir, name);
+      await run("git", ["worktree", "add", "--quiet", "-b", `plenara/${name}`, folder], { cwd: repo });
+      appendFileSync(join(folder, "part-0/file-0.txt"), `${name}\n`);
+      appendFileSync(join(repo, "part-1/file-100.txt"), `${name}\n`);
+      await run("git", ["commit", "--quiet", "--all", "--message=Meanwhile"], { cwd: repo });
+      return { name, folder, branch: `plenara/${name}` };
+    }
+    return sideBySide(
+      9,
+      async () => {
+        const { folder, branch } = await work();
+        const start = performance.now();
+        await run("sh", ["-c", BY_HAND, "by-hand", folder, repo, branch]);
+        return performance.now() - start;
+      },
+      async () => {
+        const { name, folder } = await work();
+        const start = performance.now();
+        const result = await mergeAndCleanWorktree(repo, folder, name, "main", { syncedKeys });
+        if (!result.merged || result.branchLeftBehind) throw new Error(JSON.stringify(result));
+        return performance.now() - start;
+      },
+    );
+  });
+}
+
+export const gitRows: Row[] = [
+  {
+    path: `starting a card, ${STARTED_FILES} files`,
+    tool: "git worktree add, tmux new-session",
+    unit: "ms",
+    aim: { more: 500 },
+    measure: startOfCard,
+  },
+  {
+    path: "merging a card back",
+    tool: "the same git commands in a script",
+    unit: "ms",
+    aim: { times: 1.3 },
+    measure: mergeBack,
+  },
+  {
+    path: `longest stop at a start, ${LARGE_REPO_FILES} files`,
+    tool: "a process without work",
+    unit: "ms",
+    aim: { atMost: 50 },
+    measure: async () => (await largeRepo()).start,
+  },
+  {
+    path: `longest stop at a merge, ${LARGE_REPO_FILES} files`,
+    tool: "a process without work",
+    unit: "ms",
+    aim: { atMost: 50 },
+    measure: async () => (await largeRepo()).merge,
+  },
+];

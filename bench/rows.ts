@@ -1,0 +1,7 @@
+import { boardRows } from "./board.js";
+import { commandRows } from "./commands.js";
+import { gitRows } from "./git.js";
+import type { Row } from "./measure.js";
+
+/** In the order of the table. */
+export const rows: readonly Row[] = [...commandRows, ...boardRows, ...gitRows];

@@ -1,0 +1,63 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { AppRouter } from "../server/api/app-router.js";
+import { createServerContext } from "../server/boot/create-server-context.js";
+import { loadConfig } from "../server/store/config.js";
+import { openSite, type Site } from "../test/flows/session-server.js";
+
+export const run = promisify(execFile);
+
+/** A place with the project "site", for as long as the work takes. */
+export async function withSite<T>(work: (site: Site) => Promise<T>): Promise<T> {
+  const site = await openSite();
+  try {
+    return await work(site);
+  } finally {
+    await site.place.close();
+  }
+}
+
+export function apiOf({ url }: { url: string }) {
+  return createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+}
+
+/** Registers so many projects beside "site". */
+export async function addProjects({ place }: Site, count: number): Promise<void> {
+  const { registry } = createServerContext(await loadConfig());
+  for (let number = 1; number <= count; number++) {
+    const folder = join(place.home, `project-${number}`);
+    mkdirSync(folder);
+    await registry.add(folder, `Project ${number}`);
+  }
+}
+
+export const boardFile = ({ place }: Site) => join(place.dataDir, "projects/site/board.json");
+
+/** Fills the board with copies of one real card, whose prompts are long. Gives their ids. */
+export async function fillBoard(site: Site, count: number, promptChars = 4_000): Promise<string[]> {
+  const id = await site.addCard({ prompt: "Change the page. ".repeat(promptChars / 17) });
+  const board = JSON.parse(readFileSync(boardFile(site), "utf8"));
+  const [card] = board.cards.filter((each: { id: string }) => each.id === id);
+  board.cards = Array.from({ length: count }, (_, at) => ({
+    ...card,
+    id: `card${String(at).padStart(6, "0")}`,
+    title: `Task ${at + 1}`,
+  }));
+  writeFileSync(boardFile(site), JSON.stringify(board, null, 2));
+  return board.cards.map((each: { id: string }) => each.id);
+}
+
+/** Commits so many small files, and brings them to the remote. */
+export async function fillRepo({ repo }: Site, count: number): Promise<void> {
+  for (let at = 0; at < count; at++) {
+    const folder = join(repo, `part-${Math.floor(at / 100)}`);
+    if (at % 100 === 0) mkdirSync(folder);
+    writeFileSync(join(folder, `file-${at}.txt`), `This is file ${at}.\n`);
+  }
+  await run("git", ["add", "--all"], { cwd: repo });
+  await run("git", ["commit", "--quiet", "--message=Many files"], { cwd: repo });
+  await run("git", ["push", "--quiet"], { cwd: repo });
+}

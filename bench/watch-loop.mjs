@@ -1,0 +1,15 @@
+// Notes how long the event loop of this process stands still, a line for each stop: its end and its length.
+import { appendFileSync } from "node:fs";
+
+const EVERY_MS = 2;
+const WORTH_NOTING_MS = 10;
+
+let last = performance.now();
+setInterval(() => {
+  const now = performance.now();
+  const stop = now - last - EVERY_MS;
+  last = now;
+  if (stop < WORTH_NOTING_MS) return;
+  appendFileSync(process.env.BENCH_STOPS_FILE, `${Date.now()} ${stop.toFixed(1)}\n`);
+  last = performance.now();
+}, EVERY_MS);

@@ -1,0 +1,21 @@
+import { ensureTools } from "./machine.mjs";
+import { ensurePackages } from "./packages.mjs";
+import { ROOT } from "./run.mjs";
+
+if (!ensureTools() || !ensurePackages()) process.exit(1);
+const { buildIfStale } = await import("./build-parts.mjs");
+if (!(await buildIfStale())) process.exit(1);
+
+// Runs the rows from their sources, as the tests do.
+const { createServer } = await import("vite");
+const loader = await createServer({
+  root: ROOT,
+  configFile: false,
+  logLevel: "error",
+  appType: "custom",
+  server: { middlewareMode: true, hmr: false, ws: false, watch: null },
+  optimizeDeps: { noDiscovery: true },
+});
+const { runBench } = await loader.ssrLoadModule("/bench/main.ts");
+// What a failed row left open must not keep the command waiting.
+process.exit(await runBench(process.argv.slice(2)));

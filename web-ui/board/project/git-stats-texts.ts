@@ -1,0 +1,35 @@
+const DAY_MS = 86_400_000;
+const DAYS_PER_MONTH = 30.44;
+
+/** From then on it counts months, and later years. */
+const MIN_MONTHS_DAYS = 60;
+const MIN_YEARS_MONTHS = 24;
+
+const MONTHS = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
+
+export function repositoryAge(firstCommitAt: string | null, now: number): string {
+  const days = Math.floor((now - Date.parse(firstCommitAt ?? "")) / DAY_MS);
+  if (Number.isNaN(days)) return "None";
+  if (days < 1) return "Less than a day";
+  if (days < MIN_MONTHS_DAYS) return counted(days, "day");
+  const months = Math.floor(days / DAYS_PER_MONTH);
+  if (months < MIN_YEARS_MONTHS) return counted(months, "month");
+  const years = counted(Math.floor(months / 12), "year");
+  return months % 12 > 0 ? `${years} ${counted(months % 12, "month")}` : years;
+}
+
+function counted(count: number, unit: string): string {
+  return `${count} ${unit}${count === 1 ? "" : "s"}`;
+}
+
+/** "45%" of a share between 0 and 1. */
+export function shareText(share: number | null): string {
+  return share === null ? "None" : `${Math.round(share * 100)}%`;
+}
+
+/** "Mar 2026" of "2026-03"; other texts as they are. */
+export function monthLabel(month: string): string {
+  const [, year, number] = /^(\d{4})-(\d{2})$/.exec(month) ?? [];
+  const name = MONTHS[Number(number) - 1];
+  return name ? `${name} ${year}` : month;
+}

@@ -1,0 +1,41 @@
+import type { ReactNode } from "react";
+import { Spinner } from "../../kit/loading.js";
+
+interface StatsSectionProps {
+  title: string;
+  /** At the end of the title's line. */
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+export function StatsSection({ title, action, children }: StatsSectionProps) {
+  return (
+    <section aria-label={title} className="flex flex-col gap-3">
+      <div className="flex min-h-7 items-center justify-between gap-4">
+        <h3 className="text-title">{title}</h3>
+        {action}
+      </div>
+      {children}
+    </section>
+  );
+}
+
+export function StatTiles({ children }: { children: ReactNode }) {
+  return <div className="grid grid-cols-[repeat(auto-fit,minmax(11rem,1fr))] gap-3">{children}</div>;
+}
+
+export function StatsWaiting() {
+  return (
+    <p className="flex min-h-24 items-center justify-center text-muted">
+      <Spinner />
+    </p>
+  );
+}
+
+export function StatsFailure({ children }: { children: string }) {
+  return (
+    <p role="alert" className="text-blocked wrap-anywhere">
+      {children}
+    </p>
+  );
+}

@@ -1,0 +1,117 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+export type MailDraft = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number];
+
+export const TYPE_LABELS = { reply: "Reply", task: "Task", custom: "Custom" } as const;
+export type ActionType = keyof typeof TYPE_LABELS;
+
+const USUAL_DESCRIPTION = "Read the email below and draft an appropriate reply for review.";
+const NO_SUBJECT = "(no subject)";
+
+/** A mail and the card that it may become. */
+export interface MailRow extends Pick<MailDraft, "email"> {
+  sourceEmail: MailDraft["draft"]["sourceEmail"];
+  isIncluded: boolean;
+  title: string;
+  actionType: ActionType;
+  actionDescription: string;
+  prompt: string;
+  /** The user wrote in the prompt: it no longer follows the description. */
+  isPromptEdited: boolean;
+  /** Where the attachments were saved. */
+  attachmentDir?: string;
+  /** Why its card could not be made. */
+  failure?: string;
+}
+
+export function rowOf({ email, draft }: MailDraft): MailRow {
+  return {
+    email,
+    sourceEmail: draft.sourceEmail,
+    isIncluded: true,
+    title: draft.title,
+    actionType: draft.actionType ?? "reply",
+    actionDescription: draft.actionDescription?.trim() || USUAL_DESCRIPTION,
+    prompt: draft.prompt,
+    isPromptEdited: false,
+  };
+}
+
+export function titleOf({ title }: Pick<MailRow, "title">): string {
+  return title.trim() || NO_SUBJECT;
+}
+
+export function subjectOf({ email }: Pick<MailRow, "email">): string {
+  return email.subject.trim() || NO_SUBJECT;
+}
+
+/** The prompt follows, whatever the user wrote in it. */
+export function withType(row: MailRow, actionType: ActionType): MailRow {
+  return withPrompt({ ...row, actionType, isPromptEdited: false });
+}
+
+export function withDescription(row: MailRow, actionDescription: string): MailRow {
+  return withPrompt({ ...row, actionDescription });
+}
+
+export function withAttachments(row: MailRow, attachmentDir: string): MailRow {
+  return withPrompt({ ...row, attachmentDir });
+}
+
+function withPrompt(row: MailRow): MailRow {
+  return row.isPromptEdited ? row : { ...row, prompt: promptOf(row) };
+}
+
+function promptOf(row: MailRow): string {
+  const { email, actionType, actionDescription } = row;
+  const lines = [
+    `TASK (${TYPE_LABELS[actionType]}): ${actionDescription.trim() || USUAL_DESCRIPTION}`,
+    "",
+    `FROM: ${email.from}`,
+    `SUBJECT: ${subjectOf(row)}`,
+    ...(email.receivedAt ? [`DATE: ${email.receivedAt}`] : []),
+    ...attachmentLine(row),
+    "",
+    email.body,
+  ];
+  return lines.join("\n");
+}
+
+function attachmentLine({ email, attachmentDir }: MailRow): string[] {
+  const files = email.attachments ?? [];
+  if (files.length === 0) return [];
+  const names = files.map(({ filename }) => filename || "(unnamed)").join(", ");
+  if (attachmentDir) return [`ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`];
+  const count = `${files.length} ${files.length === 1 ? "file" : "files"}`;
+  return [`ATTACHMENTS: ${names} (${count} — not downloaded; open in Gmail to access)`];
+}
+
+/** For an agent that only drafts an answer. */
+export function replyPrompt({ email }: Pick<MailRow, "email">): string {
+  const { threadId, from, subject } = email;
+  return [
+    `Step 1: read the full thread by calling mcp__claude_ai_Gmail__get_thread with threadId ${threadId} and messageFormat=FULL_CONTENT.`,
+    `Step 2: call mcp__claude_ai_Gmail__create_draft replying on threadId ${threadId}.`,
+    "Write an appropriate, professional reply based on the thread content.",
+    "Do NOT send it. Leave it as a draft for the user to review and send.",
+    "Once the draft is created, you are done; do nothing else.",
+    "",
+    `From: ${from}`,
+    `Subject: ${subject}`,
+  ].join("\n");
+}
+
+/** The name before an address in angle brackets. */
+export function senderName(from: string): string {
+  const name = /^(.*)<[^<>]*>\s*$/s.exec(from)?.[1]?.trim().replace(/^"(.*)"$/s, "$1");
+  return name || from.trim();
+}
+
+/** What the main button does with these rows. */
+export function createLabel(rows: readonly MailRow[]): string {
+  const kept = rows.filter(({ isIncluded }) => isIncluded).length;
+  const skipped = rows.length - kept;
+  if (rows.length > 0 && kept === 0) return `Skip ${skipped} (label only)`;
+  if (skipped > 0) return `Create ${kept} + skip ${skipped}`;
+  return `Create ${kept} ${kept === 1 ? "card" : "cards"}`;
+}

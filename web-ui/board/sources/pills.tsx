@@ -1,0 +1,39 @@
+import { useId } from "react";
+import { classNames } from "../../kit/class-names.js";
+
+interface PillsProps<Key extends string> {
+  label: string;
+  options: Readonly<Record<Key, string>>;
+  value: Key;
+  onChange: (value: Key) => void;
+}
+
+/** One of a few words. */
+export function Pills<Key extends string>({ label, options, value, onChange }: PillsProps<Key>) {
+  const id = useId();
+  const keys = Object.keys(options).filter((key): key is Key => Object.hasOwn(options, key));
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a legend can't share its line with the buttons.
+    <div role="group" aria-labelledby={id} className="flex flex-wrap items-center gap-1.5">
+      <span id={id} className="mr-1 text-label font-medium text-muted">
+        {label}
+      </span>
+      {keys.map((key) => (
+        <button
+          key={key}
+          type="button"
+          aria-pressed={key === value}
+          onClick={() => onChange(key)}
+          className={classNames(
+            "min-h-7 rounded-pill border px-3 text-label transition-colors disabled:opacity-50",
+            key === value
+              ? "border-accent/60 bg-accent-soft text-ink"
+              : "border-hairline-strong text-muted hover:bg-surface-2 hover:text-ink",
+          )}
+        >
+          {options[key]}
+        </button>
+      ))}
+    </div>
+  );
+}

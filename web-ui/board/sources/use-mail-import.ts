@@ -1,0 +1,146 @@
+import { useEffect, useRef, useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { type ImportStep, importMail } from "./import-mail.js";
+import { type MailRow, rowOf, titleOf } from "./mail-rows.js";
+import { replyToMail } from "./reply-to-mail.js";
+import { useShown } from "./use-shown.js";
+
+export type MailMode = "latest" | "sender";
+
+const LATEST_COUNT = 10;
+
+interface Options {
+  slug: string;
+  onClose: () => void;
+  onCompleted: (count: number) => void;
+}
+
+/** The dialog's mails and what is done with them. */
+export function useMailImport({ slug, onClose, onCompleted }: Options) {
+  const [mode, setMode] = useState<MailMode>("latest");
+  const [sender, setSender] = useState("");
+  const [maximum, setMaximum] = useState(LATEST_COUNT);
+  const [rows, setRows] = useState<readonly MailRow[]>([]);
+  const [repos, setRepos] = useState<readonly string[]>([]);
+  const [error, setError] = useState<string | null>(null);
+  const [isFetching, setFetching] = useState(false);
+  const [step, setStep] = useState<ImportStep | null>(null);
+  const [isReplying, setReplying] = useState(false);
+  /** The question whose answer counts. */
+  const question = useRef<object | null>(null);
+  const isCancelled = useRef(false);
+  const isShown = useShown();
+
+  /** An answer that is on its way belongs to another mode or sender. */
+  const dropAnswer = () => {
+    question.current = null;
+    setFetching(false);
+  };
+  const fetchMail = async (from: MailMode) => {
+    dropAnswer();
+    setError(null);
+    setRows([]);
+    const wanted = from === "sender" ? sender.trim() : "";
+    if (from === "sender" && !wanted) {
+      return setError("Enter a sender first: an address such as ann@example.com, or a domain such as @example.com.");
+    }
+    const own = {};
+    question.current = own;
+    setFetching(true);
+    try {
+      const maxResults = from === "sender" ? maximum : LATEST_COUNT;
+      const { drafts } = await server.gmail.fetchUnread.mutate({ sender: wanted, maxResults }, longCall);
+      if (question.current !== own) return;
+      setRows(drafts.map(rowOf));
+      if (drafts.length === 0) setError("No unread messages match that sender.");
+    } catch (reason) {
+      if (question.current !== own) return;
+      setError(errorSentence(reason));
+    }
+    setFetching(false);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as the dialog opens.
+  useEffect(() => {
+    void fetchMail("latest");
+    return () => {
+      question.current = null;
+    };
+  }, []);
+
+  /** What went wrong reaches the user also when the dialog has gone. */
+  const tell = (text: string) => {
+    if (isShown()) setError(text);
+    else showToast(text, "error", { sticky: true });
+  };
+
+  return {
+    mode,
+    sender,
+    maximum,
+    rows,
+    repos,
+    error,
+    isFetching,
+    step,
+    isReplying,
+    setMaximum,
+    setRepos,
+    fetch: () => void fetchMail(mode),
+    chooseMode(next: MailMode) {
+      if (next === mode) return;
+      dropAnswer();
+      setMode(next);
+      setRows([]);
+      setError(null);
+      if (next === "latest") void fetchMail(next);
+    },
+    typeSender(text: string) {
+      if (isFetching) dropAnswer();
+      setSender(text);
+    },
+    changeRow(next: MailRow) {
+      setRows((before) =>
+        before.map((row) => (row.email.messageId === next.email.messageId ? next : row)),
+      );
+    },
+    /** What is under way ends after its present step. */
+    cancel() {
+      isCancelled.current = true;
+      onClose();
+    },
+    async reply(row: MailRow) {
+      setError(null);
+      setReplying(true);
+      const onFailed = (reason: unknown) => tell(errorSentence(reason, "Failed to start reply task"));
+      const isStarted = await replyToMail({ slug, row, repos, onFailed });
+      setReplying(false);
+      if (isStarted) setRows((before) => before.filter(({ email }) => email.messageId !== row.email.messageId));
+    },
+    async create() {
+      if (rows.length === 0) return setError("Nothing to do — fetch some emails first.");
+      setError(null);
+      const { created, left, problems } = await importMail({
+        slug,
+        rows: rows.map(({ failure: _, ...row }) => row),
+        repos,
+        onStep: setStep,
+        isCancelled: () => isCancelled.current,
+      });
+      setStep(null);
+      setRows(left);
+      const hasFailed = left.some(({ failure }) => failure) || problems.length > 0;
+      if (created > 0 || !hasFailed) onCompleted(created);
+      if (isShown()) {
+        if (problems.length > 0) setError(problems.join("\n\n"));
+        else if (left.length === 0) onClose();
+        return;
+      }
+      const failures = left.flatMap((row) => (row.failure ? `${titleOf(row)}: ${row.failure}` : []));
+      if (hasFailed) tell([...failures, ...problems].join("\n\n"));
+    },
+  };
+}
+
+export type MailImportState = ReturnType<typeof useMailImport>;

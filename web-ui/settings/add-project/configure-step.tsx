@@ -1,0 +1,36 @@
+import { rpc } from "../../kit/rpc.js";
+import { ReadState } from "../dialog/read-state.js";
+import { AccentGroup } from "../dialog/settings-section.js";
+import { projectGroups } from "../project/groups.js";
+import { configureSections } from "./configure-sections.js";
+import type { RegisteredProject } from "./use-brain-step.js";
+
+/** The project's settings that matter first. */
+export function ConfigureStep({ project }: { project: RegisteredProject }) {
+  const record = rpc.project.get.useQuery({ slug: project.slug });
+  return (
+    <ReadState query={record}>
+      {(stored) => (
+        <div className="flex flex-col gap-8">
+          {configureSections(project).map(({ title, entries }) => (
+            <section key={title} aria-label={title}>
+              <h3 className="mb-4 text-title">{title}</h3>
+              <div className="flex flex-col gap-6">
+                {entries.map(({ key, heading }) => {
+                  const group = projectGroups.find((other) => other.key === key);
+                  return (
+                    group && (
+                      <AccentGroup key={key} accent={group.accent} label={heading}>
+                        <group.Body project={stored} />
+                      </AccentGroup>
+                    )
+                  );
+                })}
+              </div>
+            </section>
+          ))}
+        </div>
+      )}
+    </ReadState>
+  );
+}

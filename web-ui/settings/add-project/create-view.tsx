@@ -1,0 +1,101 @@
+import { useId, useState } from "react";
+import { slugify } from "../../../common/slug.js";
+import { Button } from "../../kit/button.js";
+import { promptDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { rpc } from "../../kit/rpc.js";
+import { SearchableSelect } from "../../kit/searchable-select.js";
+import { useAction } from "../../kit/use-action.js";
+import { folderName } from "./files-choice.js";
+import { groupOptions } from "./sidebar-groups.js";
+import type { BrainStep } from "./use-brain-step.js";
+
+export function CreateView({ state }: { state: BrainStep }) {
+  const { draft, change, files, isCloudOn, name, isNameTaken, teamFailure } = state;
+  const syncId = useId();
+  return (
+    <div className="flex flex-col gap-4">
+      <Field
+        label="Name"
+        error={
+          isNameTaken && `A team project named ${slugify(name)} exists. Join it, or choose another name.`
+        }
+      >
+        <Input
+          value={draft.name}
+          placeholder={files?.kind === "existing" ? folderName(files.path) : undefined}
+          onChange={({ target }) => change({ name: target.value })}
+          onKeyDown={(event) => {
+            if (event.key === "Enter" && !event.nativeEvent.isComposing && state.canSubmit) state.submit();
+          }}
+        />
+      </Field>
+      <GroupField groupId={draft.groupId} onChange={(groupId) => change({ groupId })} />
+      {isCloudOn && (
+        <div>
+          <div className="flex items-start gap-2">
+            <input
+              id={syncId}
+              type="checkbox"
+              checked={draft.cloudSync}
+              onChange={({ target }) => change({ cloudSync: target.checked })}
+              className="mt-0.75 size-3.5 shrink-0 accent-accent"
+            />
+            <label htmlFor={syncId} className="cursor-pointer">
+              Sync this project to Voxbury so teammates see its board
+            </label>
+          </div>
+          {draft.cloudSync && teamFailure && (
+            <p role="alert" className="mt-1.5 text-blocked wrap-anywhere">
+              {`Could not load team projects: ${teamFailure.replace(/\.$/, "")}. Turn off "Sync this project to Voxbury" to add it on this machine only, or close and try again.`}
+            </p>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface GroupFieldProps {
+  groupId: string | null;
+  onChange: (groupId: string | null) => void;
+}
+
+/** Where the project stands in the sidebar. */
+function GroupField({ groupId, onChange }: GroupFieldProps) {
+  const cache = rpc.useUtils();
+  const groups = rpc.project.listFolders.useQuery();
+  const [failure, setFailure] = useState<string | null>(null);
+  const creation = useAction(rpc.project.createFolder, {
+    onDone: () => cache.project.listFolders.invalidate(),
+    onFailed: (error) => setFailure(errorSentence(error)),
+  });
+  const options = groupOptions(groups.data ?? []);
+  const chosen = options.find(({ value }) => value === groupId);
+  const create = async () => {
+    const name = await promptDialog(
+      chosen ? `New group inside "${chosen.label}"` : "New group name (at root)",
+    );
+    setFailure(null);
+    if (name) creation.run({ name, parentId: groupId }, ({ id }) => onChange(id));
+  };
+  return (
+    <Field label="Sidebar group" error={failure ?? (groups.error && errorSentence(groups.error))}>
+      <div className="flex items-center gap-2">
+        <SearchableSelect
+          value={groupId}
+          options={options}
+          placeholder="Root (no group)"
+          emptyLabel="No matching group"
+          loading={groups.isPending}
+          onChange={(value) => onChange(value || null)}
+        />
+        <Button type="button" disabled={creation.isBusy} onClick={() => void create()}>
+          + Group
+        </Button>
+      </div>
+    </Field>
+  );
+}

@@ -1,0 +1,196 @@
+import { skipToken } from "@tanstack/react-query";
+import { useEffect, useRef, useState } from "react";
+import { slugify } from "../../../common/slug.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { type FilesChoice, folderName } from "./files-choice.js";
+import { cloneTarget, type JoinVerdict, joinVerdict } from "./join-verdict.js";
+import { matchingProject, type TeamProject } from "./team-projects.js";
+import { type FolderCheckState, useFolderCheck } from "./use-folder-check.js";
+
+export type Choice = "join" | "create";
+
+export interface BrainDraft {
+  choice: Choice;
+  /** Of the chosen project of the team. */
+  slug: string | null;
+  search: string;
+  name: string;
+  groupId: string | null;
+  cloudSync: boolean;
+}
+
+export interface RegisteredProject {
+  id: string;
+  slug: string;
+  browseOnly: boolean;
+  cloudSynced: boolean;
+  cloudError: string | null;
+}
+
+export interface BrainStep {
+  files: FilesChoice | null;
+  isCloudOn: boolean;
+  offersJoin: boolean;
+  offersCreate: boolean;
+  draft: BrainDraft;
+  change(part: Partial<BrainDraft>): void;
+
+  isLoadingTeam: boolean;
+  /** Why the team's projects are not known. */
+  teamFailure: string | null;
+  teamProjects: readonly TeamProject[];
+  /** The one whose repository is in the chosen folder. */
+  matched: TeamProject | null;
+
+  chosen: TeamProject | null;
+  /** Null while no project is chosen, or what is on this machine is not known. */
+  verdict: JoinVerdict | null;
+  /** This machine could not say whether it has the project. */
+  localFailure: { error: unknown; again(): void } | null;
+  /** Where the clone goes, and what is there. */
+  target: { path: string; check: FolderCheckState } | null;
+  /** The project as it is here already, for who wants to join it. */
+  hereId: string | null;
+
+  /** What the project will be called. */
+  name: string;
+  isNameTaken: boolean;
+
+  isBusy: boolean;
+  /** Of the last attempt, until something is changed. */
+  failure: string | null;
+  canSubmit: boolean;
+  submit(): void;
+}
+
+/** Makes the project one of this machine: one that the team has, or a new one. */
+export function useBrainStep(
+  files: FilesChoice | null,
+  isCloudOn: boolean,
+  onRegistered: (project: RegisteredProject) => void,
+): BrainStep {
+  const team = rpc.project.cloudProjects.useQuery(undefined, { retry: false });
+  const teamProjects = team.data ?? [];
+  const matched = matchingProject(teamProjects, files);
+  const offersJoin = isCloudOn;
+  const offersCreate = files?.kind === "existing" && !matched;
+
+  const [draft, change] = useDraft(JSON.stringify([files, matched?.slug, isCloudOn]), {
+    choice: matched || !offersCreate ? "join" : "create",
+    slug: matched?.slug ?? null,
+    search: "",
+    name: "",
+    groupId: null,
+    cloudSync: true,
+  });
+  const chosen = teamProjects.find(({ slug }) => slug === draft.slug) ?? null;
+  const join = useJoinVerdict(chosen, files);
+  const registration = useRegistration(onRegistered);
+
+  const name = draft.name.trim() || (files?.kind === "existing" ? folderName(files.path) : "");
+  const isShared = isCloudOn && draft.cloudSync;
+  const isNameTaken = isShared && teamProjects.some(({ slug }) => slug === slugify(name));
+  const mayCreate =
+    files?.kind === "existing" && name !== "" && !isNameTaken && (!isShared || team.data !== undefined);
+
+  const submit = () => {
+    if (draft.choice === "join") {
+      if (join.verdict?.ok) registration.join(join.verdict.input);
+    } else if (mayCreate) {
+      const { groupId: parentFolderId, cloudSync } = draft;
+      registration.create({ repoPath: files.path, name, parentFolderId, cloudSync });
+    }
+  };
+  return {
+    files,
+    isCloudOn,
+    offersJoin,
+    offersCreate,
+    draft,
+    change(part) {
+      registration.forgetFailure();
+      change(part);
+    },
+    isLoadingTeam: isCloudOn && team.isPending,
+    teamFailure: team.error && !team.data ? errorSentence(team.error) : null,
+    teamProjects,
+    matched,
+    chosen,
+    ...join,
+    name,
+    isNameTaken,
+    isBusy: registration.isBusy,
+    failure: registration.failure,
+    canSubmit: !registration.isBusy && (draft.choice === "join" ? join.verdict?.ok === true : mayCreate),
+    submit,
+  };
+}
+
+/** What was changed holds for as long as the defaults have the same basis. */
+function useDraft(basis: string, defaults: BrainDraft): [BrainDraft, (part: Partial<BrainDraft>) => void] {
+  const [changed, setChanged] = useState<{ basis: string; parts: Partial<BrainDraft> }>({ basis, parts: {} });
+  const parts = changed.basis === basis ? changed.parts : {};
+  return [
+    { ...defaults, ...parts },
+    (part) => setChanged((last) => ({ basis, parts: { ...(last.basis === basis && last.parts), ...part } })),
+  ];
+}
+
+function useJoinVerdict(
+  project: TeamProject | null,
+  files: FilesChoice | null,
+): Pick<BrainStep, "verdict" | "localFailure" | "target" | "hereId"> {
+  const local = rpc.project.localStatus.useQuery(project ? { slug: project.slug } : skipToken);
+  const path = project && cloneTarget(project, files);
+  const check = useFolderCheck(path);
+  const status = local.data;
+  return {
+    verdict:
+      project && files && status ? joinVerdict({ project, files, local: status, target: check.found }) : null,
+    localFailure: local.error && !status ? { error: local.error, again: () => void local.refetch() } : null,
+    target: path === null ? null : { path, check },
+    hereId: status?.registered ? status.id : null,
+  };
+}
+
+function useRegistration(onRegistered: (project: RegisteredProject) => void) {
+  const cache = rpc.useUtils();
+  const isOpen = useRef(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+  const outcome = {
+    onDone: () => cache.project.list.invalidate(),
+    onFailed(error: unknown) {
+      // A clone takes minutes: nobody has to wait for it here.
+      if (isOpen.current) setFailure(errorSentence(error));
+      else showToast(errorSentence(error), "error");
+    },
+  };
+  const joining = useAction(rpc.project.joinProject, { ...outcome, trpc: longCall });
+  const adding = useAction(rpc.project.add, outcome);
+  return {
+    isBusy: joining.isBusy || adding.isBusy,
+    failure,
+    forgetFailure: () => setFailure(null),
+    join(input: Parameters<typeof joining.run>[0]) {
+      setFailure(null);
+      joining.run(input, ({ id, slug, browseOnly }) =>
+        onRegistered({ id: id ?? slug, slug, browseOnly, cloudSynced: true, cloudError: null }),
+      );
+    },
+    create(input: Parameters<typeof adding.run>[0]) {
+      setFailure(null);
+      adding.run(input, ({ id, slug, cloudSynced, cloudError }) =>
+        onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError }),
+      );
+    },
+  };
+}

@@ -1,0 +1,90 @@
+import { skipToken } from "@tanstack/react-query";
+import { useState } from "react";
+import { isCloudEnabled } from "../../../common/cloud-enabled.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { type FilesChoice, type FilesKind, isSameFolder } from "./files-choice.js";
+import { type FolderCheckState, useFolderCheck } from "./use-folder-check.js";
+
+export interface FilesStep {
+  kind: FilesKind | null;
+  /** Null while that is not known. */
+  isCloudOn: boolean | null;
+  /** The folder with the code, once it was picked. */
+  folder: string | null;
+  /** The project that already has this folder. */
+  owner: RpcOutputs["project"]["list"][number] | null;
+  check: FolderCheckState;
+  /** Where browsing for a folder starts; null while that is not known. */
+  base: string | null;
+  /** Where a clone goes; the base until another folder was picked. */
+  cloneParent: string | null;
+  browsing: "existing" | "clone" | null;
+  /** Null while the choice is incomplete. */
+  result: FilesChoice | null;
+  select(kind: FilesKind): void;
+  browse(kind: "existing" | "clone"): void;
+  stopBrowsing(): void;
+  pick(path: string): void;
+}
+
+export function useFilesStep(): FilesStep {
+  const config = rpc.config.get.useQuery();
+  const base = useBrowseBase(config.isPending ? null : (config.data?.projectBrowseStartPath ?? ""));
+  const [kind, setKind] = useState<FilesKind | null>(null);
+  const [folder, setFolder] = useState<string | null>(null);
+  const [pickedParent, setPickedParent] = useState<string | null>(null);
+  const [browsing, setBrowsing] = useState<"existing" | "clone" | null>(null);
+
+  const projects = rpc.project.list.useQuery().data ?? [];
+  const owner =
+    folder === null
+      ? null
+      : (projects.find(({ repoPath }) => repoPath && isSameFolder(repoPath, folder)) ?? null);
+  const check = useFolderCheck(owner ? null : folder);
+  const cloneParent = pickedParent ?? base;
+
+  const browse = (next: "existing" | "clone") => {
+    setKind(next);
+    setBrowsing(next);
+  };
+  return {
+    kind,
+    isCloudOn: config.isPending ? null : isCloudEnabled(config.data),
+    folder,
+    owner,
+    check,
+    base,
+    cloneParent,
+    browsing,
+    result: resultOf(),
+    select(next) {
+      if (next === "clone" || (next === "existing" && folder === null)) return browse(next);
+      setKind(next);
+      setBrowsing(null);
+    },
+    browse,
+    stopBrowsing: () => setBrowsing(null),
+    pick(path) {
+      if (browsing === "clone") setPickedParent(path);
+      else setFolder(path);
+      setBrowsing(null);
+    },
+  };
+
+  function resultOf(): FilesChoice | null {
+    if (kind === "browseOnly") return { kind };
+    if (kind === "clone") return cloneParent === null ? null : { kind, parent: cloneParent };
+    if (kind === null || folder === null || owner || !check.found?.exists) return null;
+    return { kind, path: folder, origin: check.found.origin };
+  }
+}
+
+/** The configured folder, or the home folder when that one is wrong. */
+function useBrowseBase(configured: string | null): string | null {
+  const wanted = configured?.trim();
+  const there = rpc.project.browse.useQuery(wanted ? { path: wanted } : skipToken);
+  const isWrong = there.isError || !!there.data?.error;
+  const home = rpc.project.browse.useQuery(wanted === "" || isWrong ? {} : skipToken);
+  if (wanted && there.data && !isWrong) return wanted;
+  return home.data?.current ?? null;
+}

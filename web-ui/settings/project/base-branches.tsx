@@ -1,0 +1,171 @@
+import { useMutation } from "@tanstack/react-query";
+import { type ReactNode, useId } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { Select } from "../../kit/select.js";
+import { showToast } from "../../kit/toast-store.js";
+import type { ProjectGroupProps } from "./groups.js";
+import { useProjectChange } from "./project-changes.js";
+
+const FRESH = { staleTime: 60_000 };
+
+/** From which branches new cards of a project start. Draws nothing for a project without a repository. */
+export function BaseBranches({ project }: ProjectGroupProps) {
+  const shape = rpc.project.repoShape.useQuery({ slug: project.id }, FRESH).data;
+  if (shape?.kind === "single") return <OneRepository project={project} />;
+  return shape?.kind === "multi" && <SeveralRepositories projectId={project.id} shape={shape} />;
+}
+
+const branchDrafts = new DraftKind<string>();
+
+function OneRepository({ project }: ProjectGroupProps) {
+  const change = useProjectChange(project);
+  const listing = rpc.project.branches.useQuery({ slug: project.id }, FRESH).data;
+  const draft = useDraft(branchDrafts, project.id, project.cardDefaults?.baseRef ?? "");
+  const saving = useMutation({
+    mutationFn: async (baseRef: string) => {
+      // Another window may have changed what else is in the record.
+      const { cardDefaults } = await server.project.get.query({ slug: project.id });
+      await change({ cardDefaults: { ...cardDefaults, baseRef } });
+    },
+    onSuccess: (_, baseRef) => {
+      draft.settle(baseRef);
+      showToast("Saved. New cards on this project start from this branch.", "success");
+    },
+    onError: (error) => showToast(errorSentence(error, "Could not save the base branch"), "error"),
+  });
+  const local = listing?.branches.filter(({ isRemote }) => !isRemote).map(({ name }) => name) ?? [];
+  return (
+    <BranchForm
+      title="Default base branch"
+      text="New cards on this project start from this branch. Left unset, they start from whatever branch the repository is currently on."
+      saveLabel="Save"
+      draft={draft}
+      isSaving={saving.isPending}
+      onSave={saving.mutate}
+    >
+      <BranchSelect
+        label="Default base branch"
+        value={draft.value}
+        current={listing?.current}
+        branches={local}
+        onChange={draft.change}
+      />
+    </BranchForm>
+  );
+}
+
+type BaseRefs = Readonly<Record<string, string>>;
+
+const refsDrafts = new DraftKind<BaseRefs>();
+
+interface SeveralRepositoriesProps {
+  projectId: string;
+  shape: RpcOutputs["project"]["repoShape"];
+}
+
+function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
+  const cache = rpc.useUtils();
+  const draft = useDraft<BaseRefs>(refsDrafts, projectId, shape.defaults);
+  const saving = rpc.project.setRepoBaseRefs.useMutation({
+    onSuccess: async (_, { repoBaseRefs }) => {
+      await cache.project.repoShape.invalidate();
+      draft.settle(repoBaseRefs);
+      showToast("Saved. New cards on this project start from these branches.", "success");
+    },
+    onError: (error) => showToast(errorSentence(error, "Could not save the base branches"), "error"),
+  });
+  const choose = (repo: string, branch: string) => {
+    const { [repo]: _before, ...others } = draft.value;
+    draft.change(branch ? { ...others, [repo]: branch } : others);
+  };
+  return (
+    <BranchForm
+      title="Base branch per repository"
+      text="This project's folder holds several repositories. Each card starts from these branches unless it overrides one. Left unset, a repository starts from the branch it is currently on."
+      saveLabel="Save base branches"
+      draft={draft}
+      isSaving={saving.isPending}
+      onSave={(repoBaseRefs) => saving.mutate({ slug: projectId, repoBaseRefs })}
+    >
+      {shape.repos.map((repo) => (
+        <BranchSelect
+          key={repo}
+          label={repo}
+          value={Object.hasOwn(draft.value, repo) ? (draft.value[repo] ?? "") : ""}
+          current={shape.branches[repo]?.current}
+          branches={shape.branches[repo]?.branches ?? []}
+          onChange={(branch) => choose(repo, branch)}
+        />
+      ))}
+    </BranchForm>
+  );
+}
+
+interface BranchFormProps<Value> {
+  title: string;
+  text: string;
+  saveLabel: string;
+  draft: Draft<Value>;
+  isSaving: boolean;
+  onSave: (value: Value) => void;
+  children: ReactNode;
+}
+
+function BranchForm<Value>(props: BranchFormProps<Value>) {
+  const { title, text, saveLabel, draft, isSaving, onSave, children } = props;
+  const id = useId();
+  return (
+    <section aria-labelledby={id} className="flex flex-col gap-3">
+      <div>
+        <h5 id={id} className="font-medium">
+          {title}
+        </h5>
+        <p className="mt-0.5 max-w-[70ch] text-label text-muted">{text}</p>
+      </div>
+      {children}
+      <div className="flex flex-wrap items-center gap-3">
+        <Button
+          type="button"
+          size="sm"
+          disabled={!draft.isChanged || isSaving}
+          onClick={() => onSave(draft.value)}
+        >
+          {isSaving ? "Saving…" : saveLabel}
+        </Button>
+        <UnsavedMark isShown={draft.isChanged} />
+      </div>
+    </section>
+  );
+}
+
+interface BranchSelectProps {
+  label: string;
+  /** Empty: whatever the repository is on. */
+  value: string;
+  current: string | undefined;
+  branches: readonly string[];
+  onChange: (branch: string) => void;
+}
+
+function BranchSelect({ label, value, current, branches, onChange }: BranchSelectProps) {
+  // A branch that is gone is still what new cards would start from.
+  const names = value && !branches.includes(value) ? [value, ...branches] : branches;
+  return (
+    <Field label={label}>
+      <Select value={value} onChange={({ target }) => onChange(target.value)}>
+        <option value="">{current ? `Its current branch (${current})` : "Its current branch"}</option>
+        {names.map((name) => (
+          <option key={name} value={name}>
+            {name}
+          </option>
+        ))}
+      </Select>
+    </Field>
+  );
+}

@@ -1,0 +1,16 @@
+import { FolderField } from "../machine/folder-field.js";
+import type { ProjectGroupProps } from "./groups.js";
+import { useProjectChange } from "./project-changes.js";
+
+export default function ClaudeBaseDir({ project }: ProjectGroupProps) {
+  const change = useProjectChange(project);
+  return (
+    <FolderField
+      label={<span className="sr-only">Claude base dir</span>}
+      hint="Spawned sessions load this folder's CLAUDE.md / .claude config. Leave blank to inherit the global default."
+      placeholder="(inherit global)"
+      stored={project.claudeBaseDir ?? ""}
+      onSave={(path) => change({ claudeBaseDir: path || null })}
+    />
+  );
+}

@@ -1,0 +1,17 @@
+import { SavedField } from "../../kit/forms/saved-field.js";
+import type { ProjectGroupProps } from "./groups.js";
+import { useProjectChange } from "./project-changes.js";
+
+export default function DevtoolsUrl({ project }: ProjectGroupProps) {
+  const change = useProjectChange(project);
+  return (
+    <SavedField
+      label="Default Chrome DevTools test URL"
+      type="url"
+      placeholder="https://staging.example.com"
+      hint="Claude is told to navigate here by default when using chrome-devtools — saves typing the URL into every task."
+      stored={project.chromeDevtoolsUrl ?? ""}
+      onSave={(url) => change({ chromeDevtoolsUrl: url || null })}
+    />
+  );
+}

@@ -1,0 +1,14 @@
+import { type RpcInputs, rpc } from "../../kit/rpc.js";
+import type { ProjectRecord } from "./groups.js";
+
+type ProjectChange = Omit<RpcInputs["project"]["updateMeta"], "slug">;
+
+/** Stores some fields of the project; null removes one. It resolves when the page has the new values. */
+export function useProjectChange({ id }: ProjectRecord): (change: ProjectChange) => Promise<unknown> {
+  const cache = rpc.useUtils();
+  const { mutateAsync } = rpc.project.updateMeta.useMutation({
+    // Some screens ask for a project by its id and others by its slug.
+    onSuccess: () => Promise.all([cache.project.list.invalidate(), cache.project.get.invalidate()]),
+  });
+  return (change) => mutateAsync({ ...change, slug: id });
+}

@@ -1,0 +1,40 @@
+import { useState } from "react";
+import { rpc } from "../../kit/rpc.js";
+import { dialogOnDemand } from "../../shell/on-demand.js";
+import { ReadState } from "../dialog/read-state.js";
+import { useProjectRemoval } from "../dialog/use-project-removal.js";
+import { ProjectsSettingsList } from "./projects-settings-list.js";
+
+const ProjectSetupWizard = dialogOnDemand(() =>
+  import("../add-project/project-setup-wizard.js").then((file) => file.ProjectSetupWizard),
+);
+
+/** All projects of this machine, each with its settings. */
+export default function ProjectsPane() {
+  const cache = rpc.useUtils();
+  const projects = rpc.project.list.useQuery();
+  const remove = useProjectRemoval();
+  const [isAdding, setAdding] = useState(false);
+  return (
+    <>
+      <ReadState query={projects}>
+        {(list) => (
+          <ProjectsSettingsList
+            projects={list}
+            onRemove={(id, name) => void remove(id, name)}
+            onAdd={() => setAdding(true)}
+          />
+        )}
+      </ReadState>
+      {isAdding && (
+        <ProjectSetupWizard
+          onClose={() => setAdding(false)}
+          onDone={() => {
+            setAdding(false);
+            void cache.project.list.invalidate();
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,168 @@
+import { useId, useRef, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { Input } from "../../kit/input.js";
+import type { ProjectGroupProps, ProjectRecord } from "./groups.js";
+import { ProjectSettingsPanel } from "./project-settings-panel.js";
+import { matchingProjects } from "./search-projects.js";
+import { useSeen } from "./use-seen.js";
+
+interface ProjectsSettingsListProps {
+  projects: readonly ProjectRecord[];
+  onRemove: (id: string, name: string) => void;
+  onAdd: () => void;
+}
+
+export function ProjectsSettingsList({ projects, onRemove, onAdd }: ProjectsSettingsListProps) {
+  const [search, setSearch] = useState("");
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+  const addButton = (
+    <Button type="button" size="sm" onClick={onAdd}>
+      + Add project
+    </Button>
+  );
+  if (projects.length === 0) {
+    return (
+      <div className="flex flex-col items-start gap-3">
+        <p className="text-muted">No projects registered.</p>
+        {addButton}
+      </div>
+    );
+  }
+  const listed = matchingProjects(projects, search);
+  const isAllExpanded = listed.every(({ id }) => expanded.has(id));
+  const toggle = (ids: readonly string[], isOpen: boolean) => {
+    const others = [...expanded].filter((id) => !ids.includes(id));
+    setExpanded(new Set(isOpen ? [...others, ...ids] : others));
+  };
+  return (
+    <div className="flex flex-col gap-3">
+      <SearchBox count={projects.length} value={search} onChange={setSearch} />
+      <div className="flex flex-wrap items-center gap-2">
+        <p role="status" className="mr-auto text-label text-muted">
+          {search.trim() && `${listed.length} of ${projects.length} match`}
+        </p>
+        {listed.length > 0 && (
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            onClick={() =>
+              toggle(
+                listed.map(({ id }) => id),
+                !isAllExpanded,
+              )
+            }
+          >
+            {isAllExpanded ? "Collapse all" : "Expand all"}
+          </Button>
+        )}
+        {addButton}
+      </div>
+      {listed.length === 0 && <p className="text-muted">{`No projects match "${search.trim()}".`}</p>}
+      {listed.map((project) => (
+        <ProjectCard
+          key={project.id}
+          project={project}
+          isExpanded={expanded.has(project.id)}
+          onToggle={() => toggle([project.id], !expanded.has(project.id))}
+          onRemove={() => onRemove(project.id, project.name)}
+        />
+      ))}
+    </div>
+  );
+}
+
+interface SearchBoxProps {
+  count: number;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+function SearchBox({ count, value, onChange }: SearchBoxProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const placeholder = `Search ${count} ${count === 1 ? "project" : "projects"}…`;
+  return (
+    <div className="relative">
+      <Input
+        ref={field}
+        value={value}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        className="pr-9!"
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== "Escape" || event.nativeEvent.isComposing || !value) return;
+          // Taken, so that it does not close the dialog too.
+          event.preventDefault();
+          onChange("");
+        }}
+      />
+      {value && (
+        <button
+          type="button"
+          title="Clear search"
+          aria-label="Clear search"
+          onClick={() => {
+            onChange("");
+            field.current?.focus();
+          }}
+          className="absolute top-1 right-1.5 flex size-6.5 items-center justify-center rounded-control text-muted transition-colors hover:text-ink"
+        >
+          <Icon name="close" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+interface ProjectCardProps extends ProjectGroupProps {
+  isExpanded: boolean;
+  onToggle: () => void;
+  onRemove: () => void;
+}
+
+function ProjectCard({ project, isExpanded, onToggle, onRemove }: ProjectCardProps) {
+  const panelId = useId();
+  const { name, repoPath } = project;
+  return (
+    <section aria-label={name} className="rounded-card border border-hairline">
+      <div className="flex items-center gap-2 pr-2">
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          aria-controls={isExpanded ? panelId : undefined}
+          onClick={onToggle}
+          className="focus-inset flex min-w-0 flex-1 items-center gap-2.5 rounded-card px-3 py-2 text-left"
+        >
+          <Icon name={isExpanded ? "chevron-down" : "chevron-right"} className="size-3 shrink-0 text-muted" />
+          <span className="min-w-0">
+            <span className="block truncate font-medium">{name}</span>
+            <span className="block truncate text-label text-muted" title={repoPath || undefined}>
+              {repoPath || "(no local path)"}
+            </span>
+          </span>
+        </button>
+        <Button type="button" size="sm" variant="ghost" aria-label={`Remove ${name}`} onClick={onRemove}>
+          Remove
+        </Button>
+      </div>
+      {isExpanded && (
+        <div id={panelId} className="border-t border-hairline px-4 pt-2 pb-4">
+          <SeenPanel project={project} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** Asks the server for nothing before somebody looks at it: all projects can be expanded at once. */
+function SeenPanel({ project }: ProjectGroupProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const isSeen = useSeen(place);
+  return (
+    <div ref={place} className="min-h-80">
+      {isSeen && <ProjectSettingsPanel project={project} />}
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import { Button } from "../../../kit/button.js";
+import { Icon } from "../../../kit/icon.js";
+import { Input } from "../../../kit/input.js";
+import { type AccountRow, isRenamed } from "./account-rows.js";
+
+interface AccountRowFieldsProps {
+  row: AccountRow;
+  onChange: (change: Partial<AccountRow>) => void;
+  onRemove: () => void;
+}
+
+export function AccountRowFields({ row, onChange, onRemove }: AccountRowFieldsProps) {
+  const text = (field: keyof Omit<AccountRow, "storedLabel">, name: string) => ({
+    "aria-label": name,
+    placeholder: name,
+    value: row[field],
+    onChange: ({ target }: { target: { value: string } }) => onChange({ [field]: target.value }),
+  });
+  return (
+    <fieldset
+      aria-label={row.label.trim() || "New test account"}
+      className="flex flex-col gap-2 rounded-card border border-hairline p-3"
+    >
+      <div className="flex items-center gap-2">
+        <Input {...text("label", "label")} spellCheck={false} />
+        <Button
+          type="button"
+          variant="icon"
+          title="Remove test account"
+          aria-label="Remove test account"
+          onClick={onRemove}
+        >
+          <Icon name="trash" />
+        </Button>
+      </div>
+      <Input {...text("url", "URL")} type="url" />
+      <div className="flex gap-2">
+        <Input {...text("username", "username")} autoComplete="off" spellCheck={false} />
+        <Input
+          {...text("password", "password")}
+          placeholder={row.storedLabel === null ? "password" : "stored"}
+          type="password"
+          autoComplete="new-password"
+        />
+      </div>
+      {isRenamed(row) && <p className="text-label text-warn">Renaming requires re-entering the password.</p>}
+      <Input {...text("notes", "notes (optional)")} />
+    </fieldset>
+  );
+}

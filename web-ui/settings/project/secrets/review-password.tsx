@@ -1,0 +1,64 @@
+import { useState } from "react";
+import { Button } from "../../../kit/button.js";
+import { Field } from "../../../kit/field.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
+import { Input } from "../../../kit/input.js";
+import { server } from "../../../kit/rpc.js";
+import { useSavedChoice } from "../../dialog/saved-choice.js";
+import type { ProjectGroupProps } from "../groups.js";
+
+const drafts = new DraftKind<string>();
+
+export default function ReviewPasswordField({ project }: ProjectGroupProps) {
+  const draft = useDraft(drafts, project.id, "");
+  const [isEnabled, setEnabled] = useState<boolean | null>(null);
+  // A plain call: the page's cache would keep the password.
+  const saving = useSavedChoice(async (typed: string | null) => {
+    setEnabled(null);
+    const password = typed?.trim() ?? null;
+    const { enabled } = await server.review.setPassword.mutate({ slug: project.id, password });
+    setEnabled(enabled);
+    if (typed === null) draft.discard();
+    else draft.settle(typed);
+  });
+  const canSave = draft.value.trim() !== "" && !saving.isSaving;
+  const save = () => canSave && saving.choose(draft.value);
+  return (
+    <div className="flex flex-col gap-1.5">
+      <Field
+        label={<span className="sr-only">Review password</span>}
+        hint="Clients use this password to view and mark up this project's published designs."
+        error={saving.error}
+      >
+        <div className="flex items-center gap-2">
+          <Input
+            type="password"
+            autoComplete="new-password"
+            placeholder="New password"
+            value={draft.value}
+            onChange={({ target }) => (target.value ? draft.change(target.value) : draft.discard())}
+            onKeyDown={(event) => {
+              if (event.key === "Enter" && !event.nativeEvent.isComposing) save();
+            }}
+          />
+          <Button type="button" size="sm" disabled={!canSave} onClick={save}>
+            {saving.isSaving ? "…" : "Save"}
+          </Button>
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            disabled={saving.isSaving}
+            onClick={() => saving.choose(null)}
+          >
+            Clear
+          </Button>
+        </div>
+      </Field>
+      <p role="status" className="text-label text-running empty:hidden">
+        {isEnabled !== null && (isEnabled ? "Review access enabled." : "Review access disabled.")}
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,21 @@
+import type { ReactNode } from "react";
+
+interface SaveLineProps {
+  /** What keeps the form from being saved. */
+  error: string | null;
+  children: ReactNode;
+}
+
+/** The buttons of a form, under what went wrong with it. */
+export function SaveLine({ error, children }: SaveLineProps) {
+  return (
+    <div className="flex flex-col gap-2">
+      {error && (
+        <p role="alert" className="text-label text-blocked wrap-anywhere">
+          {error}
+        </p>
+      )}
+      <div className="flex flex-wrap items-center gap-2">{children}</div>
+    </div>
+  );
+}

@@ -1,0 +1,85 @@
+import { Button } from "../../../kit/button.js";
+import { Icon } from "../../../kit/icon.js";
+import { Input } from "../../../kit/input.js";
+import { portOf, type SshRow, sshEntryOf } from "./ssh-rows.js";
+import type { SshTest } from "./use-ssh-tests.js";
+
+interface SshRowFieldsProps {
+  row: SshRow;
+  /** Marks what is missing. */
+  isShowingGaps: boolean;
+  onChange: (change: Partial<SshRow>) => void;
+  onRemove: () => void;
+  test: SshTest | undefined;
+  /** Missing while the target is not stored as it stands here. */
+  onTest: (() => void) | undefined;
+}
+
+export function SshRowFields(props: SshRowFieldsProps) {
+  const { row, isShowingGaps, onChange, onRemove, test, onTest } = props;
+  const text = (field: keyof SshRow, name: string, placeholder = name) => ({
+    "aria-label": name,
+    placeholder,
+    value: row[field],
+    onChange: ({ target }: { target: { value: string } }) => onChange({ [field]: target.value }),
+  });
+  const needed = (...[field, name, placeholder]: Parameters<typeof text>) => ({
+    ...text(field, name, placeholder),
+    spellCheck: false,
+    "aria-invalid": isShowingGaps && !row[field].trim(),
+  });
+  return (
+    <fieldset
+      aria-label={row.alias.trim() || "New SSH target"}
+      className="flex flex-col gap-2 rounded-card border border-hairline p-3"
+    >
+      <div className="flex gap-2">
+        <Input {...needed("alias", "alias")} />
+        <Input {...needed("user", "user")} />
+      </div>
+      <div className="flex gap-2">
+        <Input {...needed("host", "host or ip")} />
+        <div className="w-24 shrink-0">
+          <Input
+            {...text("port", "port")}
+            type="number"
+            min={1}
+            max={65_535}
+            onBlur={() => onChange({ port: String(portOf(row.port)) })}
+          />
+        </div>
+      </div>
+      <Input {...needed("identityFile", "identity file", "~/.ssh/id_ed25519")} className="font-mono" />
+      <Input {...text("description", "description (optional)")} />
+      <div className="flex items-start gap-3">
+        <Button
+          type="button"
+          size="sm"
+          disabled={!onTest || test === "running"}
+          title={
+            onTest ? `ssh -F <cfg> ${sshEntryOf(row)?.alias} echo ok` : "Save your changes before testing."
+          }
+          onClick={onTest}
+        >
+          Test
+        </Button>
+        <p role="status" className="min-w-0 flex-1 self-center text-label whitespace-pre-wrap wrap-anywhere">
+          {test === "running" && <span className="text-muted">running…</span>}
+          {test && test !== "running" && (
+            <span className={test.isConnected ? "text-running" : "text-blocked"}>{test.text}</span>
+          )}
+        </p>
+        <Button
+          type="button"
+          variant="icon"
+          title="Remove SSH target"
+          aria-label="Remove SSH target"
+          className="size-7!"
+          onClick={onRemove}
+        >
+          <Icon name="trash" />
+        </Button>
+      </div>
+    </fieldset>
+  );
+}

@@ -1,0 +1,95 @@
+import { useState } from "react";
+import { Button } from "../../../kit/button.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
+import { server } from "../../../kit/rpc.js";
+import { ReadState } from "../../dialog/read-state.js";
+import { useSavedChoice } from "../../dialog/saved-choice.js";
+import type { ProjectGroupProps } from "../groups.js";
+import { SaveLine } from "./save-line.js";
+import { SshRowFields } from "./ssh-row-fields.js";
+import { emptySshRow, type SshEntry, type SshRow, sshEntriesOf, sshEntryOf, sshRowOf } from "./ssh-rows.js";
+import { changeSecrets, useStoredSecrets } from "./stored-secrets.js";
+import { useSshTests } from "./use-ssh-tests.js";
+
+export default function SshTargetsEditor({ project }: ProjectGroupProps) {
+  const secrets = useStoredSecrets(project.id);
+  return (
+    <div className="flex flex-col gap-4">
+      <p className="text-label text-muted">
+        Stored on this machine at{" "}
+        <code className="font-mono wrap-anywhere">{`~/.plenara/projects/${project.slug}/secrets.json`}</code>{" "}
+        with 0600 perms. Never uploaded to Voxbury or shared with teammates. On session start, Claude is told
+        the aliases and how to use them via <code className="font-mono">ssh -F</code>.
+      </p>
+      <ReadState query={secrets}>
+        {({ ssh = [] }) => <SshTargets projectId={project.id} stored={ssh} />}
+      </ReadState>
+    </div>
+  );
+}
+
+const drafts = new DraftKind<SshRow[]>();
+
+interface SshTargetsProps {
+  projectId: string;
+  stored: readonly SshEntry[];
+}
+
+function SshTargets({ projectId, stored }: SshTargetsProps) {
+  const draft = useDraft(drafts, projectId, stored.map(sshRowOf));
+  const rows = draft.value;
+  const [isShowingGaps, showGaps] = useState(false);
+  const saving = useSavedChoice(async (saved: SshRow[]) => {
+    const entries = sshEntriesOf(saved);
+    await changeSecrets(server.secrets.updateSsh.mutate({ slug: projectId, entries }));
+    // A row that lacks something was not sent, and must not vanish.
+    if (entries.length === saved.length) draft.settle(saved);
+    showGaps(entries.length < saved.length);
+  });
+  const tests = useSshTests(projectId);
+  const isStored = isSameList(rows, stored.map(sshRowOf));
+  return (
+    <>
+      {rows.length === 0 && <p className="text-muted">No SSH targets configured for this project.</p>}
+      {rows.map((row, index) => {
+        const entry = sshEntryOf(row);
+        return (
+          <SshRowFields
+            // biome-ignore lint/suspicious/noArrayIndexKey: a row holds nothing of its own.
+            key={index}
+            row={row}
+            isShowingGaps={isShowingGaps}
+            onChange={(change) =>
+              draft.change(rows.map((other) => (other === row ? { ...row, ...change } : other)))
+            }
+            onRemove={() => draft.change(rows.filter((other) => other !== row))}
+            test={tests.of(entry)}
+            onTest={entry && isStored ? () => tests.run(entry) : undefined}
+          />
+        );
+      })}
+      <SaveLine error={saving.error}>
+        <Button
+          type="button"
+          size="sm"
+          variant="primary"
+          disabled={!draft.isChanged || saving.isSaving}
+          onClick={() => saving.choose(rows)}
+        >
+          {saving.isSaving ? "Saving…" : "Save"}
+        </Button>
+        <Button type="button" size="sm" onClick={() => draft.change([...rows, { ...emptySshRow }])}>
+          + Add SSH target
+        </Button>
+        <UnsavedMark isShown={draft.isChanged} />
+      </SaveLine>
+    </>
+  );
+}
+
+/** Rows that lack something are stored nowhere, and keep no other from being tried. */
+function isSameList(some: readonly SshRow[], others: readonly SshRow[]): boolean {
+  return JSON.stringify(sshEntriesOf(some)) === JSON.stringify(sshEntriesOf(others));
+}

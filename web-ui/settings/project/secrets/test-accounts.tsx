@@ -1,0 +1,95 @@
+import { Button } from "../../../kit/button.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
+import { server } from "../../../kit/rpc.js";
+import { ReadState } from "../../dialog/read-state.js";
+import { useSavedChoice } from "../../dialog/saved-choice.js";
+import type { ProjectGroupProps } from "../groups.js";
+import { AccountRowFields } from "./account-row-fields.js";
+import {
+  type AccountRow,
+  accountEntryOf,
+  accountFault,
+  accountRowOf,
+  emptyAccountRow,
+} from "./account-rows.js";
+import { SaveLine } from "./save-line.js";
+import { changeSecrets, type StoredSecrets, useStoredSecrets } from "./stored-secrets.js";
+
+export default function TestAccountsEditor({ project }: ProjectGroupProps) {
+  const secrets = useStoredSecrets(project.id);
+  return (
+    <div className="flex flex-col gap-4">
+      <p className="text-label text-muted">
+        Logins for testing this project. Stored on this machine at{" "}
+        <code className="font-mono wrap-anywhere">{`~/.plenara/projects/${project.slug}/secrets.json`}</code>{" "}
+        with 0600 perms. Never uploaded to Voxbury or shared with teammates. Passwords are write-only: leave a
+        password empty to keep the stored one.
+      </p>
+      <ReadState query={secrets}>
+        {({ testAccounts = [] }) => <TestAccounts projectId={project.id} stored={testAccounts} />}
+      </ReadState>
+    </div>
+  );
+}
+
+const drafts = new DraftKind<AccountRow[]>();
+
+interface TestAccountsProps {
+  projectId: string;
+  stored: NonNullable<StoredSecrets["testAccounts"]>;
+}
+
+function TestAccounts({ projectId, stored }: TestAccountsProps) {
+  const draft = useDraft(drafts, projectId, stored.map(accountRowOf));
+  const rows = draft.value;
+  const action = useSavedChoice((work: () => Promise<void>) => work());
+  const save = async () => {
+    const fault = accountFault(rows);
+    if (fault) throw new Error(fault);
+    const entries = rows.map(accountEntryOf);
+    await changeSecrets(server.secrets.updateTestAccounts.mutate({ slug: projectId, entries }));
+    draft.settle(rows);
+  };
+  return (
+    <>
+      {rows.length === 0 && <p className="text-muted">No test accounts configured for this project.</p>}
+      {rows.map((row, index) => (
+        <AccountRowFields
+          // biome-ignore lint/suspicious/noArrayIndexKey: a row holds nothing of its own.
+          key={index}
+          row={row}
+          onChange={(change) =>
+            draft.change(rows.map((other) => (other === row ? { ...row, ...change } : other)))
+          }
+          onRemove={() => draft.change(rows.filter((other) => other !== row))}
+        />
+      ))}
+      <SaveLine error={action.error}>
+        <Button
+          type="button"
+          size="sm"
+          variant="primary"
+          disabled={!draft.isChanged || action.isSaving}
+          onClick={() => action.choose(save)}
+        >
+          {action.isSaving ? "Saving…" : "Save"}
+        </Button>
+        <Button
+          type="button"
+          size="sm"
+          variant="ghost"
+          disabled={!draft.isChanged || action.isSaving}
+          onClick={() => action.choose(async () => draft.discard())}
+        >
+          Cancel
+        </Button>
+        <Button type="button" size="sm" onClick={() => draft.change([...rows, { ...emptyAccountRow }])}>
+          + Add test account
+        </Button>
+        <UnsavedMark isShown={draft.isChanged} />
+      </SaveLine>
+    </>
+  );
+}
