@@ -1,12 +1,10 @@
-import { appendFileSync } from "node:fs";
 import { join } from "node:path";
-import { mergeAndCleanWorktree } from "../server/agents/git/merge-back.js";
-import * as syncedKeys from "../server/cloud/brain/brain-sync.js";
 import { once } from "../server/lib/once.js";
 import type { Site } from "../test/flows/session-server.js";
 import { type AgentLogEntry, agentEvent } from "../test/stand-ins/claude/control.js";
 import { startWatchedServer } from "./loop-stops.js";
 import { type Measured, median, type Row, sideBySide } from "./measure.js";
+import { mergeBackRow } from "./merge-back.js";
 import { apiOf, fillRepo, run, withSite } from "./site.js";
 
 const STARTED_FILES = 20_000;
@@ -54,9 +52,12 @@ const largeRepo = once(() =>
     await fillRepo(site, LARGE_REPO_FILES);
     const server = await startWatchedServer(site.place);
     const api = apiOf(server);
-    const stops: Record<"start" | "merge", Measured[]> = { start: [], merge: [] };
+    const stops: Record<"scan" | "start" | "merge", Measured[]> = { scan: [], start: [], merge: [] };
     for (let round = 0; round < 3; round++) {
       const id = await site.addCard({ prompt: "append: part-0/file-0.txt more\ncommit: More" });
+      const look = Date.now();
+      await api.trust.status.query({ folder: site.repo });
+      stops.scan.push(server.longestStops(look));
       const begin = Date.now();
       await api.session.start.mutate({ slug: "site", cardId: id });
       const isOver = ({ at }: AgentLogEntry) => Date.parse(at) >= begin;
@@ -66,62 +67,22 @@ const largeRepo = once(() =>
       await api.session.approve.mutate({ slug: "site", taskId: id });
       stops.merge.push(server.longestStops(merge));
     }
-    return { start: middleOf(stops.start), merge: middleOf(stops.merge) };
+    return { scan: middleOf(stops.scan), start: middleOf(stops.start), merge: middleOf(stops.merge) };
   }),
 );
+
+const longestStop = (during: "scan" | "start" | "merge", words: string): Row => ({
+  path: `longest stop, ${words}, ${LARGE_REPO_FILES} files`,
+  tool: "a process without work",
+  unit: "ms",
+  aim: { atMost: 50 },
+  measure: async () => (await largeRepo())[during],
+});
 
 const middleOf = (all: readonly Measured[]): Measured => ({
   bare: median(all.map(({ bare = 0 }) => bare)),
   ours: median(all.map(({ ours }) => ours)),
 });
-
-const BY_HAND = `
-set -e
-cd "$1"
-git status --porcelain --untracked-files=no
-git add -u
-git commit -m Work
-git -C "$2" fetch origin main
-git merge --no-edit main
-git -C "$2" merge --ff-only "$3"
-git -C "$2" push origin main
-git -C "$2" worktree remove "$1"
-git -C "$2" branch -d "$3"
-`;
-
-function mergeBack(): Promise<Measured> {
-  return withSite(async (site) => {
-    const { place, repo } = site;
-    await fillRepo(site, 1_000);
-    let count = 0;
-    /** A worktree with open work, while its base went on. */
-    async function work() {
-      const name = `work-${count++}`;
-      const folder = join(place.worktreeDir, name);
-      await run("git", ["worktree", "add", "--quiet", "-b", `plenara/${name}`, folder], { cwd: repo });
-      appendFileSync(join(folder, "part-0/file-0.txt"), `${name}\n`);
-      appendFileSync(join(repo, "part-1/file-100.txt"), `${name}\n`);
-      await run("git", ["commit", "--quiet", "--all", "--message=Meanwhile"], { cwd: repo });
-      return { name, folder, branch: `plenara/${name}` };
-    }
-    return sideBySide(
-      9,
-      async () => {
-        const { folder, branch } = await work();
-        const start = performance.now();
-        await run("sh", ["-c", BY_HAND, "by-hand", folder, repo, branch]);
-        return performance.now() - start;
-      },
-      async () => {
-        const { name, folder } = await work();
-        const start = performance.now();
-        const result = await mergeAndCleanWorktree(repo, folder, name, "main", { syncedKeys });
-        if (!result.merged || result.branchLeftBehind) throw new Error(JSON.stringify(result));
-        return performance.now() - start;
-      },
-    );
-  });
-}
 
 export const gitRows: Row[] = [
   {
@@ -131,25 +92,8 @@ export const gitRows: Row[] = [
     aim: { more: 500 },
     measure: startOfCard,
   },
-  {
-    path: "merging a card back",
-    tool: "the same git commands in a script",
-    unit: "ms",
-    aim: { times: 1.3 },
-    measure: mergeBack,
-  },
-  {
-    path: `longest stop at a start, ${LARGE_REPO_FILES} files`,
-    tool: "a process without work",
-    unit: "ms",
-    aim: { atMost: 50 },
-    measure: async () => (await largeRepo()).start,
-  },
-  {
-    path: `longest stop at a merge, ${LARGE_REPO_FILES} files`,
-    tool: "a process without work",
-    unit: "ms",
-    aim: { atMost: 50 },
-    measure: async () => (await largeRepo()).merge,
-  },
+  mergeBackRow,
+  longestStop("scan", "what a folder would run"),
+  longestStop("start", "starting a card"),
+  longestStop("merge", "completing a card"),
 ];

@@ -2,6 +2,8 @@ import { boardRows } from "./board.js";
 import { commandRows } from "./commands.js";
 import { gitRows } from "./git.js";
 import type { Row } from "./measure.js";
+import { pageRows } from "./page.js";
+import { terminalRows } from "./terminal.js";
 
 /** In the order of the table. */
-export const rows: readonly Row[] = [...commandRows, ...boardRows, ...gitRows];
+export const rows: readonly Row[] = [...commandRows, ...boardRows, ...gitRows, ...terminalRows, ...pageRows];

@@ -13,11 +13,13 @@ export const run = promisify(execFile);
 /** A place with the project "site", for as long as the work takes. */
 export async function withSite<T>(work: (site: Site) => Promise<T>): Promise<T> {
   const site = await openSite();
-  try {
-    return await work(site);
-  } finally {
-    await site.place.close();
-  }
+  const result = await work(site).catch(async (error) => {
+    // What is left running then is no news.
+    await site.place.close().catch(() => undefined);
+    throw error;
+  });
+  await site.place.close();
+  return result;
 }
 
 export function apiOf({ url }: { url: string }) {

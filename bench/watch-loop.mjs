@@ -5,7 +5,7 @@ const EVERY_MS = 2;
 const WORTH_NOTING_MS = 10;
 
 let last = performance.now();
-setInterval(() => {
+export const watch = setInterval(() => {
   const now = performance.now();
   const stop = now - last - EVERY_MS;
   last = now;

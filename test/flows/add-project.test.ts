@@ -1,9 +1,10 @@
-import { existsSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
+import { existsSync, symlinkSync } from "node:fs";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import {
+  answerTool,
   makeRepo,
   openPage,
   openPlace,
@@ -14,61 +15,213 @@ import {
   startServer,
 } from "../bench/index.js";
 
-const ADDRESS = "git@host.test:shop.git";
-/** Else the agent is asked to write instructions for the new project. */
+/** Else an agent is asked to write the new project's instructions. */
 const files = { "CLAUDE.md": "Be brief." };
 
 const wizard = (page: Page) => page.getByRole("dialog", { name: "Add a project", exact: true });
-const press = (page: Page, name: string) =>
-  wizard(page).getByRole("button", { name, exact: true }).click();
-const folder = (page: Page, name: string) => wizard(page).getByRole("button", { name, exact: true });
+const button = (page: Page, name: string | RegExp) => wizard(page).getByRole("button", { name, exact: true });
+const says = (page: Page, text: string) => wizard(page).getByText(text).waitFor();
+const openWizard = (page: Page) => page.getByRole("button", { name: "+ Project", exact: true }).click();
+const choose = (page: Page, option: string) => wizard(page).getByRole("radio", { name: option }).check();
+const activeProject = (page: Page, name: string) =>
+  page.locator("[aria-current=true]").filter({ hasText: name }).waitFor();
 
-async function openWizard(page: Page): Promise<void> {
-  await page.getByRole("button", { name: "+ Project", exact: true }).click();
-  await wizard(page).waitFor();
+async function pickFolder(page: Page, ...path: string[]): Promise<void> {
+  await openWizard(page);
+  await choose(page, "A folder I already have");
+  for (const name of path.slice(0, -1)) await button(page, name).dblclick();
+  await button(page, path.at(-1) ?? "").click();
+  await button(page, "Select").click();
 }
 
-/** Picks a folder of the home folder. */
-async function pick(page: Page, name: string): Promise<void> {
-  await wizard(page).getByRole("radio", { name: "A folder I already have" }).check();
-  await folder(page, name).click();
-  await press(page, "Select");
+/** From the third step of a project that stays on this machine. */
+async function finish(page: Page, name: string): Promise<void> {
+  await says(page, "Scope needs the project to sync to Voxbury.");
+  await button(page, "Next").click();
+  await button(page, "Finish").click();
+  await activeProject(page, name);
+  await page.getByRole("heading", { name: "Backlog" }).waitFor();
 }
 
-const registered = async (place: Place) => {
-  const { stdout } = await runProgram(place, ["list"]);
-  return stdout;
-};
-
-async function startWithCloud() {
-  const place = openPlace();
-  const cloud = await openTeamCloud();
-  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  const set = await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  expect(set).toMatchObject({ code: 0 });
-  const page = await openPage((await startServer(place)).url);
-  return { place, cloud, page };
+async function projectsOf(place: Place): Promise<string> {
+  return (await runProgram(place, ["list"])).stdout;
 }
 
-it("adds the first project, and says what stands in the way of a second one", async () => {
+/** Puts programs of this machine into a place whose search path has nothing else. */
+function provide(place: Place, ...programs: string[]): void {
+  const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder !== place.binDir);
+  for (const program of programs) {
+    const path = folders.map((folder) => join(folder, program)).find((file) => existsSync(file));
+    symlinkSync(path ?? "", join(place.binDir, program));
+  }
+}
+
+it("adds the first project, and says what stands in the way of the next", async () => {
   const place = openPlace();
   for (const at of ["code/shop", "old/shop"]) await makeRepo({ place, at: join(place.home, at), files });
-  const { url } = await startServer(place);
+  provide(place, "node", "tmux");
+  const { url } = await startServer(place, { env: { PATH: place.binDir } });
   const page = await openPage(url);
-  await openWizard(page);
-  expect(await wizard(page).getByRole("radio", { disabled: true }).count()).toBe(2);
+  await page.getByRole("heading", { name: "All Projects" }).waitFor();
 
-  await wizard(page).getByRole("radio", { name: "A folder I already have" }).check();
-  await folder(page, "code").dblclick();
-  await folder(page, "shop").click();
-  await press(page, "Select");
-  await wizard(page).getByText("This folder has no git origin.").waitFor();
-  await press(page, "Next");
-  await wizard(page).getByText("Cloud sync is not configured.").waitFor();
-  await press(page, 'Create "shop"');
-  await wizard(page).getByText("Scope needs the project to sync to Voxbury.").waitFor();
-  await press(page, "Next");
-  await press(page, "Finish");
-  await page.getByRole("heading", { name: "shop", exact: true }).waitFor();
-  expect(await registered(place)).toContain(join(place.home, "code/shop"));
+  await pickFolder(page, "code", "shop");
+  await says(page, "Git can't be started. Install git (xcode-select --install on macOS).");
+  expect(await button(page, "Next").isDisabled()).toBe(true);
+  provide(place, "git");
+  await button(page, "Check again").click();
+  await says(page, "This folder has no git origin.");
+  await button(page, "Next").click();
+  await says(page, "Cloud sync is not configured.");
+  await button(page, 'Create "shop"').click();
+  await finish(page, "shop");
+
+  await pickFolder(page, "code", "shop");
+  await says(page, "This folder is already in your sidebar as shop.");
+  await button(page, "Open it").click();
+  await activeProject(page, "shop");
+
+  await pickFolder(page, "old", "shop");
+  await button(page, "Next").click();
+  await button(page, 'Create "shop"').click();
+  await says(page, 'A project named "shop" is already on this machine. Choose another name.');
+  await wizard(page).getByLabel("Name").fill("Old shop");
+  // The list of projects is read again and again; what was typed stays.
+  expect(await runProgram(place, ["add", await makeRepo({ place, files })])).toMatchObject({ code: 0 });
+  await page
+    .getByTitle("repo")
+    .or(page.getByText("repo", { exact: true }))
+    .first()
+    .waitFor();
+  await button(page, 'Create "Old shop"').click();
+  await finish(page, "Old shop");
+  expect(await projectsOf(place)).toContain(join(place.home, "old/shop"));
+});
+
+it("makes a project of a new folder, by keyboard alone", async () => {
+  const place = openPlace();
+  const page = await openPage((await startServer(place)).url);
+  const keys = async (...names: string[]) => {
+    for (const name of names) await page.keyboard.press(name);
+  };
+  await page.getByRole("button", { name: "+ Project", exact: true }).focus();
+  await keys("Enter");
+  await wizard(page).waitFor();
+  // The close button comes first.
+  await keys("Tab", "Tab", "Space", "Tab");
+  await button(page, "+ New Folder").waitFor();
+  await button(page, "+ New Folder").focus();
+  await keys("Enter");
+  await page.getByRole("dialog", { name: "Prompt" }).waitFor();
+  await page.keyboard.type("fresh");
+  await keys("Enter");
+  await wizard(page).locator("[data-row][aria-pressed=true]").waitFor();
+  await button(page, "Select").focus();
+  await keys("Enter");
+  await says(page, "This folder has no git origin.");
+  await button(page, "Next").focus();
+  await keys("Enter", "Tab");
+  await page.keyboard.type("Brand new");
+  await keys("Enter");
+  await finish(page, "Brand new");
+  expect(await projectsOf(place)).toContain(join(place.home, "fresh"));
+});
+
+it("joins, clones and refuses projects of the team", async () => {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  const share = async (slug: string, name: string) => {
+    serveOverSsh(place, "host.test", `${slug}.git`, await makeRepo({ place, files }));
+    cloud.addProject(slug, { name, repo_url: `git@host.test:${slug}.git` });
+  };
+  await share("shop", "Shop");
+  await share("blog", "Blog");
+  await share("taken", "Taken");
+  cloud.addProject("notes", { name: "Notes" });
+  const origin = "remote add origin ssh://git@host.test/shop.git";
+  await makeRepo({ place, at: join(place.home, "mine"), files, run: [origin] });
+  await makeRepo({ place, at: join(place.home, "taken"), files });
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const page = await openPage((await startServer(place)).url);
+
+  await pickFolder(page, "mine");
+  await says(page, "Git origin: ssh://git@host.test/shop.git");
+  await button(page, "Next").click();
+  await says(page, "Matches this folder");
+  expect(await wizard(page).getByText("Create a new project").count()).toBe(0);
+  await button(page, 'Join "Shop"').click();
+  await button(page, "+ Add SSH target").click();
+  await button(page, "Finish").click();
+  const question = page.getByRole("dialog", { name: "Unsaved changes" });
+  await question.getByRole("button", { name: "Discard and leave" }).click();
+  await activeProject(page, "Shop");
+
+  await openWizard(page);
+  await choose(page, "Clone it for me");
+  await button(page, "Next").click();
+  await button(page, /^Taken/).click();
+  await says(page, `A different folder already exists at ${join(place.home, "taken")}.`);
+  expect(await button(page, 'Join "Taken"').isDisabled()).toBe(true);
+  await button(page, /^Notes/).click();
+  await says(page, "Notes has no repository URL on Voxbury");
+  expect(await button(page, 'Join "Notes"').isDisabled()).toBe(true);
+  await button(page, /^Blog/).click();
+  await says(page, `Clone into ${join(place.home, "blog")}`);
+  await button(page, 'Join "Blog"').click();
+  await button(page, "Finish").click();
+  await activeProject(page, "Blog");
+  expect(await readdir(join(place.home, "blog"))).toContain("CLAUDE.md");
+  expect(await readdir(place.home)).not.toContain("notes");
+
+  // Nobody has to wait for a clone, and its failure is told all the same.
+  answerTool(place, { tool: "ssh", delayMs: 1_000, exit: 1, stderr: "ERROR: the host is closed\n" });
+  await openWizard(page);
+  await choose(page, "Clone it for me");
+  await button(page, "Browse").last().click();
+  await button(page, "mine").click();
+  await button(page, "Use this folder").click();
+  await button(page, "Next").click();
+  await button(page, /^Taken/).click();
+  await button(page, 'Join "Taken"').click();
+  await button(page, "Joining…").waitFor();
+  await page.keyboard.press("Escape");
+  await wizard(page).waitFor({ state: "detached" });
+  await page.getByText("Git clone failed: ").waitFor();
+  expect(await readdir(join(place.home, "mine"))).not.toContain("taken");
+});
+
+it("runs no hook of an added repository, and keeps what the user allows", async () => {
+  const place = openPlace();
+  const repo = await makeRepo({ place, at: join(place.home, "hooked"), files });
+  const mark = join(place.home, "hook-ran");
+  for (const hook of ["post-index-change", "post-checkout", "reference-transaction", "fsmonitor"]) {
+    await writeFile(join(repo, ".git/hooks", hook), `#!/bin/sh\ntouch ${mark}\n`, { mode: 0o755 });
+  }
+  const config = join(repo, ".git/config");
+  const sound = await readFile(config, "utf8");
+  await writeFile(config, "[core\n");
+  const page = await openPage((await startServer(place)).url);
+
+  // Settings that can't be read in full could hold anything.
+  await pickFolder(page, "hooked");
+  await button(page, "Review").click();
+  const review = page.getByRole("dialog").last();
+  await review.getByRole("button", { name: "Close" }).first().waitFor();
+  await writeFile(config, `${sound}[core]\n\tfsmonitor = .git/hooks/fsmonitor\n`);
+  await page.keyboard.press("Escape");
+  await says(page, "This folder has no git origin.");
+  await button(page, "Next").click();
+  await button(page, 'Create "hooked"').click();
+  await finish(page, "hooked");
+  await page.getByRole("button", { name: "Review" }).first().click();
+  expect(existsSync(mark)).toBe(false);
+  await page.getByRole("button", { name: "Allow", exact: true }).click();
+  await page.getByText("hooked allowed.").waitFor();
+
+  await page.keyboard.press("Control+Shift+S");
+  const settings = page.getByRole("dialog", { name: "Settings", exact: true });
+  await settings.getByRole("button", { name: "This machine", exact: true }).click();
+  await settings.getByRole("button", { name: "Remove" }).click();
+  await page.getByRole("dialog", { name: "Remove folder" }).getByRole("button", { name: "Remove" }).click();
+  await settings.getByText("No folders allowed yet.").waitFor();
 });

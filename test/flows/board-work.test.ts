@@ -11,10 +11,8 @@ vi.setConfig({ testTimeout: 150_000 });
 const soon = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 describe("a card", () => {
-  it("is started, finished and completed by keys alone, and a second window sees it", async () => {
+  it("is written, started, finished and completed by keys alone, and a second window sees it", async () => {
     const site = await openSite();
-    const orders = "write: a.txt hello\nuntil: go\ncommit: Add a\nreply: Added.";
-    const id = await site.addCard({ title: "Add a file", prompt: orders });
     await site.addCard({ title: "Choose", prompt: "ask: Which colour? | Red | Blue" });
     const server = await startServer(site.place);
     const page = await openBoard(server.url);
@@ -22,16 +20,19 @@ describe("a card", () => {
     const columns = ["Backlog", "In Progress", "Review", "Done", "Trash"];
     for (const name of columns) expect(await columnOf(page, name).isVisible()).toBe(true);
 
-    await cardOf(page, "Add a file").focus();
-    for (const key of ["ContextMenu", "Enter"]) await page.keyboard.press(key);
+    await page.keyboard.press("c");
+    await page.getByRole("dialog", { name: "New Task" }).waitFor();
+    await page.keyboard.type("Add a file");
+    await page.keyboard.press("Tab");
+    await page.keyboard.insertText("write: a.txt hello\nuntil: go\ncommit: Add a\nreply: Added.");
+    await page.keyboard.press("Control+Enter");
     await cardOf(page, "Add a file").filter({ hasText: "Running" }).waitFor();
     await cardOf(page, "Choose").focus();
     for (const key of ["Shift+F10", "Enter"]) await page.keyboard.press(key);
     await cardOf(page, "Choose").filter({ hasText: "Needs input" }).waitFor();
-    await soon(() => titlesIn(page, "In Progress")).toEqual(["Add a file", "Choose"]);
+    await soon(() => titlesIn(page, "In Progress")).toHaveLength(2);
 
     releaseAgent(site.place.agentDir, "go");
-    await reaches(site, id, "review");
     await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
     await cardOf(page, "Add a file").focus();
     for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);

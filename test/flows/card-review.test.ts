@@ -90,7 +90,7 @@ it("hands a client's threads to the agent", async () => {
   await button(page, "Apply with Claude").click();
   await page.getByText("Started a revision session for 1 thread.").waitFor();
   // Back to where the agent works.
-  await page.getByLabel("Prompt").waitFor();
+  await page.getByRole("textbox", { name: "Prompt" }).waitFor();
   const inputOf = (name: string) => site.calls.find(({ procedure }) => procedure === name)?.input;
   expect(inputOf("review.reply")).toMatchObject({ threadRootId: "t1", clientSlug: "acme", body: "On it" });
   expect(inputOf("review.applyThreads")).toMatchObject({ designCardId: "c1", version: 2, threadIds: ["t2"] });

@@ -46,8 +46,8 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   await terminalShows(page, "Interrupted");
   expect(await title(page, "Fix the login").isVisible()).toBe(true);
 
-  await page.getByRole("button", { name: /^Notes/ }).click();
-  const notes = page.getByRole("textbox", { name: "Notes" });
+  await page.getByRole("button", { name: /^Notes \(/ }).click();
+  const notes = page.getByRole("textbox", { name: "Notes", exact: true });
   await notes.pressSequentially("Mine");
   await api.board.agentAddNote.mutate({ slug: "site", cardId: id, text: "The agent's" });
   await expect.poll(() => notes.inputValue(), { timeout: 10_000 }).toContain("The agent's");

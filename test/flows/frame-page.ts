@@ -29,6 +29,8 @@ const answers: Record<string, ProcedureAnswer> = {
   "project.cloudWhoami": () => nobody,
   "project.cloudMembers": () => [],
   "project.activeSessions": () => [],
+  "project.globalInbox": () => [],
+  "project.cloudGlobalInbox": () => ({ projects: [], cards: [] }),
   "project.get": (input) => frameProjects.find(({ id }) => id === slugOf(input)),
   "project.branches": () => ({ current: "main", branches: [{ name: "main", isRemote: false }] }),
   "project.gitStatus": () => ({ branch: "main", changedFiles: 0, insertions: 0, deletions: 0 }),

@@ -33,17 +33,24 @@ export function panelTerminal(page: Page) {
         lines.map((line) => (line.textContent ?? "").replaceAll("\u00a0", " ").trimEnd()),
       );
   const text = async () => (await rows()).join("\n").trimEnd();
-  const scroll = async (pixels: number) => {
+  /** Drawn by then. */
+  const nextDrawing = () =>
+    page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
+  const scroll = async (notches: number) => {
     await panel.locator(".xterm-screen").hover();
-    await page.mouse.wheel(0, pixels);
-    // Drawn by then.
-    await page.evaluate(
-      () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
-    );
+    for (let left = Math.abs(notches); left > 0; left -= 1) {
+      await page.mouse.wheel(0, Math.sign(notches) * 100);
+    }
+    await nextDrawing();
+  };
+  const turnPage = async (key: "PageUp" | "PageDown") => {
+    await panel.locator("textarea").press(`Shift+${key}`);
+    await nextDrawing();
   };
   return {
     panel,
     text,
+    /** Turns the wheel; up is negative. */
     scroll,
     /** Opens the tab, and the panel with it. */
     open: (name: string | RegExp) => panel.getByRole("button", { name }).first().click(),
@@ -59,15 +66,15 @@ export function panelTerminal(page: Page) {
       }, content),
     /** Reads back to the beginning, and then everything from there on. */
     async readAll(): Promise<string[]> {
-      await scroll(-200);
+      await scroll(-1);
       await expect.poll(text).not.toMatch(/for shortcuts|to navigate/);
       for (let before = ""; before !== (await text()); ) {
         before = await text();
-        await scroll(-3_000);
+        await turnPage("PageUp");
       }
       const lines = await rows();
       for (;;) {
-        await scroll(150);
+        await turnPage("PageDown");
         const next = await rows();
         const overlap = next.findLastIndex((_, at) => isSame(lines.slice(-at - 1), next.slice(0, at + 1)));
         const added = next.slice(overlap + 1);

@@ -41,6 +41,10 @@ it("the project's shell takes pastes and files whole, and starts again at a key"
   await keyboard.press("Enter");
   await terminal.shows(/one-2\S*\ntwo-4/);
 
+  // Two columns each, as programs count them.
+  await keyboard.type("clear; printf '\\u2705\\u2705\\033[5GX\\n'\n");
+  await terminal.shows(/^✅✅X$/m);
+
   writeFileSync(join(site.repo, "hash.mjs"), HASH_PROGRAM);
   const text = "Zwölf Boxkämpfer 🥊 jagen Viktor\n".repeat(60_000);
   const bytes = Buffer.from(text.replaceAll("\n", "\r"));

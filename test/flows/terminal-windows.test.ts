@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
 import { agentLog } from "../bench/index.js";
 import { openSite, type Site } from "./session-server.js";
@@ -8,10 +9,10 @@ import { openBoard, panelTerminal } from "./terminal-page.js";
 const widths = ({ place }: Site) =>
   agentLog(place.agentDir).flatMap(({ event, columns }) => (event === "resize" ? [Number(columns)] : []));
 
-describe("windows and connections", { timeout: 180_000 }, () => {
+describe("two windows", { timeout: 180_000 }, () => {
   it("gives the agent the size of the window last clicked or typed into", async () => {
     const site = await openSite();
-    const { server } = await startAgent(site, "until: never");
+    const { server, api, id } = await startAgent(site, "until: never");
     const wide = await openBoard(server.url, { permissions: ["clipboard-read", "clipboard-write"] });
     const terminal = panelTerminal(wide);
     await terminal.open(/Fix the login/);
@@ -33,5 +34,14 @@ describe("windows and connections", { timeout: 180_000 }, () => {
     await terminal.panel.locator(".xterm-screen").click();
     await expect.poll(() => widths(site).at(-1)).toBe(large);
     await terminal.shows(new RegExp(`^─{${large}}$`, "m"));
+
+    // Both give a new terminal their size at once, and one of them has to give way.
+    await api.session.stop.mutate({ slug: "site", taskId: id });
+    await api.session.resume.mutate({ slug: "site", taskId: id });
+    await terminal.shows("for shortcuts");
+    await sleep(1_000);
+    const settled = widths(site).length;
+    await sleep(1_500);
+    expect(widths(site)).toHaveLength(settled);
   });
 });

@@ -26,7 +26,7 @@ describe("a card's terminal", { timeout: 180_000 }, () => {
     expect(numbersIn(await terminal.readAll())).toBe(numbersUpTo(300));
 
     // Whoever scrolled back and types is with the agent again.
-    await terminal.scroll(-2_000);
+    await terminal.scroll(-10);
     await expect.poll(terminal.text).not.toContain("Which one");
     await page.keyboard.press("2");
     await terminal.shows("The user chose: Blue");

@@ -55,7 +55,7 @@ export function placeCards(
   const gates = columns.filter(isGate).map(({ id }) => id);
   const placed = new Map<string, ListedCard[]>();
   for (const card of cards) {
-    for (const id of completing.has(card.id) ? gates : [card.columnId]) {
+    for (const id of completing.has(card.id) && gates.length > 0 ? gates : [card.columnId]) {
       const list = placed.get(id);
       if (list) list.push(card);
       else placed.set(id, [card]);

@@ -103,7 +103,9 @@ export function BoardView(props: BoardViewProps) {
       <MarksContext value={marks}>
         <section aria-label="Board" className="relative flex min-h-0 flex-1 flex-col">
           <FolderTrustNotice folder={project?.repoPath} />
-          {project?.pushOnComplete && <PushOnCompleteNotice slug={slug} />}
+          {project?.pushOnComplete && (
+            <PushOnCompleteNotice slug={slug} onOpenSettings={() => onOpenProjectSettings?.("project")} />
+          )}
           <TicketLinkPrompt slug={slug} onChoose={() => onOpenProjectSettings?.("marrowby")} />
           <BoardToolbar
             project={project}

@@ -28,7 +28,7 @@ export function BoardWaiting({ failure }: { failure: string | null }) {
     <div role="status" aria-label="Loading" className="flex flex-1 gap-3 overflow-hidden px-4 pt-15">
       {isDue &&
         ["first", "second", "third"].map((column) => (
-          <div key={column} className="flex max-w-md min-w-60 flex-1 flex-col gap-2">
+          <div key={column} className="flex max-w-md min-w-56 flex-1 flex-col gap-2">
             <Skeleton className="mb-2 h-6 w-32" />
             <Skeleton className="h-28 rounded-card!" />
             <Skeleton className="h-28 rounded-card!" />

@@ -6,8 +6,13 @@ import { useDismissal } from "./use-dismissal.js";
 
 const FRESH_MS = 60_000;
 
+interface PushOnCompleteNoticeProps {
+  slug: string;
+  onOpenSettings: () => void;
+}
+
 /** Completing a card reaches other people here. Hidden, it comes back with the next browser session. */
-export function PushOnCompleteNotice({ slug }: { slug: string }) {
+export function PushOnCompleteNotice({ slug, onOpenSettings }: PushOnCompleteNoticeProps) {
   const [isDismissed, dismiss] = useDismissal(`voxbury:pushNoticeDismissed:${slug}`, "sessionStorage");
   if (isDismissed) return null;
   return (
@@ -27,7 +32,17 @@ export function PushOnCompleteNotice({ slug }: { slug: string }) {
       }
     >
       Completing a card on this computer pushes to origin.{" "}
-      <span className="text-muted">Turn it off in Project settings, under Completing a card.</span>
+      <span className="text-muted">
+        Turn it off in{" "}
+        <button
+          type="button"
+          onClick={onOpenSettings}
+          className="rounded-control text-accent underline underline-offset-2 hover:no-underline"
+        >
+          Project settings
+        </button>
+        , under Completing a card.
+      </span>
     </Notice>
   );
 }

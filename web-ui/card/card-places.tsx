@@ -1,6 +1,4 @@
-import type { ComponentType } from "react";
 import { onDemand } from "../shell/on-demand.js";
-import type * as Props from "./card-props.js";
 
 /*
  * Where the screen takes its sections from. One that is built is a line here:
@@ -11,6 +9,7 @@ import type * as Props from "./card-props.js";
  */
 
 export { FeedbackCardBar } from "./comments/feedback-card-bar.js";
+export { ConsoleUtilities } from "./console/console-utilities.js";
 export { CardAssigneesField } from "./sections/card-assignees-field.js";
 export { CardAttachments } from "./sections/card-attachments.js";
 export { CardDependencies } from "./sections/card-dependencies.js";
@@ -27,7 +26,3 @@ export const CardDiffPanel = onDemand(
   () => import("./changes/card-diff-panel.js").then((file) => file.CardDiffPanel),
   null,
 );
-
-const Nothing = () => null;
-
-export const ConsoleUtilities: ComponentType<Props.ConsoleUtilitiesProps> = Nothing;

@@ -44,38 +44,46 @@ export function CardScreen(props: CardScreenProps) {
   const designLink = card ? cardDesignLink(card) : null;
   const hasTitleBar = !!card && !focus;
   return (
-    <>
-      <section aria-label={title ?? "Card"} className="flex min-w-0 flex-1 flex-col">
-        <SessionMemoryNotice fault={open.session?.memoryFault} />
-        {designLink && (
-          <FeedbackBar open={open} designCardId={designLink.designCardId} onSelectTask={onSelectTask} />
-        )}
-        <Tabs tabs={tabsOf(open)} active={tab} onChange={setTab} className="shrink-0 px-4" />
-        {hasTitleBar && <TitleBar slug={slug} cardId={cardId} title={card.title} isLive={isLive} />}
-        {hasTitleBar && onOpenScope && (
-          <CardScopeSuggestion slug={slug} cardId={cardId} cardTitle={card.title} onOpenScope={onOpenScope} />
-        )}
-        <CardBody open={open} tab={tab} onTab={setTab} resumeCount={actions.resumeCount} />
-        {card?.previewUrl && (
-          <PreviewBar
-            url={card.previewUrl}
-            version={card.previewVersion}
-            publishedAt={card.previewPublishedAt}
-          />
-        )}
-        <PublishBanners publish={publish} />
-        {tab === "details" && (
-          <CardActionBar
-            open={open}
-            actions={actions}
-            publish={publish}
-            onBack={onBack}
-            onSelectTask={onSelectTask}
-          />
-        )}
-      </section>
-      {hasChanges && tab === "details" && <CardDiffPanel slug={slug} taskId={cardId} />}
-    </>
+    // The changes stand beside the card, or below it where there is no room.
+    <div className="@container flex min-h-0 min-w-0 flex-1">
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col @3xl:flex-row">
+        <section aria-label={title ?? "Card"} className="flex min-h-0 min-w-0 flex-1 flex-col">
+          <SessionMemoryNotice fault={open.session?.memoryFault} />
+          {designLink && (
+            <FeedbackBar open={open} designCardId={designLink.designCardId} onSelectTask={onSelectTask} />
+          )}
+          <Tabs tabs={tabsOf(open)} active={tab} onChange={setTab} className="shrink-0 px-4" />
+          {hasTitleBar && <TitleBar slug={slug} cardId={cardId} title={card.title} isLive={isLive} />}
+          {hasTitleBar && onOpenScope && (
+            <CardScopeSuggestion
+              slug={slug}
+              cardId={cardId}
+              cardTitle={card.title}
+              onOpenScope={onOpenScope}
+            />
+          )}
+          <CardBody open={open} tab={tab} onTab={setTab} resumeCount={actions.resumeCount} />
+          {card?.previewUrl && (
+            <PreviewBar
+              url={card.previewUrl}
+              version={card.previewVersion}
+              publishedAt={card.previewPublishedAt}
+            />
+          )}
+          <PublishBanners publish={publish} />
+          {tab === "details" && (
+            <CardActionBar
+              open={open}
+              actions={actions}
+              publish={publish}
+              onBack={onBack}
+              onSelectTask={onSelectTask}
+            />
+          )}
+        </section>
+        {hasChanges && tab === "details" && <CardDiffPanel slug={slug} taskId={cardId} />}
+      </div>
+    </div>
   );
 }
 

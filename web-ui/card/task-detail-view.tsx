@@ -1,5 +1,10 @@
+import { useRef } from "react";
 import { CardScreen } from "./card-screen.js";
 import { TaskRail } from "./rail/task-rail.js";
+import { useIsNarrow } from "./use-is-narrow.js";
+
+/** With less, the other cards would leave the open one no room. */
+const MIN_WIDTH_REM = 40;
 
 export interface TaskDetailViewProps {
   slug: string;
@@ -12,9 +17,17 @@ export interface TaskDetailViewProps {
 
 /** A card of the project, with the others at hand. */
 export function TaskDetailView({ slug, taskId, onBack, onSelectTask, onOpenScope }: TaskDetailViewProps) {
+  const view = useRef<HTMLDivElement>(null);
+  const isNarrow = useIsNarrow(view, MIN_WIDTH_REM);
   return (
-    <div className="flex min-h-0 flex-1">
-      <TaskRail slug={slug} activeTaskId={taskId} onSelectTask={onSelectTask} onBack={onBack} />
+    <div ref={view} className="flex min-h-0 min-w-0 flex-1">
+      <TaskRail
+        slug={slug}
+        activeTaskId={taskId}
+        onSelectTask={onSelectTask}
+        onBack={onBack}
+        isNarrow={isNarrow}
+      />
       <CardScreen
         key={taskId}
         slug={slug}

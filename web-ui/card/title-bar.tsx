@@ -70,7 +70,7 @@ export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
           if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
           event.preventDefault();
           if (event.key === "Enter") save();
-          else close();
+          else if (!rename.isBusy) close();
         }}
         className="h-7! max-w-[36rem]"
       />

@@ -100,7 +100,8 @@ function sortByProject<Session extends ListedSession>(sessions: readonly Session
 function compare(a: SortKey, b: SortKey): number {
   for (const [index, part] of a.entries()) {
     const other = b[index] ?? "";
-    if (part !== other) return part < other ? -1 : 1;
+    const order = typeof part === "number" ? part - Number(other) : part.localeCompare(`${other}`);
+    if (order !== 0) return order;
   }
   return 0;
 }

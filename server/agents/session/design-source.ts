@@ -1,5 +1,5 @@
 import { appendCardNote } from "../../../common/card-note.js";
-import { cardDesignLink, cardExampleUploadId } from "../../../common/design-link.js";
+import { cardExampleUploadId } from "../../../common/design-link.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
@@ -52,10 +52,8 @@ async function bringExample(
     if (placed.ok) return;
     logWarning("session.start", `could not place DNA example for ${card.id}: ${placed.reason}`);
     const note = `The design example ${upload?.name ?? uploadId} was not used: ${placed.reason}.`;
-    const notes = (await board.getCard(card.id))?.notes ?? card.notes;
-    // A note would spoil the link to the design, which is kept as JSON in the same field.
-    if (cardDesignLink({ notes })) return;
-    await board.updateCard(card.id, { notes: appendCardNote(notes, note, new Date()) });
+    const now = new Date();
+    await board.changeNotes(card.id, (notes) => appendCardNote(notes, note, now));
   } catch (error) {
     logWarning("session.start", `DNA example placement failed for ${card.id}: ${errorMessage(error)}`);
   }

@@ -112,19 +112,13 @@ function menuPoint(card: HTMLElement): Point {
   return { x: left + 16, y: top + 32 };
 }
 
-/** The time stands at the end of the last line, whichever that is. */
+/** The time stands at the end of the last line, whichever that is, or below it: it cuts nothing short. */
 function CardFoot({ updatedAt, children }: { updatedAt: string; children: ReactNode }) {
   const lines = Children.toArray(children);
   return (
     <div className="flex flex-col gap-1.5">
       {lines.slice(0, -1)}
-      <div
-        className={classNames(
-          "flex min-w-0 items-center justify-between gap-x-3 gap-y-1.5",
-          // A lone line is short, and worth reading whole.
-          lines.length === 1 && "flex-wrap",
-        )}
-      >
+      <div className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1.5">
         {lines.at(-1)}
         <UpdatedAgo updatedAt={updatedAt} />
       </div>

@@ -7,7 +7,7 @@ export function UpdatedAgo({ updatedAt }: { updatedAt: string }) {
   return (
     <span
       title={`Last updated ${new Date(updatedAt).toLocaleString()}`}
-      className="digits shrink-0 text-label text-faint"
+      className="digits ml-auto shrink-0 text-label text-faint"
     >
       {`Updated ${ago}`}
     </span>

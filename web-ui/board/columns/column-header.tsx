@@ -43,7 +43,7 @@ export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderP
           toneFillClasses[tone],
         )}
       />
-      <StatusDot tone={tone} pulse={tone === "running" && count > 0} />
+      <StatusDot tone={tone} pulse={tone === "running"} />
       <ColumnTitle title={title} isLocked={locked} onRename={rename} />
       <CountBadge>{count}</CountBadge>
       <span className="ml-auto flex items-center">

@@ -1,5 +1,4 @@
 import type { ButtonHTMLAttributes, Ref } from "react";
-import { Icon } from "../../kit/icon.js";
 
 interface AddCardButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   ref?: Ref<HTMLButtonElement>;
@@ -11,10 +10,9 @@ export function AddCardButton(props: AddCardButtonProps) {
     <button
       type="button"
       {...props}
-      className="mx-1.5 mt-1 flex h-8 shrink-0 items-center justify-center gap-1.5 rounded-card border border-dashed border-hairline-strong text-muted transition-colors hover:border-muted hover:text-ink"
+      className="mx-1.5 mt-1 flex h-8 shrink-0 items-center justify-center rounded-card border border-dashed border-hairline-strong text-muted transition-colors hover:border-muted hover:text-ink"
     >
-      <Icon name="plus" className="size-3" />
-      Add Card
+      + Add Card
     </button>
   );
 }

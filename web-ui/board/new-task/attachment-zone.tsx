@@ -3,10 +3,10 @@ import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
+import { useFileDrop } from "../../shell/cards/use-file-drop.js";
 import type { PromptAttachment } from "./form-state.js";
 import { removeAttachment } from "./prompt-files.js";
 import { type Progress, type TaskDraft, useDraftState } from "./task-draft.js";
-import { useFileDrop } from "./use-file-drop.js";
 
 interface AttachmentZoneProps {
   draft: TaskDraft;

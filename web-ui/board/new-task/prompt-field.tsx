@@ -3,11 +3,12 @@ import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
+import { useFileDrop } from "../../shell/cards/use-file-drop.js";
+import { pastedFile } from "../../shell/terminal/pasted-files.js";
 import { AttachmentZone } from "./attachment-zone.js";
 import { enhancePrompt } from "./enhance-prompt.js";
-import { addUploadError, attachFiles, pastedFile } from "./prompt-files.js";
+import { attachFiles } from "./prompt-files.js";
 import { type TaskDraft, useDraftState } from "./task-draft.js";
-import { useFileDrop } from "./use-file-drop.js";
 
 const ENHANCE_HELP =
   "Enhance this prompt: adds acceptance criteria, testing instructions, and structure. You review before saving.";
@@ -23,7 +24,7 @@ export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
   const { form, progress } = useDraftState(draft);
   const { prompt, previousPrompt, isPromptExpanded } = form;
   const attach = (files: readonly File[]) => attachFiles(draft, slug, files);
-  const drop = useFileDrop(attach, () => addUploadError(draft, "Drop a file to attach"));
+  const drop = useFileDrop(attach);
   const sizeLabel = isPromptExpanded ? "Collapse prompt" : "Expand prompt";
 
   const onKeyDown = (event: KeyboardEvent) => {

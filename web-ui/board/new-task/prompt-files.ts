@@ -1,6 +1,6 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { insertAtCursor } from "../../shell/insert-text.js";
-import { firstAllowedDroppedFile, uploadFileToProject } from "../../shell/uploads.js";
+import { uploadFileToProject } from "../../shell/uploads.js";
 import type { PromptAttachment } from "./form-state.js";
 import type { TaskDraft } from "./task-draft.js";
 
@@ -8,6 +8,10 @@ const DONE_SHOWN_MS = 2000;
 
 /** Uploads files one after another and puts each one's path where the user is writing. */
 export function attachFiles(draft: TaskDraft, slug: string, files: readonly File[]): void {
+  if (files.length === 0) {
+    addUploadError(draft, "Drop a file to attach");
+    return;
+  }
   const { promptCount } = draft.form;
   draft.report({ uploadErrors: [] });
   draft.uploads = draft.uploads.then(async () => {
@@ -67,20 +71,6 @@ export function removeAttachment(draft: TaskDraft, attachment: PromptAttachment)
 export function withoutPath(prompt: string, path: string): string {
   const spaced = ` ${path} `;
   return prompt.includes(spaced) ? prompt.replace(spaced, () => " ") : prompt.replace(path, () => "");
-}
-
-/** As much of a clipboard as is needed here. */
-type Clipboard = Pick<DataTransfer, "getData"> & Parameters<typeof firstAllowedDroppedFile>[0];
-
-/**
- * The file that a paste is about. A spreadsheet also copies a picture of its cells, which browsers call "image.png";
- * whoever pastes cells wants their text.
- */
-export function pastedFile(clipboard: Clipboard): File | null {
-  const file = firstAllowedDroppedFile(clipboard);
-  if (!file) return null;
-  const isPicture = [file, ...Array.from(clipboard.files)].every(({ name }) => name === "image.png");
-  return isPicture && clipboard.getData("text/plain") ? null : file;
 }
 
 function attachmentOf(file: File, absolutePath: string): PromptAttachment {

@@ -2,8 +2,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { queryClient } from "../../kit/rpc.js";
 import { dismissToast, subscribeToasts } from "../../kit/toast-store.js";
 import { answerCalls, Refusal } from "../../shell/page-server.fixture.js";
+import { pastedFile } from "../../shell/terminal/pasted-files.js";
 import { enhancePrompt } from "./enhance-prompt.js";
-import { attachFiles, pastedFile, removeAttachment, withoutPath } from "./prompt-files.js";
+import { attachFiles, removeAttachment, withoutPath } from "./prompt-files.js";
 import { cancelTask, submitTask } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
 

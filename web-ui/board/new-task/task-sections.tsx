@@ -1,13 +1,9 @@
-import { type ReactNode, useId } from "react";
-import { Badge } from "../../kit/badge.js";
 import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
-import { HelpTip } from "../../kit/help-tip.js";
-import { Icon } from "../../kit/icon.js";
 import { server } from "../../kit/rpc.js";
-import type { Tone } from "../../kit/tone.js";
+import { CheckList, toggled } from "../../shell/cards/check-list.js";
+import { FoldingSection } from "../../shell/cards/folding-section.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { CheckList } from "./check-list.js";
 import type { SectionName } from "./form-state.js";
 import { docServers, type ResolvedForm } from "./resolve-form.js";
 import { type TaskDraft, useDraftState } from "./task-draft.js";
@@ -89,49 +85,9 @@ export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps)
           search={form.skillSearch}
           onSearchChange={(skillSearch) => draft.change({ skillSearch })}
           isSelected={(id) => skills.includes(id)}
-          toggle={(id) =>
-            draft.change({
-              skills: skills.includes(id) ? skills.filter((other) => other !== id) : [...skills, id],
-            })
-          }
+          toggle={(id) => draft.change({ skills: toggled(skills, id) })}
         />
       </FoldingSection>
     </div>
-  );
-}
-
-interface FoldingSectionProps {
-  title: string;
-  count: number;
-  tone?: Tone;
-  note?: string;
-  help: string;
-  isOpen: boolean;
-  onToggle: () => void;
-  children: ReactNode;
-}
-
-function FoldingSection(props: FoldingSectionProps) {
-  const { title, count, tone = "accent", note, help, isOpen, onToggle, children } = props;
-  const id = useId();
-  return (
-    <section>
-      <h3 className="flex items-center gap-2">
-        <button
-          type="button"
-          aria-expanded={isOpen}
-          aria-describedby={id}
-          onClick={onToggle}
-          className="focus-inset flex min-h-10 min-w-0 flex-1 items-center gap-2 rounded-control text-left"
-        >
-          <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="text-muted" />
-          <span className="font-medium">{title}</span>
-          {count > 0 && <Badge tone={tone}>{`${count} selected`}</Badge>}
-          {note && <span className="truncate text-label text-faint">{note}</span>}
-        </button>
-        <HelpTip id={id} text={help} />
-      </h3>
-      {isOpen && <div className="pt-1 pb-4 pl-6">{children}</div>}
-    </section>
   );
 }

@@ -21,7 +21,7 @@ export function StatsSection({ title, action, children }: StatsSectionProps) {
 }
 
 export function StatTiles({ children }: { children: ReactNode }) {
-  return <div className="grid grid-cols-[repeat(auto-fit,minmax(11rem,1fr))] gap-3">{children}</div>;
+  return <div className="grid grid-cols-2 gap-3 sm:grid-cols-3">{children}</div>;
 }
 
 export function StatsWaiting() {

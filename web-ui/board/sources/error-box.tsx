@@ -1,7 +1,16 @@
+import { useEffect, useRef } from "react";
+
 /** Line breaks in the text stay. */
 export function ErrorBox({ text }: { text: string }) {
+  const box = useRef<HTMLParagraphElement>(null);
+  // The button that was pressed may stand a long list below.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each new text.
+  useEffect(() => {
+    box.current?.scrollIntoView({ block: "nearest" });
+  }, [text]);
   return (
     <p
+      ref={box}
       role="alert"
       className="rounded-control border border-blocked/40 bg-blocked/14 px-3 py-2 text-blocked-badge whitespace-pre-wrap wrap-anywhere"
     >

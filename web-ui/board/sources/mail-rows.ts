@@ -30,8 +30,8 @@ export function rowOf({ email, draft }: MailDraft): MailRow {
     sourceEmail: draft.sourceEmail,
     isIncluded: true,
     title: draft.title,
-    actionType: draft.actionType ?? "reply",
-    actionDescription: draft.actionDescription?.trim() || USUAL_DESCRIPTION,
+    actionType: draft.actionType,
+    actionDescription: draft.actionDescription.trim() || USUAL_DESCRIPTION,
     prompt: draft.prompt,
     isPromptEdited: false,
   };
@@ -103,7 +103,10 @@ export function replyPrompt({ email }: Pick<MailRow, "email">): string {
 
 /** The name before an address in angle brackets. */
 export function senderName(from: string): string {
-  const name = /^(.*)<[^<>]*>\s*$/s.exec(from)?.[1]?.trim().replace(/^"(.*)"$/s, "$1");
+  const name = /^(.*)<[^<>]*>\s*$/s
+    .exec(from)?.[1]
+    ?.trim()
+    .replace(/^"(.*)"$/s, "$1");
   return name || from.trim();
 }
 

@@ -219,7 +219,7 @@ function ChoiceSection({ title, count, tone, note, children }: ChoiceSectionProp
         <Badge tone={tone}>{`${count} selected`}</Badge>
         {note && <span className="text-label text-faint">{note}</span>}
       </div>
-      <div className="max-h-72 overflow-y-auto p-0.5">{children}</div>
+      <div className="-m-0.5 max-h-72 overflow-y-auto p-0.5">{children}</div>
     </section>
   );
 }

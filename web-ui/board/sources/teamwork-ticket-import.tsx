@@ -1,10 +1,85 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Modal } from "../../kit/modal.js";
+import { server } from "../../kit/rpc.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
+import { ErrorBox } from "./error-box.js";
+import { Pills } from "./pills.js";
+import { TicketBrowser } from "./ticket-browser.js";
+import type { PickProps } from "./ticket-list.js";
+import { TicketSearch } from "./ticket-search.js";
+import { useShown } from "./use-shown.js";
+
+const MODES = { search: "Search", browse: "Browse" } as const;
 
 export interface TeamworkTicketImportProps {
   onClose: () => void;
   onPicked: (values: NewTaskInitialValues) => void;
 }
 
-export function TeamworkTicketImport(_: TeamworkTicketImportProps) {
-  return null;
+/** Finds the ticket that a new card begins with. */
+export function TeamworkTicketImport({ onClose, onPicked }: TeamworkTicketImportProps) {
+  const [mode, setMode] = useState<keyof typeof MODES>("search");
+  const [loadingId, setLoadingId] = useState<number | null>(null);
+  const [pickError, setPickError] = useState<string | null>(null);
+  const isShown = useShown();
+  const pick = async (ticketId: number) => {
+    setPickError(null);
+    setLoadingId(ticketId);
+    try {
+      const { id, title, description } = await server.teamwork.getTicketDetail.query({ ticketId });
+      // Closed meanwhile: nobody waits for a form.
+      if (!isShown()) return;
+      onClose();
+      onPicked({
+        title,
+        prompt: description,
+        teamworkTicketId: String(id),
+        teamworkTicketTitle: title,
+      });
+    } catch (error) {
+      setPickError(errorSentence(error, "Failed to load ticket detail"));
+      setLoadingId(null);
+    }
+  };
+  const picking: PickProps = { loadingId, onPick: (id) => void pick(id) };
+  const showFailure = (failure: string | null) => {
+    const text = pickError ?? failure;
+    return text && <ErrorBox text={text} />;
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title="From Teamwork Ticket"
+      onClose={onClose}
+      footer={
+        <Button type="button" variant="ghost" onClick={onClose}>
+          Cancel
+        </Button>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <p className="text-muted">
+          Pick a Teamwork ticket to seed a new card. Its title and description become the card's title and
+          prompt, and the ticket stays linked.
+        </p>
+        <Pills
+          label="Mode:"
+          options={MODES}
+          value={mode}
+          onChange={(next) => {
+            setMode(next);
+            setPickError(null);
+          }}
+        />
+        {mode === "search" ? (
+          <TicketSearch {...picking} showFailure={showFailure} onSearch={() => setPickError(null)} />
+        ) : (
+          <TicketBrowser {...picking} showFailure={showFailure} />
+        )}
+      </div>
+    </Modal>
+  );
 }

@@ -44,7 +44,9 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     setRows([]);
     const wanted = from === "sender" ? sender.trim() : "";
     if (from === "sender" && !wanted) {
-      return setError("Enter a sender first: an address such as ann@example.com, or a domain such as @example.com.");
+      return setError(
+        "Enter a sender first: an address such as ann@example.com, or a domain such as @example.com.",
+      );
     }
     const own = {};
     question.current = own;
@@ -101,9 +103,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       setSender(text);
     },
     changeRow(next: MailRow) {
-      setRows((before) =>
-        before.map((row) => (row.email.messageId === next.email.messageId ? next : row)),
-      );
+      setRows((before) => before.map((row) => (row.email.messageId === next.email.messageId ? next : row)));
     },
     /** What is under way ends after its present step. */
     cancel() {
@@ -116,7 +116,8 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       const onFailed = (reason: unknown) => tell(errorSentence(reason, "Failed to start reply task"));
       const isStarted = await replyToMail({ slug, row, repos, onFailed });
       setReplying(false);
-      if (isStarted) setRows((before) => before.filter(({ email }) => email.messageId !== row.email.messageId));
+      if (isStarted)
+        setRows((before) => before.filter(({ email }) => email.messageId !== row.email.messageId));
     },
     async create() {
       if (rows.length === 0) return setError("Nothing to do — fetch some emails first.");
@@ -131,7 +132,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       setStep(null);
       setRows(left);
       const hasFailed = left.some(({ failure }) => failure) || problems.length > 0;
-      if (created > 0 || !hasFailed) onCompleted(created);
+      if (created > 0 || (left.length === 0 && !hasFailed)) onCompleted(created);
       if (isShown()) {
         if (problems.length > 0) setError(problems.join("\n\n"));
         else if (left.length === 0) onClose();

@@ -10,7 +10,7 @@ interface BoardSearchProps {
 
 export function BoardSearch({ field, value, onChange }: BoardSearchProps) {
   return (
-    <div className="relative w-60 min-w-32 shrink">
+    <div className="relative w-60 min-w-32 shrink @max-[50rem]/toolbar:grow">
       <Icon
         name="search"
         className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint"

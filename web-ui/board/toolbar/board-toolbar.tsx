@@ -49,7 +49,7 @@ export function BoardToolbar(props: BoardToolbarProps) {
         <div className="flex items-center gap-1">
           <TaskMenu onOpen={onOpen} />
           <span className="w-1" />
-          <ToolButton icon="columns" label="+ Column" onClick={() => void addColumn()} />
+          <ToolButton isPlain icon="columns" label="+ Column" onClick={() => void addColumn()} />
           <ToolButton
             icon="play"
             label="Run Project"
@@ -70,16 +70,16 @@ export function BoardToolbar(props: BoardToolbarProps) {
             />
           )}
         </div>
-        <div className="flex min-w-0 flex-1 items-center justify-center gap-2">
+        <div className="flex min-w-0 flex-1 items-center justify-center gap-2 @max-[50rem]/toolbar:order-last @max-[50rem]/toolbar:basis-full">
           <OwnerMenu owners={owners} />
           <BoardSearch field={searchField} value={search} onChange={onSearch} />
         </div>
         <div className="flex items-center gap-1">
           {props.memoryReview}
-          {onToggleMemory && <ToolButton icon="layers" label="Memory" onClick={onToggleMemory} />}
-          {onToggleScope && <ToolButton icon="clipboard" label="Scope" onClick={onToggleScope} />}
-          {onToggleGit && <ToolButton icon="branch" label="Git" onClick={onToggleGit} />}
-          <ToolButton icon="file" label="CLAUDE.md" onClick={() => onOpen({ kind: "claude-md" })} />
+          {onToggleMemory && <ToolButton isPlain icon="layers" label="Memory" onClick={onToggleMemory} />}
+          {onToggleScope && <ToolButton isPlain icon="clipboard" label="Scope" onClick={onToggleScope} />}
+          {onToggleGit && <ToolButton isPlain icon="branch" label="Git" onClick={onToggleGit} />}
+          <ToolButton isPlain icon="file" label="CLAUDE.md" onClick={() => onOpen({ kind: "claude-md" })} />
         </div>
       </div>
     </div>

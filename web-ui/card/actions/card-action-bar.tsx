@@ -1,6 +1,7 @@
 import { Button } from "../../kit/button.js";
 import { DropdownMenu } from "../../kit/dropdown-menu.js";
 import { Icon } from "../../kit/icon.js";
+import { useCardsLoggingTime } from "../../shell/completion/completing.js";
 import { CompletionOutcomePanel } from "../../shell/completion/completion-outcome-panel.js";
 import { useOpenDesignForCard } from "../card-places.js";
 import { showChanges } from "../show-changes.js";
@@ -35,17 +36,23 @@ export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: 
   const design = useOpenDesignForCard(cardId);
   const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
   const hasChanges = showChanges.use();
-  const isCompleting = actions.isCompleting || actions.isFinishing;
+  const { outcome } = actions;
+  // Asking for the card's time comes before, and takes as long as the user does.
+  const isLoggingTime = useCardsLoggingTime().includes(cardId);
+  const isCompleting = (actions.isCompleting && !isLoggingTime) || actions.isFinishing;
   return (
     <footer className="shrink-0 border-t border-hairline bg-surface-1">
-      {actions.outcome && (
+      {outcome && (
         <div className="px-3 pt-3">
           <CompletionOutcomePanel
             slug={slug}
             taskId={cardId}
-            result={actions.outcome}
-            onOutcome={actions.showOutcome}
-            onCompleted={onBack}
+            {...outcome}
+            onOutcome={(result) => actions.showOutcome({ ...outcome, result })}
+            onCompleted={() => {
+              actions.showOutcome(null);
+              onBack();
+            }}
           />
         </div>
       )}

@@ -2,7 +2,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
-import type { ApproveResult } from "../../shell/cards/types.js";
+import type { ApproveInput, ApproveResult } from "../../shell/cards/types.js";
 import { settleCompletion } from "../../shell/completion/complete-card.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -14,7 +14,7 @@ export async function finishCard(
   slug: string,
   taskId: string,
   /** False: the screen can't show the outcome any more. */
-  onResult: (result: ApproveResult) => boolean,
+  onResult: (result: ApproveResult, input: ApproveInput) => boolean,
 ): Promise<void> {
   await onceAtATime(finishName(taskId), async () => {
     try {

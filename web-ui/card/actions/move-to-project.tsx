@@ -38,11 +38,12 @@ interface ProjectDialogProps {
 
 function ProjectDialog({ slug, onPick, onClose }: ProjectDialogProps) {
   const projects = rpc.project.list.useQuery().data ?? [];
+  const others = projects.filter((project) => project.id !== slug && project.slug !== slug);
   return (
     <Modal open size="sm" title="Move to project" onClose={onClose}>
       <SearchableSelect
         value={null}
-        options={projects.filter(({ id }) => id !== slug).map(({ id, name }) => ({ value: id, label: name }))}
+        options={others.map(({ id, name }) => ({ value: id, label: name }))}
         placeholder="Pick a project"
         searchPlaceholder="Search projects"
         emptyLabel="No other projects"

@@ -4,7 +4,7 @@ import { useAction } from "../../kit/use-action.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
 import { startCard, useIsStarting } from "../../shell/cards/start-card.js";
-import type { ApproveResult } from "../../shell/cards/types.js";
+import type { ApproveInput, ApproveResult } from "../../shell/cards/types.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
 import { useIsCompleting } from "../../shell/completion/completing.js";
 import { completionOutcome } from "../../shell/completion/outcome.js";
@@ -14,6 +14,7 @@ import { focusTerminal } from "../../shell/terminal/terminal-focus.js";
 import type { OpenCard } from "../use-open-card.js";
 import { finishCard, useIsFinishing } from "./finish-card.js";
 import { useIsShown } from "./use-is-shown.js";
+import { type OpenOutcome, useOutcome } from "./use-outcome.js";
 
 export interface SessionActions {
   start(): void;
@@ -26,9 +27,8 @@ export interface SessionActions {
   isPausing: boolean;
   isCompleting: boolean;
   isFinishing: boolean;
-  /** What a completion left to be decided. */
-  outcome: ApproveResult | null;
-  showOutcome(result: ApproveResult | null): void;
+  outcome: OpenOutcome | null;
+  showOutcome(outcome: OpenOutcome | null): void;
   /** Counts the resumed sessions: the terminal then takes the keyboard. */
   resumeCount: number;
 }
@@ -39,13 +39,16 @@ export function useSessionActions(open: OpenCard, onBack: () => void): SessionAc
   const isShown = useIsShown();
   const gate = useAutoTimeLogGate(slug);
   const pause = useAction(rpc.session.stop, { onDone: refreshCards });
-  const [outcome, showOutcome] = useState<ApproveResult | null>(null);
+  const { outcome, showOutcome } = useOutcome(cardId);
   const [resumeCount, setResumeCount] = useState(0);
 
-  const onResult = (result: ApproveResult) => {
+  const onResult = (result: ApproveResult, input: ApproveInput) => {
     if (!isShown()) return false;
-    if (completionOutcome(result)) showOutcome(result);
-    else onBack();
+    if (completionOutcome(result)) showOutcome({ result, input });
+    else {
+      showOutcome(null);
+      onBack();
+    }
     return true;
   };
   const resume = async () => {

@@ -21,7 +21,7 @@ export function CardDiffPanel({ slug }: CardDiffPanelProps) {
     <aside
       aria-label="Changes"
       style={{ width: widthInRem(width) }}
-      className="relative flex max-w-1/2 shrink-0 flex-col border-l border-hairline bg-surface-1"
+      className="relative flex h-2/5 max-w-full min-w-full shrink-0 flex-col border-t border-hairline bg-surface-1 @3xl:h-auto @3xl:max-w-1/2 @3xl:min-w-0 @3xl:border-t-0 @3xl:border-l"
     >
       <WidthHandle width={width} onWidth={setWidth} />
       <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-4" />

@@ -46,7 +46,7 @@ export function WidthHandle({ width, onWidth }: WidthHandleProps) {
       title={LABEL}
       onPointerDown={drag}
       onKeyDown={step}
-      className="focus-inset absolute inset-y-0 left-0 z-2 w-1 cursor-col-resize touch-none transition-colors hover:bg-accent/40 active:bg-accent/60"
+      className="focus-inset absolute inset-y-0 left-0 z-2 hidden w-1 cursor-col-resize touch-none transition-colors @3xl:block hover:bg-accent/40 active:bg-accent/60"
     />
   );
 }

@@ -25,9 +25,11 @@ interface Bracket {
   isPicture: boolean;
 }
 
-const INTERESTING = /[\\`*_~[\]]|(?<![\p{L}\p{N}])(?:https?:\/\/|www\.|mailto:)|[\p{L}\p{N}._+-]+@/giu;
+const INTERESTING = /[\\`*_~[\]]|(?<![\p{L}\p{N}])(?:https?:\/\/|www\.|mailto:)|@/giu;
 const ADDRESS = /[^\s<]+/y;
-const MAIL = /[\p{L}\p{N}._+-]+@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/uy;
+const MAIL_NAME = /[\p{L}\p{N}._+-]+$/u;
+const MAX_MAIL_NAME = 64;
+const MAIL_HOST = /@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/uy;
 /** What follows a link's words: its address, and perhaps a title. */
 const TARGET =
   /\([ \t]*(<[^<>\n]*>|[^\s()<][^\s()]*(?:\([^\s()]*\)[^\s()]*)*)(?:[ \t\n]+(?:"[^"]*"|'[^']*'))?[ \t]*\)/y;
@@ -45,66 +47,90 @@ export function parseInline(text: string): InlinePart[] {
     if (!found) break;
     const [word] = found;
     const from = found.index;
-    const char = word.length === 1 ? word : "";
-    const run = char ? runLength(text, from) : 0;
-    at = from + Math.max(1, word.length);
-    if (char === "\\") {
-      at += 1;
-    } else if (char === "`") {
-      at = readCode(text, from, run, unclosed, parts);
-    } else if (char === "*" || char === "_" || (char === "~" && run === 2)) {
-      at = from + run;
-      signs.push({ char, from, to: at, length: run, ...sidesOf(text, from, at, char) });
-    } else if (char === "[") {
-      const isPicture = text[from - 1] === "!" && text[from - 2] !== "\\";
-      brackets.push({ at: from, signs: signs.length, parts: parts.length, isPicture });
-    } else if (char === "]") {
-      const bracket = brackets.pop();
-      const end = bracket && !bracket.isPicture ? readLink(text, bracket, from, parts, signs) : 0;
-      // A link can't hold another one.
-      if (end) brackets.length = 0;
-      at = end || at;
-    } else if (char !== "~") {
-      at = readAddress(text, from, at, word, parts);
-    } else {
-      at = from + run;
+    const begin = at;
+    at = from + word.length;
+    switch (word) {
+      case "\\":
+        at += 1;
+        break;
+      case "`":
+        at = readCode(text, from, unclosed, parts);
+        break;
+      case "*":
+      case "_":
+      case "~": {
+        at = endOfRun(text, from);
+        const length = at - from;
+        if (word === "~" && length !== 2) break;
+        signs.push({ char: word, from, to: at, length, ...sidesOf(text, from, at) });
+        break;
+      }
+      case "[": {
+        const isPicture = text[from - 1] === "!" && text[from - 2] !== "\\";
+        brackets.push({ at: from, signs: signs.length, parts: parts.length, isPicture });
+        break;
+      }
+      case "]": {
+        const bracket = brackets.pop();
+        const end = bracket && !bracket.isPicture ? readLink(text, bracket, from, parts, signs) : 0;
+        // A link can't hold another one.
+        if (end) brackets.length = 0;
+        at = end || at;
+        break;
+      }
+      case "@": {
+        const mail = mailAround(text, begin, from);
+        if (!mail) break;
+        parts.push(mail);
+        // Signs in a name are letters.
+        while ((signs.at(-1)?.from ?? -1) >= mail.from) signs.pop();
+        at = mail.to;
+        break;
+      }
+      default: {
+        const to = endOfAddress(text, from);
+        if (to <= at) break;
+        parts.push({ name: "URL", from, to, text: text.slice(from, to) });
+        at = to;
+      }
     }
   }
   joinSigns(signs, parts);
   return parts;
 }
 
-function runLength(text: string, from: number): number {
+function endOfRun(text: string, from: number): number {
   let end = from;
   while (text[end] === text[from]) end += 1;
-  return end - from;
+  return end;
 }
 
 /** Whether signs can begin or end emphasis is told by what stands around them. */
-function sidesOf(text: string, from: number, to: number, char: string) {
-  const before = text.slice(0, from).at(-1) ?? " ";
+function sidesOf(text: string, from: number, to: number) {
+  const before = text[from - 1] ?? " ";
   const after = text[to] ?? " ";
   const isBlank = (one: string) => /\s/.test(one);
   const isSign = (one: string) => /[\p{P}\p{S}]/u.test(one);
   const left = !isBlank(after) && (!isSign(after) || isBlank(before) || isSign(before));
   const right = !isBlank(before) && (!isSign(before) || isBlank(after) || isSign(after));
-  if (char !== "_") return { opens: left, closes: right };
+  if (text[from] !== "_") return { opens: left, closes: right };
   // Names such as some_long_name stay whole.
   return { opens: left && (!right || isSign(before)), closes: right && (!left || isSign(after)) };
 }
 
-function readCode(text: string, from: number, length: number, unclosed: Set<number>, parts: InlinePart[]) {
-  const start = from + length;
+/** Returns where to read on. */
+function readCode(text: string, from: number, unclosed: Set<number>, parts: InlinePart[]): number {
+  const start = endOfRun(text, from);
+  const length = start - from;
   if (unclosed.has(length)) return start;
   for (let at = text.indexOf("`", start); at !== -1; ) {
-    const run = runLength(text, at);
-    if (run === length) {
-      const to = at + run;
+    const to = endOfRun(text, at);
+    if (to - at === length) {
       parts.push({ name: "InlineCode", from, to, text: text.slice(start, at) });
       parts.push({ name: "CodeMark", from, to: start }, { name: "CodeMark", from: at, to });
       return to;
     }
-    at = text.indexOf("`", at + run);
+    at = text.indexOf("`", to);
   }
   unclosed.add(length);
   return start;
@@ -132,21 +158,26 @@ function readLink(text: string, bracket: Bracket, closing: number, parts: Inline
   return to;
 }
 
-/** An address that stands there by itself. The full stop after it belongs to the sentence. */
-function readAddress(text: string, from: number, at: number, word: string, parts: InlinePart[]): number {
-  const pattern = word.endsWith("@") ? MAIL : ADDRESS;
-  pattern.lastIndex = from;
-  let address = pattern.exec(text)?.[0] ?? "";
-  for (let shorter = ""; shorter !== address; ) {
-    shorter = address;
-    address = address.replace(/[?!.,:;*_~'"]+$/, "");
-    if (address.endsWith(")") && address.split(")").length > address.split("(").length) {
-      address = address.slice(0, -1);
-    }
+/** Of an address that stands there by itself. The full stop after it belongs to the sentence. */
+function endOfAddress(text: string, from: number): number {
+  ADDRESS.lastIndex = from;
+  const address = ADDRESS.exec(text)?.[0] ?? "";
+  let unopened = address.split(")").length - address.split("(").length;
+  let length = address.length;
+  for (; length > 0; length -= 1) {
+    const last = address.charAt(length - 1);
+    if (last === ")" && unopened > 0) unopened -= 1;
+    else if (!"?!.,:;*_~'\"".includes(last)) break;
   }
-  if (address.length <= word.length) return at;
-  parts.push({ name: "URL", from, to: from + address.length, text: address });
-  return from + address.length;
+  return from + length;
+}
+
+function mailAround(text: string, begin: number, at: number): InlinePart | null {
+  const name = MAIL_NAME.exec(text.slice(Math.max(begin, at - MAX_MAIL_NAME), at))?.[0];
+  MAIL_HOST.lastIndex = at;
+  const host = MAIL_HOST.exec(text)?.[0];
+  if (!name || !host) return null;
+  return { name: "URL", from: at - name.length, to: at + host.length, text: name + host };
 }
 
 /** Finds what belongs together, from the inside: `**a *b* c**`. */
@@ -154,7 +185,7 @@ function joinSigns(signs: readonly Signs[], parts: InlinePart[]): void {
   const open: Signs[] = [];
   for (const closer of signs) {
     while (closer.closes && closer.to > closer.from) {
-      const at = open.findLastIndex((opener) => fit(opener, closer));
+      const at = open.findLastIndex((opener) => belongTogether(opener, closer));
       const opener = open[at];
       if (!opener) break;
       const length = Math.min(2, opener.to - opener.from, closer.to - closer.from);
@@ -174,7 +205,7 @@ function joinSigns(signs: readonly Signs[], parts: InlinePart[]): void {
   }
 }
 
-function fit(opener: Signs, closer: Signs): boolean {
+function belongTogether(opener: Signs, closer: Signs): boolean {
   if (opener.char !== closer.char) return false;
   // Of signs that could do both, three belong to nobody: `*a**b*`.
   const isEither = opener.closes || closer.opens;

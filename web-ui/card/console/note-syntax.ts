@@ -23,6 +23,8 @@ const QUOTE = /^( {0,3})>[ \t]?/;
 const ITEM = /^( {0,3})([-+*]|\d{1,9}[.)])(?:([ \t]+)|$)/;
 /** In the middle of a paragraph, a number is a number, and a sign without words a sign. */
 const INTERRUPTING_ITEM = /^ {0,3}(?:[-+*]|1[.)])[ \t]+\S/;
+/** Nobody writes deeper, but a pasted line of ">" could. */
+const MAX_DEPTH = 20;
 
 export function parseNote(text: string): NoteNode {
   let from = 0;
@@ -34,27 +36,28 @@ export function parseNote(text: string): NoteNode {
   return { name: "Document", from: 0, to: text.length, children: parseBlocks(lines) };
 }
 
-function parseBlocks(lines: readonly Line[]): NoteNode[] {
+function parseBlocks(lines: readonly Line[], depth = 0): NoteNode[] {
   const blocks: NoteNode[] = [];
   let at = 0;
-  while (at < lines.length) {
-    const rest = lines.slice(at);
-    const { block, used } = readBlock(rest);
-    if (block) blocks.push(block);
-    at += used;
+  for (let line = lines[at]; line; line = lines[at]) {
+    if (line.text.trim()) {
+      const { block, used } = readBlock(line, lines.slice(at), depth);
+      blocks.push(block);
+      at += used;
+    } else {
+      at += 1;
+    }
   }
   return blocks;
 }
 
-function readBlock(lines: readonly Line[]): { block?: NoteNode; used: number } {
-  const [first] = lines;
-  if (!first?.text.trim()) return { used: 1 };
+function readBlock(first: Line, lines: readonly Line[], depth: number): { block: NoteNode; used: number } {
   const fence = FENCE.exec(first.text)?.[1];
   if (fence) return readFence(lines, fence);
   if (HEADING.test(first.text)) return { block: readHeading(first), used: 1 };
   if (RULE.test(first.text)) return { block: paragraphOf([first]), used: 1 };
-  if (QUOTE.test(first.text)) return readQuote(lines);
-  if (ITEM.test(first.text)) return readList(lines);
+  if (depth < MAX_DEPTH && QUOTE.test(first.text)) return readQuote(lines, depth + 1);
+  if (depth < MAX_DEPTH && ITEM.test(first.text)) return readList(lines, depth + 1);
   const end = lines.findIndex((line, index) => index > 0 && endsParagraph(line));
   const own = end === -1 ? lines : lines.slice(0, end);
   return { block: paragraphOf(own), used: own.length };
@@ -92,7 +95,7 @@ function readHeading(line: Line): NoteNode {
   return { name: `ATXHeading${mark.length}`, from, to, children };
 }
 
-function readQuote(lines: readonly Line[]) {
+function readQuote(lines: readonly Line[], depth: number) {
   const marks: NoteNode[] = [];
   const inner: Line[] = [];
   for (const line of lines) {
@@ -101,27 +104,29 @@ function readQuote(lines: readonly Line[]) {
     else if (!goesOn(inner, line)) break;
     inner.push(found ? cut(line, found[0].length) : line);
   }
-  const children = [...marks, ...parseBlocks(inner)];
+  const children = [...marks, ...parseBlocks(inner, depth)];
   return { block: { name: "Blockquote", ...placeOf(inner, marks[0]), children }, used: inner.length };
 }
 
 /** Who writes on in the next line means the same paragraph, also without repeating the mark. */
 function goesOn(before: readonly Line[], line: Line): boolean {
   const last = before.at(-1);
-  return !!last?.text.trim() && !FENCE.test(last.text) && !HEADING.test(last.text) && !endsParagraph(line);
+  const isParagraph = !!last?.text.trim() && !FENCE.test(last.text) && !HEADING.test(last.text);
+  return isParagraph && !endsParagraph(line) && !ITEM.test(line.text);
 }
 
-function readList(lines: readonly Line[]) {
+function readList(lines: readonly Line[], depth: number) {
   const kind = kindOfItem(lines[0]);
   const items: NoteNode[] = [];
   let used = 0;
   while (used < lines.length && kindOfItem(lines[used]) === kind) {
-    const item = readItem(lines.slice(used));
+    const item = readItem(lines.slice(used), depth);
     items.push(item.block);
     used += item.used;
     // Blank lines part items, not lists.
-    const next = lines.findIndex(({ text }, index) => index >= used && text.trim() !== "");
-    if (next > used && kindOfItem(lines[next]) === kind) used = next;
+    let next = used;
+    while (lines[next]?.text.trim() === "") next += 1;
+    if (kindOfItem(lines[next]) === kind) used = next;
   }
   const name = /\d/.test(items[0]?.children[0]?.text ?? "") ? "OrderedList" : "BulletList";
   return { block: { name, ...placeOf(lines.slice(0, used)), children: items }, used };
@@ -133,7 +138,7 @@ function kindOfItem(line: Line | undefined): string | undefined {
   return ITEM.exec(line.text)?.[2]?.at(-1);
 }
 
-function readItem(lines: readonly Line[]) {
+function readItem(lines: readonly Line[], depth: number) {
   const [first = { text: "", from: 0 }] = lines;
   const [, indent = "", mark = "", blanks = ""] = ITEM.exec(first.text) ?? [];
   const width = indent.length + mark.length + (blanks.length > 4 ? 1 : Math.max(1, blanks.length));
@@ -145,7 +150,7 @@ function readItem(lines: readonly Line[]) {
   }
   while (inner.length > 1 && !inner.at(-1)?.text.trim()) inner.pop();
   const markNode = { ...markAt("ListMark", first.from + indent.length, mark.length), text: mark };
-  const children = [markNode, ...parseBlocks(inner)];
+  const children = [markNode, ...parseBlocks(inner, depth)];
   return { block: { name: "ListItem", ...placeOf(inner, markNode), children }, used: inner.length };
 }
 

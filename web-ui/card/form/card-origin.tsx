@@ -38,7 +38,7 @@ function Origin({ name, children }: { name: string; children: ReactNode }) {
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
       <span className="text-label font-medium text-muted">{name}</span>
-      <div className="wrap-anywhere">{children}</div>
+      <div className="flex min-w-0 flex-col gap-2 wrap-anywhere">{children}</div>
     </div>
   );
 }

@@ -15,13 +15,13 @@ const mcpTags: Record<string, string> = {
   "claude-cli": "active",
 };
 
-/** What the agent is to use. The lists are asked for when they are opened. */
+/** What the agent is to use. */
 export function ToolFields(props: CardFieldsProps) {
   const { skills = [], preCommands = [], mcps = [] } = props.card;
-  const [opened, setOpened] = useState<readonly string[]>([]);
+  const [folded, setFolded] = useState<readonly string[]>([]);
   const fold = (name: string) => ({
-    isOpen: opened.includes(name),
-    onToggle: () => setOpened(toggled(opened, name)),
+    isOpen: !folded.includes(name),
+    onToggle: () => setFolded(toggled(folded, name)),
   });
   return (
     <div className="divide-y divide-hairline border-y border-hairline">

@@ -22,7 +22,13 @@ export function PanelTabs(props: PanelTabsProps) {
   const action = isExpanded ? "Collapse terminal" : "Expand terminal";
   return (
     <div ref={props.ref} className="flex h-9 shrink-0 items-center gap-1 px-2">
-      <div className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto">
+      <div
+        className={classNames(
+          "flex min-w-0 items-center gap-1 overflow-x-auto",
+          // Folded, the bar holds the notes and clips in its middle.
+          isExpanded ? "flex-1" : "mr-auto max-w-[calc(50%-5rem)]",
+        )}
+      >
         <PanelTab isActive={props.isShellActive} onClick={props.onShell}>
           Terminal
         </PanelTab>

@@ -1,5 +1,7 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { classNames } from "../../kit/class-names.js";
+import { useLayer } from "../../kit/layer.js";
 import { Skeleton } from "../../kit/loading.js";
 import { rpc } from "../../kit/rpc.js";
 import { isMeKnown } from "../../shell/card-owner.js";
@@ -16,6 +18,8 @@ export interface TaskRailProps {
   activeTaskId: string;
   onSelectTask: (cardId: string) => void;
   onBack: () => void;
+  /** The card needs all the room: the list then lies over it, and only while it is used. */
+  isNarrow?: boolean;
 }
 
 const POLL_MS = 5000;
@@ -30,30 +34,47 @@ const isCollapsed = flag("voxbury:taskRailCollapsed");
 const isMineOnly = flag("voxbury:taskRailMineOnly");
 
 /** The project's other cards, beside the open one. */
-export function TaskRail({ slug, activeTaskId, onSelectTask, onBack }: TaskRailProps) {
+export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = false }: TaskRailProps) {
   const columns = rpc.board.getColumns.useQuery({ slug }, { refetchInterval: POLL_MS }).data;
   const { cards, failure } = useAllCards(slug, POLL_MS);
   const me = useMe();
   const mineOnly = isMineOnly.use() && isMeKnown(me);
   const [folded, setFolded] = useState<Record<string, boolean>>({});
+  /** The card that the list was opened over: it closes with the next one. */
+  const [overCard, setOverCard] = useState<string | null>(null);
+  const isOver = isNarrow && overCard === activeTaskId;
+  const closeOver = () => setOverCard(null);
+  const nav = useRef<HTMLElement>(null);
+  useLayer({ isOpen: isOver, element: nav, onEscape: closeOver, onPressOutside: closeOver });
 
   const visible = visibleCards(cards ?? [], mineOnly, me, activeTaskId);
-  if (isCollapsed.use()) {
+  const isStrip = isCollapsed.use();
+  const fold = (isFolded: boolean) =>
+    isNarrow ? setOverCard(isFolded ? null : activeTaskId) : isCollapsed.set(isFolded);
+  if (isNarrow ? !isOver : isStrip) {
     const count = visible.filter(({ columnId }) => columnId !== TRASH_COLUMN).length;
-    return <CollapsedRail count={count} onExpand={() => isCollapsed.set(false)} onBack={onBack} />;
+    return <CollapsedRail count={count} onExpand={() => fold(false)} onBack={onBack} />;
   }
   const activeColumn = cards?.find(({ id }) => id === activeTaskId)?.columnId;
   const sections = railSections(columns ?? [], visible);
   const foldAll = (isOpen: boolean) =>
     setFolded(Object.fromEntries([...(columns ?? []), { id: TRASH_COLUMN }].map(({ id }) => [id, isOpen])));
   return (
-    <nav aria-label="Tasks" className="flex w-60 shrink-0 flex-col border-r border-hairline bg-surface-1">
+    <nav
+      ref={nav}
+      aria-label="Tasks"
+      className={classNames(
+        "flex w-60 shrink-0 flex-col border-r border-hairline bg-surface-1",
+        // The card stays where it is, beside the strip's place.
+        isNarrow && "z-3 -mr-51 shadow-float",
+      )}
+    >
       <RailHeader
         isMineOnly={mineOnly}
         isMeKnown={isMeKnown(me)}
         onMineOnly={() => isMineOnly.set(!isMineOnly.get())}
         onFoldAll={foldAll}
-        onCollapse={() => isCollapsed.set(true)}
+        onCollapse={() => fold(true)}
         onBack={onBack}
       />
       <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-4">

@@ -33,7 +33,7 @@ export function FolderBrowser({ browser, className }: { browser: FolderBrowserSt
             size="sm"
             variant="ghost"
             title="Create a new folder on disk inside the current directory"
-            disabled={browser.isCreating}
+            disabled={!listing || browser.isCreating}
             onClick={() => void browser.createFolder()}
           >
             {browser.isCreating ? "Creating…" : "+ New Folder"}

@@ -55,9 +55,10 @@ export function useFolderBrowser(startPath?: string): FolderBrowserState {
     },
     select,
     async createFolder() {
+      if (!listing) return;
       const name = await promptDialog("New folder name");
       setCreationError(null);
-      if (name) creation.run({ parent: listing?.current ?? "/", name });
+      if (name) creation.run({ parent: listing.current, name });
     },
     isCreating: creation.isBusy,
     creationError,

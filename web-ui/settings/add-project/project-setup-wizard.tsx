@@ -101,7 +101,15 @@ export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps)
   }[step];
   return (
     <DraftContext value={drafts}>
-      <Modal open size="lg" title="Add a project" onClose={() => void close()} footer={current.footer}>
+      <Modal
+        open
+        size="lg"
+        title="Add a project"
+        // Of one size: what is clicked must not move away with what it opens.
+        className="h-[min(85vh,41rem)]"
+        onClose={() => void close()}
+        footer={current.footer}
+      >
         <StepIndicator steps={steps} current={steps.indexOf(step)} />
         <StepBody key={step} name={step} isFirst={step === "Files" && files === null}>
           {current.body}

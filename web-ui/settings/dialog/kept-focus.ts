@@ -3,7 +3,8 @@ import { tabStops } from "../../kit/hold-tab.js";
 
 /**
  * Gives the focus back to a control that was disabled while it saved, and to what stands around one that went, such
- * as the button that removed its own row. Without it the next Tab begins at the top of the dialog.
+ * as the button that removed its own row. From one that stays disabled, such as the Save button of a saved form, the
+ * next Tab goes on. Without all that it begins at the top of the dialog.
  */
 export function useKeptFocus(area: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -17,20 +18,34 @@ export function useKeptFocus(area: RefObject<HTMLElement | null>): void {
         way.push(at);
       }
     };
+    const isLost = () => !document.activeElement || document.activeElement === document.body;
     const giveBack = () => {
       const [last] = way;
-      const focused = document.activeElement;
-      if (!last || (focused && focused !== document.body)) return;
+      if (!last || !isLost()) return;
       const around = way.find((other) => other.isConnected);
       const target = around === last ? last : around instanceof HTMLElement && tabStops(around)[0];
       if (target instanceof HTMLElement && !target.matches(":disabled"))
         target.focus({ preventScroll: true });
     };
+    const goOn = (event: KeyboardEvent) => {
+      const [last] = way;
+      if (event.key !== "Tab" || !last?.isConnected || !isLost()) return;
+      const { DOCUMENT_POSITION_PRECEDING, DOCUMENT_POSITION_FOLLOWING } = Node;
+      const side = event.shiftKey ? DOCUMENT_POSITION_PRECEDING : DOCUMENT_POSITION_FOLLOWING;
+      const stops = tabStops(element).filter((stop) => last.compareDocumentPosition(stop) & side);
+      const next = event.shiftKey ? stops.at(-1) : stops[0];
+      if (!next) return;
+      event.preventDefault();
+      next.focus();
+    };
     const observer = new MutationObserver(giveBack);
+    // Before the dialog, which takes a lost focus back to its first stop.
+    document.addEventListener("keydown", goOn, true);
     element.addEventListener("focusin", remember);
     observer.observe(element, { subtree: true, childList: true, attributeFilter: ["disabled"] });
     return () => {
       observer.disconnect();
+      document.removeEventListener("keydown", goOn, true);
       element.removeEventListener("focusin", remember);
     };
   }, [area]);

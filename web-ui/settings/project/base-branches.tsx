@@ -50,7 +50,7 @@ function OneRepository({ project }: ProjectGroupProps) {
       onSave={saving.mutate}
     >
       <BranchSelect
-        label="Default base branch"
+        label={<span className="sr-only">Default base branch</span>}
         value={draft.value}
         current={listing?.current}
         branches={local}
@@ -121,7 +121,7 @@ function BranchForm<Value>(props: BranchFormProps<Value>) {
   const { title, text, saveLabel, draft, isSaving, onSave, children } = props;
   const id = useId();
   return (
-    <section aria-labelledby={id} className="flex flex-col gap-3">
+    <section aria-labelledby={id} className="flex flex-col gap-3 rounded-card border border-hairline p-4">
       <div>
         <h5 id={id} className="font-medium">
           {title}
@@ -145,7 +145,7 @@ function BranchForm<Value>(props: BranchFormProps<Value>) {
 }
 
 interface BranchSelectProps {
-  label: string;
+  label: ReactNode;
   /** Empty: whatever the repository is on. */
   value: string;
   current: string | undefined;

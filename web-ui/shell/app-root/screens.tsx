@@ -21,7 +21,7 @@ export const GitHistory = onDemand(() =>
   import("../../card/changes/git-history.js").then((file) => file.GitHistory),
 );
 export const GlobalInbox = onDemand(() =>
-  import("../../card/global-inbox.js").then((file) => file.GlobalInbox),
+  import("../../card/inbox/global-inbox.js").then((file) => file.GlobalInbox),
 );
 export const GlobalCommentsView = onDemand(() =>
   import("../../card/comments/global-comments-view.js").then((file) => file.GlobalCommentsView),
@@ -44,7 +44,7 @@ export const ClientEmailsView = onDemand(() =>
 );
 
 export const ProjectSetupWizard = dialogOnDemand(() =>
-  import("../../settings/project-setup-wizard.js").then((file) => file.ProjectSetupWizard),
+  import("../../settings/add-project/project-setup-wizard.js").then((file) => file.ProjectSetupWizard),
 );
 export const SettingsDialog = dialogOnDemand(() =>
   import("../../settings/dialog/settings-dialog.js").then((file) => file.SettingsDialog),

@@ -141,6 +141,7 @@ export class CardEdits extends KeptState<EditsState> {
     try {
       const card = await this.update(this.updateOf(field, draft));
       const current = this.get().texts[field];
+      // It stays until the card is read: a field that has not been told of the new one yet would show the old text.
       this.keep(field, current && settleDraft(current, text, card[field] ?? ""));
       return true;
     } catch (error) {

@@ -19,15 +19,15 @@ export function typeInto(draft: TextDraft | undefined, stored: string, text: str
   return draft ? { ...draft, text } : { text, saved: stored, base: stored };
 }
 
-/** Once what was sent is stored, perhaps with an addition behind it. Undefined: the field can show what is stored. */
-export function settleDraft(draft: TextDraft, sent: string, stored: string): TextDraft | undefined {
+/** Once what was sent is stored, perhaps with an addition behind it. */
+export function settleDraft(draft: TextDraft, sent: string, stored: string): TextDraft {
   const text = withAddition(draft.text, sent, stored);
-  return text === stored ? undefined : { text, saved: withAddition(sent, sent, stored), base: stored };
+  return { text, saved: withAddition(sent, sent, stored), base: stored };
 }
 
 /**
  * After a read. What the user has typed stays, and takes in additions if the text is one that others write on. A draft
- * without unsaved words gives way.
+ * without unsaved words gives way. Undefined: the field can show what is stored.
  */
 export function followStored(
   draft: TextDraft,
@@ -35,9 +35,9 @@ export function followStored(
   takesAdditions: boolean,
 ): TextDraft | undefined {
   const { text, saved, base, sent } = draft;
-  if (stored === base) return draft;
+  if (stored === base) return text === stored && sent === undefined ? undefined : draft;
   const isArrived = stored === sent || (takesAdditions && sent !== undefined && hasAddition(sent, stored));
-  if (isArrived && sent !== undefined) return settleDraft(draft, sent, stored);
+  if (isArrived && sent !== undefined) return followStored(settleDraft(draft, sent, stored), stored, false);
   const next = takesAdditions ? withAddition(text, base, stored) : text;
   if (next !== text) return { text: next, saved: withAddition(saved, base, stored), base: stored };
   return isUnsaved(draft) && text !== stored ? { ...draft, base: stored } : undefined;

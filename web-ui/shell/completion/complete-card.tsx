@@ -17,7 +17,7 @@ export interface CompleteCardOptions {
   /** Completes the card only once its time is written. */
   waitsForTime?: boolean;
   /** For a screen that shows the outcome itself. False: it can't any more, and a notice tells it. */
-  onResult?: (result: ApproveResult) => boolean;
+  onResult?: (result: ApproveResult, input: ApproveInput) => boolean;
 }
 
 /**
@@ -50,7 +50,7 @@ export function settleCompletion(
 ): void {
   showPushNotice(result);
   void refreshCards();
-  if (!onResult(result)) handleCompletionOutcome(result, input, completionClient, refreshCards);
+  if (!onResult(result, input)) handleCompletionOutcome(result, input, completionClient, refreshCards);
 }
 
 /** Null when the card is not to be completed. */

@@ -13,6 +13,8 @@ export interface CompletionOutcomePanelProps {
   slug: string;
   taskId: string;
   result: ApproveResult | null | undefined;
+  /** What was sent, if it was more than the card: a follow-up adds to it. */
+  input?: ApproveInput;
   /** A follow-up ended in something else to tell. */
   onOutcome: (result: ApproveResult) => void;
   /** A follow-up completed the card. */
@@ -57,7 +59,7 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
 }
 
 /** Each decision is sent along with the earlier ones. */
-function useFollowUps({ slug, taskId, onOutcome, onCompleted }: CompletionOutcomePanelProps) {
+function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: CompletionOutcomePanelProps) {
   const [extras, setExtras] = useState<Partial<ApproveInput>>({});
   const isShown = useRef(false);
   useEffect(() => {
@@ -67,7 +69,7 @@ function useFollowUps({ slug, taskId, onOutcome, onCompleted }: CompletionOutcom
     };
   }, []);
   return async (extra: Partial<ApproveInput>) => {
-    const input = { slug, taskId, ...extras, ...extra };
+    const input = { slug, taskId, ...sent, ...extras, ...extra };
     setExtras({ ...extras, ...extra });
     try {
       const next = await whileCompleting(taskId, () => completionClient.approve(input));

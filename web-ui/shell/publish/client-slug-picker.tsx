@@ -28,15 +28,18 @@ export function ClientSlugPicker(props: ClientSlugPickerProps) {
 
 function Picker({ options, value, onChange }: ClientSlugPickerProps & { options: readonly ClientOption[] }) {
   const [isNew, setNew] = useState(() => value !== "" && !options.some((one) => one.client_slug === value));
+  /** Otherwise the user is typing elsewhere by the time the clients are known. */
+  const [isNewChosen, setNewChosen] = useState(false);
   return (
     <div className="flex flex-col gap-2">
       <Select
         aria-label="Client"
         value={isNew ? NEW_CLIENT : value}
         onChange={({ target }) => {
-          const isNewChosen = target.value === NEW_CLIENT;
-          setNew(isNewChosen);
-          onChange(isNewChosen ? "" : target.value);
+          const isNewOne = target.value === NEW_CLIENT;
+          setNew(isNewOne);
+          setNewChosen(isNewOne);
+          onChange(isNewOne ? "" : target.value);
         }}
       >
         <option value="">No client</option>
@@ -49,7 +52,7 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
       </Select>
       {isNew && (
         <Input
-          autoFocus
+          autoFocus={isNewChosen}
           value={value}
           placeholder="client-slug"
           aria-label="New client"

@@ -28,7 +28,7 @@ export interface TerminalState {
 
 export interface LinkEvents extends Omit<StreamView, "ask"> {
   stateChanged(state: TerminalState): void;
-  /** The server has another size for this terminal, or none yet. */
+  /** The server may have no size for this terminal yet. */
   sizeWanted(): void;
   /** A key was typed, but no program runs that could take it. */
   idleKeyTyped(): void;
@@ -44,6 +44,7 @@ export class TerminalLink {
   private polledAt = 0;
   /** Null until the server has said so: after its own restart it first has to find the program again. */
   private isAlive: boolean | null = null;
+  private run: string | null = null;
   private doubt: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
@@ -62,7 +63,7 @@ export class TerminalLink {
       closed: () => this.stream.closed(),
       received: (frame) => {
         if (frame.type === "data") this.stream.takeFrame(frame);
-        else if (frame.type === "reset") this.replaced();
+        else if (frame.type === "reset") this.stream.restart();
       },
     });
     this.polling = setInterval(() => this.poll(), POLL_MS);
@@ -120,11 +121,6 @@ export class TerminalLink {
     this.doubt = setTimeout(() => this.takeKeys(true), LONGEST_DOUBT_MS);
   }
 
-  private replaced(): void {
-    this.events.sizeWanted();
-    this.stream.restart();
-  }
-
   private poll(): void {
     const isDue = Date.now() - this.polledAt >= CONNECTED_POLL_MS - POLL_MS / 2;
     if (!isDue && this.connection.isOpen && !this.stream.isStuck) return;
@@ -145,7 +141,11 @@ export class TerminalLink {
 
   private takeAnswer(question: TerminalQuestion, answer: TerminalAnswer): void {
     if (!this.stream.takeAnswer(question, answer)) return;
-    const { alive, data } = answer;
+    const { alive, data, run } = answer;
+    // A new terminal has no size of its own yet. Any other reset may come of another window's size, and two that
+    // answered it with theirs would never end.
+    if (this.run !== null && run !== this.run) this.events.sizeWanted();
+    this.run = run;
     this.events.stateChanged({ isAlive: alive, isEmpty: question.offset === 0 && data === "" });
     this.takeKeys(alive);
   }

@@ -48,11 +48,12 @@ export function TerminalView(props: TerminalViewProps) {
   const onCopy = useEffectEvent((text: string) => props.onCopy?.(text));
   const onIdleKey = useEffectEvent(() => props.onIdleKey?.());
   const onFile = useEffectEvent((file: File) => void files.upload(file));
-  const onReady = useEffectEvent(() => {
-    if (!takesFocus) return;
-    debugFocus("readyObserver focus");
+  const focus = (occasion: string) => {
+    debugFocus(occasion);
     focusTerminal(terminalId);
-  });
+  };
+  const onMounted = useEffectEvent(() => takesFocus && focus("initial mount focus"));
+  const onReady = useEffectEvent(() => takesFocus && focus("readyObserver focus"));
 
   useEffect(() => {
     if (!element.current) return;
@@ -68,6 +69,7 @@ export function TerminalView(props: TerminalViewProps) {
       onReady,
     });
     live.current = terminal;
+    onMounted();
     return () => {
       debugLifecycle("cleanup");
       live.current = null;
@@ -87,8 +89,10 @@ export function TerminalView(props: TerminalViewProps) {
       {...files.dropHandlers}
     >
       <ReadAloudSwitch isOn={isReadAloud} onChange={setReadAloud} />
+      {/* biome-ignore lint/a11y: the emulator has an input of its own; this is the margin around it. */}
       <div
         ref={element}
+        onClick={() => focus("container click focus")}
         className="min-h-0 flex-1 overflow-hidden [&>.xterm]:p-2 [&_.xterm-viewport]:bg-transparent!"
       />
       {files.isOver && <DropHint details={props.dropDetails} />}

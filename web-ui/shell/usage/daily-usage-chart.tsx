@@ -55,16 +55,19 @@ export function DailyUsageChart<Key extends string>(props: DailyUsageChartProps<
           xFormatter={xFormatter}
         />
       )}
-      <table className="sr-only">
-        <tbody>
-          {days.map(({ day, value }) => (
-            <tr key={day}>
-              <th scope="row">{xFormatter(day)}</th>
-              <td>{value === null ? "" : valueFormatter(value)}</td>
-            </tr>
-          ))}
-        </tbody>
-      </table>
+      {/* A table is never smaller than its rows. */}
+      <div className="sr-only">
+        <table>
+          <tbody>
+            {days.map(({ day, value }) => (
+              <tr key={day}>
+                <th scope="row">{xFormatter(day)}</th>
+                <td>{value === null ? "" : valueFormatter(value)}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
     </div>
   );
 }
@@ -138,6 +141,7 @@ function Plot({ days, size: { width, height }, color, valueFormatter, xFormatter
           strokeLinejoin="round"
           strokeLinecap="round"
         />
+        {points.length === 1 && <circle cx={points[0]?.x} cy={points[0]?.y} r="4" fill={color} />}
         {point && typeof at?.value === "number" && (
           <>
             <line x1={point.x} x2={point.x} y1={TOP_PX} y2={foot} stroke="var(--color-hairline-strong)" />

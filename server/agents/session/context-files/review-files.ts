@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
+import { notesData } from "../../../../common/design-link.js";
 import { errorMessage } from "../../../lib/log.js";
 import { cloudFetch } from "../../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
@@ -30,13 +31,8 @@ export interface ReviewFileClient {
 
 /** The review comments that a card was made from, out of its notes. */
 export function reviewThreadIdsOf(notes: string | null | undefined): string[] {
-  try {
-    const parsed: unknown = JSON.parse(notes ?? "");
-    const ids = typeof parsed === "object" && parsed ? Reflect.get(parsed, "reviewThreadIds") : null;
-    return Array.isArray(ids) ? ids.filter((id) => typeof id === "string" && id !== "") : [];
-  } catch {
-    return [];
-  }
+  const ids = notesData(notes).reviewThreadIds;
+  return Array.isArray(ids) ? ids.filter((id) => typeof id === "string" && id !== "") : [];
 }
 
 export function cloudReviewFiles(cloud: CloudAccess, timeoutMs = REQUEST_TIMEOUT_MS): ReviewFileClient {

@@ -11,6 +11,13 @@ interface Follower {
 /** What else has to learn of a changed setting. Everything that reads its settings at the moment of use has not. */
 const FOLLOWERS: readonly Follower[] = [
   {
+    // A board was opened where the settings had it: on this machine or in the team cloud.
+    keys: ["cloud"],
+    async follow({ registry, evictBoardManager }) {
+      for (const { id } of await registry.list()) await evictBoardManager(id);
+    },
+  },
+  {
     keys: ["editor"],
     async follow({ getFocusWorkspace }) {
       const workspace = await getFocusWorkspace();

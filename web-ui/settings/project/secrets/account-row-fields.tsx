@@ -12,6 +12,8 @@ interface AccountRowFieldsProps {
 export function AccountRowFields({ row, onChange, onRemove }: AccountRowFieldsProps) {
   const text = (field: keyof Omit<AccountRow, "storedLabel">, name: string) => ({
     "aria-label": name,
+    // A filled field says no longer what it holds.
+    title: name,
     placeholder: name,
     value: row[field],
     onChange: ({ target }: { target: { value: string } }) => onChange({ [field]: target.value }),

@@ -19,6 +19,8 @@ export function SshRowFields(props: SshRowFieldsProps) {
   const { row, isShowingGaps, onChange, onRemove, test, onTest } = props;
   const text = (field: keyof SshRow, name: string, placeholder = name) => ({
     "aria-label": name,
+    // A filled field says no longer what it holds.
+    title: name,
     placeholder,
     value: row[field],
     onChange: ({ target }: { target: { value: string } }) => onChange({ [field]: target.value }),

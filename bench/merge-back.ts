@@ -1,0 +1,88 @@
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { appendFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { build } from "esbuild";
+import type { Place } from "../test/bench/place.js";
+import { type Measured, type Row, sideBySide } from "./measure.js";
+import type { MergeOrder } from "./merge-worker.js";
+import { fillRepo, run, withSite } from "./site.js";
+
+const FILES = 1_000;
+
+const BY_HAND = `
+set -e
+cd "$1"
+git status --porcelain --untracked-files=no
+git add -u
+git commit -m Work
+git -C "$2" fetch origin main
+git merge --no-edit main
+git -C "$2" merge --ff-only "$3"
+git -C "$2" push origin main
+git -C "$2" worktree remove "$1"
+git -C "$2" branch -d "$3"
+`;
+
+/**
+ * A process of the size of the server: the larger one is, the longer it takes to start others, and this one holds
+ * all tools of the measurement.
+ */
+async function startWorker(place: Place) {
+  const outfile = join(place.root, "merge-worker.mjs");
+  await build({
+    entryPoints: [resolve(import.meta.dirname, "merge-worker.ts")],
+    outfile,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    logLevel: "error",
+  });
+  const worker = fork(outfile, { env: place.env, stdio: ["ignore", "ignore", "inherit", "ipc"] });
+  place.onClose(() => worker.kill("SIGKILL"));
+  return async (order: MergeOrder): Promise<number> => {
+    worker.send(order);
+    const [time] = await once(worker, "message");
+    if (typeof time !== "number") throw new Error(String(time));
+    return time;
+  };
+}
+
+function mergeBack(): Promise<Measured> {
+  return withSite(async (site) => {
+    const { place, repo } = site;
+    await fillRepo(site, FILES);
+    const merge = await startWorker(place);
+    let count = 0;
+    /** A worktree with open work, while its base went on. */
+    async function work(): Promise<MergeOrder> {
+      const id = `work-${count++}`;
+      const folder = join(place.worktreeDir, id);
+      await run("git", ["worktree", "add", "--quiet", "-b", `plenara/${id}`, folder], { cwd: repo });
+      appendFileSync(join(folder, "part-0/file-0.txt"), `${id}\n`);
+      appendFileSync(join(repo, "part-1/file-100.txt"), `${id}\n`);
+      await run("git", ["commit", "--quiet", "--all", "--message=Meanwhile"], { cwd: repo });
+      await run("git", ["push", "--quiet"], { cwd: repo });
+      return { repo, folder, id };
+    }
+    await merge(await work());
+    return sideBySide(
+      9,
+      async () => {
+        const { id, folder } = await work();
+        const start = performance.now();
+        await run("sh", ["-c", BY_HAND, "by-hand", folder, repo, `plenara/${id}`]);
+        return performance.now() - start;
+      },
+      async () => merge(await work()),
+    );
+  });
+}
+
+export const mergeBackRow: Row = {
+  path: "merging a card back",
+  tool: "the same git commands in a script",
+  unit: "ms",
+  aim: { times: 1.3 },
+  measure: mergeBack,
+};

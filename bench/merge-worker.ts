@@ -1,0 +1,17 @@
+import { mergeAndCleanWorktree } from "../server/agents/git/merge-back.js";
+import * as syncedKeys from "../server/cloud/brain/brain-sync.js";
+
+export interface MergeOrder {
+  repo: string;
+  folder: string;
+  id: string;
+}
+
+/** Merges what it is told to, and answers each order with the time that it took. */
+process.on("message", async ({ repo, folder, id }: MergeOrder) => {
+  const start = performance.now();
+  const result = await mergeAndCleanWorktree(repo, folder, id, "main", { syncedKeys });
+  const time = performance.now() - start;
+  const isWhole = result.merged && result.push?.state === "pushed" && !result.branchLeftBehind;
+  process.send?.(isWhole ? time : JSON.stringify(result));
+});

@@ -1,0 +1,176 @@
+import { once as event } from "node:events";
+import { createWriteStream, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { spawn } from "@lydell/node-pty";
+import { WebSocket } from "ws";
+import { once } from "../server/lib/once.js";
+import type { Place } from "../test/bench/place.js";
+import { type RunningServer, startServer } from "../test/bench/server.js";
+import type { Site } from "../test/flows/session-server.js";
+import { agentEvent } from "../test/stand-ins/claude/control.js";
+import { type Measured, quantile, type Row, timeOf } from "./measure.js";
+import { apiOf, run, withSite } from "./site.js";
+
+const BUSY_AGENTS = 10;
+const KEYS = 200;
+const FLOOD_MB = 50;
+
+interface Terminal {
+  write(text: string): void;
+  /** Waits until a text has come that was not there at the call. */
+  shows(text: string): Promise<void>;
+}
+
+/** Looks for texts in what a terminal prints. */
+function watcher() {
+  let wanted: { text: string; found(): void } | undefined;
+  let tail = "";
+  return {
+    take(text: string): void {
+      if (!wanted) return;
+      const seen = tail + text;
+      tail = seen.slice(-wanted.text.length);
+      if (!seen.includes(wanted.text)) return;
+      const { found } = wanted;
+      wanted = undefined;
+      found();
+    },
+    shows(text: string): Promise<void> {
+      tail = "";
+      return new Promise((found) => {
+        wanted = { text, found };
+      });
+    },
+  };
+}
+
+function openPty(place: Place, command: string, words: string[]): Terminal {
+  const { env, home } = place;
+  const pty = spawn(command, words, { cols: 120, rows: 30, cwd: home, env });
+  place.onClose(() => pty.kill("SIGKILL"));
+  const { take, shows } = watcher();
+  pty.onData(take);
+  return { write: (text) => pty.write(text), shows };
+}
+
+/** The project's shell, as a page follows it. */
+async function openShell({ place }: Site, server: RunningServer): Promise<Terminal> {
+  const { shellId: taskId } = await apiOf(server).session.spawnShell.mutate({ slug: "site" });
+  const socket = new WebSocket(`${server.url.replace("http", "ws")}/ws/terminal`);
+  place.onClose(() => socket.terminate());
+  const { take, shows } = watcher();
+  socket.on("message", (message) => {
+    const { type, data } = JSON.parse(message.toString());
+    if (type === "data") take(data);
+  });
+  await event(socket, "open");
+  socket.send(JSON.stringify({ type: "resize", taskId, cols: 120, rows: 30 }));
+  socket.send(JSON.stringify({ type: "subscribe-live", taskId }));
+  return { write: (data) => socket.send(JSON.stringify({ type: "input", taskId, data })), shows };
+}
+
+/** Types a command line; its answer is told apart from the echo of the line. */
+async function enter(terminal: Terminal, line: string): Promise<void> {
+  const answered = terminal.shows("ready-2");
+  terminal.write(`${line}; echo ready-$((1+1))\r`);
+  await answered;
+}
+
+function echoOfKeys(): Promise<Measured> {
+  return withSite(async (site) => {
+    const { place } = site;
+    const server = await startServer(place);
+    const api = apiOf(server);
+    for (let at = 0; at < BUSY_AGENTS; at++) {
+      const id = await site.addCard({ prompt: "print: 1000000 at 20 A line of an agent at work" });
+      await api.session.start.mutate({ slug: "site", cardId: id });
+      const isHere = ({ pid }: { pid: number }) => pid > 0;
+      await agentEvent(place.agentDir, "order", isHere, { timeoutMs: 60_000 });
+    }
+    const ours = await openShell(site, server);
+    await run("tmux", ["-L", "bare", "new-session", "-d", "-x", "120", "-y", "30", "bash"], {
+      env: place.env,
+    });
+    const bare = openPty(place, "tmux", ["-L", "bare", "attach"]);
+    const times = new Map<Terminal, number[]>();
+    for (const terminal of [bare, ours]) {
+      await enter(terminal, "clear");
+      times.set(terminal, []);
+    }
+    for (let key = 0; key < KEYS; key++) {
+      const letter = String.fromCharCode(97 + (key % 26));
+      for (const [terminal, taken] of times) {
+        const echoed = terminal.shows(letter);
+        taken.push(
+          await timeOf(() => {
+            terminal.write(letter);
+            return echoed;
+          }),
+        );
+        // Ctrl-U takes the line away before it is full.
+        if (key % 50 === 49) terminal.write("\x15");
+        await sleep(15);
+      }
+    }
+    return { bare: quantile(times.get(bare) ?? [], 0.95), ours: quantile(times.get(ours) ?? [], 0.95) };
+  });
+}
+
+const memoryOf = (pid: number) =>
+  Number(/VmRSS:\s*(\d+) kB/.exec(readFileSync(`/proc/${pid}/status`, "utf8"))?.[1]) / 1024;
+
+const flood = once(() =>
+  withSite(async (site) => {
+    const { place } = site;
+    const file = join(place.home, "flood.txt");
+    const line = `${"All work and no play. ".repeat(4)}\n`;
+    const stream = createWriteStream(file);
+    stream.end(line.repeat((FLOOD_MB * 1024 * 1024) / line.length));
+    await event(stream, "close");
+
+    const server = await startServer(place);
+    const bare = openPty(place, "bash", []);
+    const ours = await openShell(site, server);
+    for (const terminal of [bare, ours]) await enter(terminal, `cd ${place.home}`);
+    const before = memoryOf(server.pid);
+    let most = before;
+    const watch = setInterval(() => {
+      most = Math.max(most, memoryOf(server.pid));
+    }, 50);
+    const [bareTimes, ourTimes]: [number[], number[]] = [[], []];
+    for (let round = 0; round < 3; round++) {
+      bareTimes.push(await timeOf(() => enter(bare, "cat flood.txt")));
+      ourTimes.push(await timeOf(() => enter(ours, "cat flood.txt")));
+    }
+    clearInterval(watch);
+    return {
+      time: { bare: quantile(bareTimes, 0.5), ours: quantile(ourTimes, 0.5) },
+      memory: { bare: before, ours: most },
+    };
+  }),
+);
+
+export const terminalRows: Row[] = [
+  {
+    path: `a key's echo, 95 of 100, ${BUSY_AGENTS} busy agents`,
+    tool: "a bare tmux client",
+    unit: "ms",
+    aim: { more: 10 },
+    measure: echoOfKeys,
+  },
+  {
+    path: `${FLOOD_MB} MB of output`,
+    tool: "a bare pseudo-terminal",
+    unit: "ms",
+    aim: { times: 2 },
+    measure: async () => (await flood()).time,
+  },
+  {
+    path: `memory of the server, ${FLOOD_MB} MB of output`,
+    tool: "the same server before",
+    unit: "MB",
+    aim: { more: 100 },
+    measure: async () => (await flood()).memory,
+  },
+];

@@ -1,0 +1,100 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { startServer } from "../bench/index.js";
+import { openSite } from "./session-server.js";
+import { openBoard, panelTerminal } from "./terminal-page.js";
+
+const drawer = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const composer = (page: Page) => page.getByRole("textbox", { name: "New note" });
+const notesOf = (page: Page) => drawer(page, "Notes").getByRole("listitem");
+
+const permissions = ["clipboard-read", "clipboard-write"];
+
+it("keeps notes beside the board, which another window sees", async () => {
+  const site = await openSite();
+  await site.addCard();
+  const server = await startServer(site.place);
+  const page = await openBoard(server.url, { permissions });
+  const { keyboard } = page;
+  // The panel is folded, and opens with the drawer. Whoever asked for it can write at once.
+  await button(page, "Notes").click();
+  await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  await keyboard.type("Buy **milk**, see www.example.test");
+  await keyboard.press("Shift+Enter");
+  await keyboard.type("and bread");
+  await keyboard.press("Enter");
+  await notesOf(page).getByText("milk", { exact: true }).waitFor();
+  expect(await notesOf(page).locator("strong").textContent()).toBe("milk");
+  expect(await notesOf(page).getByRole("link").getAttribute("href")).toBe("https://www.example.test");
+  await expect.poll(() => composer(page).textContent()).toContain("Write a note.");
+
+  // Another window opens with the same drawers.
+  const other = await openBoard(server.url, { beside: page });
+  await notesOf(other).getByText("and bread").click();
+  await other.keyboard.press("Control+End");
+  await other.keyboard.type(" and salt");
+  await other.keyboard.press("Enter");
+  await notesOf(other).getByText("(edited)").waitFor();
+  await notesOf(page).getByText("and bread and salt").waitFor();
+
+  // What was not sent waits, wherever the user goes meanwhile.
+  await composer(page).click();
+  await keyboard.type("Half a th");
+  await page.getByText("Fix the login").first().click();
+  await page.getByRole("textbox", { name: "Prompt" }).waitFor();
+  await button(page, "← Back to board").click();
+  await composer(page).getByText("Half a th").waitFor();
+
+  // An emptied note asks before it goes.
+  await notesOf(page).getByRole("group").focus();
+  await keyboard.press("Enter");
+  await keyboard.press("Control+a");
+  await keyboard.press("Delete");
+  await keyboard.press("Enter");
+  const question = page.getByRole("dialog", { name: "Empty note" });
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await keyboard.type("Tea");
+  await keyboard.press("Escape");
+  await notesOf(page).getByText("and bread and salt").waitFor();
+  await keyboard.press("Enter");
+  await keyboard.press("Control+a");
+  await keyboard.press("Delete");
+  await keyboard.press("Enter");
+  await question.getByRole("button", { name: "Delete" }).click();
+  await drawer(other, "Notes").getByText("No notes yet. Type below and press Enter.").waitFor();
+
+  await composer(page).press("Escape");
+  await drawer(page, "Notes").waitFor({ state: "detached" });
+  await page.reload();
+  await button(page, "Notes").waitFor();
+  expect(await drawer(page, "Notes").isVisible()).toBe(false);
+}, 120_000);
+
+it("lists what was copied in the terminals", async () => {
+  const site = await openSite();
+  const server = await startServer(site.place);
+  const page = await openBoard(server.url, { permissions });
+  const terminal = panelTerminal(page);
+  await terminal.open("Terminal");
+  await terminal.shows(/\$|#/);
+  await button(page, "Clip").click();
+  await drawer(page, "Clip").getByText("Text you copy in this project's terminals appears here.").waitFor();
+  await terminal.panel.locator("textarea").focus();
+  await page.keyboard.type("printf '\\e]52;c;%s\\a' $(seq 3 | base64)\n");
+  const clip = drawer(page, "Clip").getByRole("listitem");
+  await clip.getByText("3 lines").waitFor();
+  await clip.getByText("Terminal", { exact: true }).waitFor();
+
+  await page.evaluate(() => navigator.clipboard.writeText(""));
+  await clip.getByRole("button", { name: /^1\s2/ }).click();
+  await page.getByText("Copied", { exact: true }).waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("1\n2\n3\n");
+
+  await button(page, "Clear all").click();
+  const question = page.getByRole("dialog");
+  await question.getByText("Clear all 1 clips for this project?").waitFor();
+  await question.getByRole("button", { name: "Clear all" }).click();
+  await clip.waitFor({ state: "detached" });
+  expect(await button(page, "Clear all").isDisabled()).toBe(true);
+}, 60_000);

@@ -1,0 +1,72 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { openPage, openTeamCloud, startServer } from "../bench/index.js";
+import { openSite } from "./session-server.js";
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const project = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
+
+it("lists the cards of all projects, and joins one of the team", async () => {
+  const cloud = await openTeamCloud();
+  const now = new Date().toISOString();
+  const row = { column_id: "review", created_at: now, updated_at: now, position: 0 };
+  cloud.addProject("shop", { name: "Shop", cards: [{ ...row, id: "c1", title: "Sell more", prompt: "" }] });
+  cloud.addProject("old", { name: "Old" });
+  cloud.documents.set("/api/whoami", { name: "Kim", role: "admin", isAdmin: true });
+  cloud.handle("GET /api/global-inbox", () => ({
+    json: {
+      projects: [...cloud.projects.values()].map(({ slug, name }) => ({ slug, name })),
+      cards: [...cloud.projects.values()].flatMap(({ slug, name, cards }) =>
+        cards.map(({ id, title, prompt, column_id, updated_at }) => ({
+          ...{ projectSlug: slug, projectName: name, id, title, prompt },
+          ...{ columnId: column_id, updatedAt: updated_at, primaryAssigneeName: "Kim" },
+        })),
+      ),
+    },
+  }));
+  const site = await openSite();
+  await site.addCard();
+  await site.addCard({ title: "Long done", columnId: "done" });
+  const config = join(site.place.dataDir, "config.json");
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  writeFileSync(config, JSON.stringify({ ...JSON.parse(readFileSync(config, "utf8")), cloud: settings }));
+  const server = await startServer(site.place);
+  const page = await openPage(server.url);
+
+  // All are folded at first.
+  await project(page, "Shop").waitFor();
+  expect(await page.getByText("Sell more").count()).toBe(0);
+  await button(page, "Expand all").click();
+  const sale = project(page, "Shop").getByRole("button", { name: /Sell more/ });
+  expect(await sale.isDisabled()).toBe(true);
+  await project(page, "Old")
+    .getByText(/^No active cards\./)
+    .waitFor();
+  expect(await page.getByText("Long done").count()).toBe(0);
+  await page.getByRole("button", { name: /^Mine/ }).click();
+  await project(page, "Site").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: /^All \d/ }).click();
+  await page.getByRole("searchbox", { name: /^Search title/ }).fill("LOGIN");
+  await project(page, "Shop").waitFor({ state: "detached" });
+  await project(page, "Site").getByText("Fix the login").waitFor();
+  await page.getByRole("searchbox", { name: /^Search title/ }).fill("");
+
+  const refuse = cloud.replace("GET /api/projects", { status: 500, json: {} });
+  await project(page, "Shop").getByRole("button", { name: "+ Join" }).click();
+  await page.getByText("Failed to fetch projects from Voxbury: HTTP 500").waitFor();
+  refuse();
+
+  await project(page, "Old").getByRole("button", { name: "Delete" }).click();
+  const question = page.getByRole("dialog");
+  await question.getByText(/^Delete "Old" from Voxbury for the whole team\?/).waitFor();
+  await question.getByRole("button", { name: "Confirm" }).click();
+  await page.getByText("Project removed from Voxbury.", { exact: true }).waitFor();
+  await project(page, "Old").waitFor({ state: "detached" });
+
+  await project(page, "Shop").getByRole("button", { name: "+ Join" }).click();
+  await expect.poll(() => sale.isEnabled()).toBe(true);
+  await sale.click();
+  await page.getByRole("heading", { name: "Sell more", level: 2 }).waitFor();
+}, 90_000);

@@ -1,0 +1,133 @@
+import { useState } from "react";
+import { Avatar } from "../../kit/avatar.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { ExternalLink } from "../../kit/external-link.js";
+import { Field } from "../../kit/field.js";
+import { Icon } from "../../kit/icon.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { avatarColorClass } from "../../shell/card-texts.js";
+import {
+  type MailRow as Row,
+  senderName,
+  TYPE_LABELS,
+  titleOf,
+  withDescription,
+  withType,
+} from "./mail-rows.js";
+import { Pills } from "./pills.js";
+
+interface MailRowProps {
+  row: Row;
+  onChange: (row: Row) => void;
+  /** The mail is to be answered, and no card is edited here. */
+  reply?: { isBusy: boolean; onReply: () => void };
+}
+
+export function MailRow({ row, onChange, reply }: MailRowProps) {
+  const name = senderName(row.email.from);
+  return (
+    <li
+      aria-label={titleOf(row)}
+      className={classNames(
+        "flex flex-col gap-3 rounded-card border p-3",
+        row.failure ? "border-blocked/50" : "border-hairline",
+      )}
+    >
+      <div className="flex items-center gap-3">
+        <label className="flex shrink-0 cursor-pointer items-center gap-2 text-label text-muted">
+          <input
+            type="checkbox"
+            checked={row.isIncluded}
+            onChange={(event) => onChange({ ...row, isIncluded: event.target.checked })}
+            className="size-3.5 accent-accent"
+          />
+          Include
+        </label>
+        <ExternalLink
+          href={row.sourceEmail.gmailUrl}
+          title={`${row.email.from} — open in Gmail`}
+          className="ml-auto flex min-w-0 items-center gap-2 rounded-control text-muted hover:text-ink"
+        >
+          <Avatar name={name} fallbackClassName={avatarColorClass(name)} />
+          <span className="truncate">{name}</span>
+        </ExternalLink>
+      </div>
+      <div className={classNames("flex flex-col gap-3", !row.isIncluded && "opacity-50")}>
+        <div className="flex flex-wrap items-center gap-2">
+          <Input
+            value={row.title}
+            placeholder="Card title"
+            aria-label="Card title"
+            onChange={(event) => onChange({ ...row, title: event.target.value })}
+            className="w-auto! flex-1 basis-64"
+          />
+          {reply && (
+            <Button type="button" disabled={reply.isBusy} onClick={reply.onReply}>
+              <Icon name="email" />
+              Respond to Email
+            </Button>
+          )}
+        </div>
+        {!reply && <CardFields row={row} onChange={onChange} />}
+      </div>
+      {row.failure && (
+        <p role="alert" className="text-blocked wrap-anywhere">
+          {row.failure}
+        </p>
+      )}
+    </li>
+  );
+}
+
+/** What the agent is asked to do. */
+function CardFields({ row, onChange }: Pick<MailRowProps, "row" | "onChange">) {
+  const [isPromptShown, setPromptShown] = useState(false);
+  return (
+    <>
+      <Pills
+        label="Type:"
+        options={TYPE_LABELS}
+        value={row.actionType}
+        onChange={(actionType) => onChange(withType(row, actionType))}
+      />
+      <Field label="What Claude should do">
+        <Textarea
+          rows={2}
+          value={row.actionDescription}
+          placeholder="One-sentence instruction for Claude…"
+          onChange={(event) => onChange(withDescription(row, event.target.value))}
+          className="min-h-14!"
+        />
+      </Field>
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          aria-expanded={isPromptShown}
+          onClick={() => setPromptShown(!isPromptShown)}
+          className="-ml-2.5"
+        >
+          <Icon name={isPromptShown ? "chevron-down" : "chevron-right"} />
+          {isPromptShown ? "Hide full prompt" : "Show full prompt"}
+        </Button>
+        {isPromptShown && row.isPromptEdited && (
+          <span className="text-label text-faint">
+            (manually edited — description changes no longer rewrite the body)
+          </span>
+        )}
+      </div>
+      {isPromptShown && (
+        <Textarea
+          rows={6}
+          value={row.prompt}
+          placeholder="Card prompt"
+          aria-label="Card prompt"
+          onChange={(event) => onChange({ ...row, prompt: event.target.value, isPromptEdited: true })}
+          className="font-mono text-label"
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,90 @@
+import { describe, expect, it } from "vitest";
+import {
+  createLabel,
+  type MailDraft,
+  type MailRow,
+  rowOf,
+  senderName,
+  withAttachments,
+  withDescription,
+  withType,
+} from "./mail-rows.js";
+
+function mailRow(email: Partial<MailDraft["email"]> = {}, part: Partial<MailRow> = {}): MailRow {
+  const ids = { messageId: "m", threadId: "t", from: "Ann <ann@example.com>", subject: "Logo" };
+  const draft = { title: "[2026-01-02] Logo", prompt: "As the server wrote it", actionDescription: " " };
+  return {
+    ...rowOf({
+      email: { ...ids, snippet: "", body: "Please make it blue.", ...email },
+      draft: { ...draft, actionType: "reply", sourceEmail: { ...ids, gmailUrl: "https://mail.test/t" } },
+    }),
+    ...part,
+  };
+}
+
+describe("the prompt of a mail", () => {
+  const logo = { filename: "logo.png", mimeType: "image/png", size: 1, attachmentId: "a" };
+  const usual = "Read the email below and draft an appropriate reply for review.";
+  const head = "FROM: Ann <ann@example.com>\nSUBJECT: Logo";
+  const body = "\n\nPlease make it blue.";
+
+  it.each<[string, MailRow, string]>([
+    ["stays as it came until something changes", mailRow(), "As the server wrote it"],
+    [
+      "follows the description",
+      withDescription(mailRow({ receivedAt: "2026-01-01" }), "Make it blue"),
+      `TASK (Reply): Make it blue\n\n${head}\nDATE: 2026-01-01${body}`,
+    ],
+    [
+      "has a description in any case",
+      withDescription(mailRow({ subject: "" }), " "),
+      `TASK (Reply): ${usual}\n\nFROM: Ann <ann@example.com>\nSUBJECT: (no subject)${body}`,
+    ],
+    [
+      "says where attachments are",
+      withAttachments(mailRow({ attachments: [logo, { ...logo, filename: "" }] }), "/data/t"),
+      `TASK (Reply): ${usual}\n\n${head}\nATTACHMENTS (downloaded to /data/t): logo.png, (unnamed)${body}`,
+    ],
+    [
+      "says that attachments are missing",
+      withType(mailRow({ attachments: [logo] }), "task"),
+      `TASK (Task): ${usual}\n\n${head}\nATTACHMENTS: logo.png (1 file — not downloaded; open in Gmail to access)${body}`,
+    ],
+    [
+      "is left alone once the user wrote in it",
+      withDescription(
+        withAttachments(
+          mailRow({ attachments: [logo] }, { prompt: "Mine", isPromptEdited: true }),
+          "/data/t",
+        ),
+        "Make it blue",
+      ),
+      "Mine",
+    ],
+    [
+      "is written anew for another type",
+      withType(mailRow({}, { prompt: "Mine", isPromptEdited: true }), "custom"),
+      `TASK (Custom): ${usual}\n\n${head}${body}`,
+    ],
+  ])("%s", (_, row, prompt) => {
+    expect(row.prompt).toBe(prompt);
+  });
+});
+
+it.each([
+  ["Ann Lee <ann@example.com>", "Ann Lee"],
+  ['"Lee, Ann" <ann@example.com>', "Lee, Ann"],
+  [" ann@example.com ", "ann@example.com"],
+  ["<ann@example.com>", "<ann@example.com>"],
+])("the sender of %s is %s", (from, name) => {
+  expect(senderName(from)).toBe(name);
+});
+
+it.each([
+  [[true], "Create 1 card"],
+  [[true, true], "Create 2 cards"],
+  [[true, false, true], "Create 2 + skip 1"],
+  [[false, false], "Skip 2 (label only)"],
+])("the button for %j reads %s", (ticks, label) => {
+  expect(createLabel(ticks.map((isIncluded) => mailRow({}, { isIncluded })))).toBe(label);
+});

@@ -1,0 +1,36 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { refreshCards } from "../../shell/cards/card-lists.js";
+import type { ApproveInput, ApproveResult } from "../../shell/cards/types.js";
+import { useIsCompleting } from "../../shell/completion/completing.js";
+import { handleCompletionOutcome } from "../../shell/completion/handle-outcome.js";
+import { completionClient } from "../../shell/session-procedures.js";
+
+/** What a completion left to be decided. */
+export interface OpenOutcome {
+  result: ApproveResult;
+  /** What had been sent: the decision adds to it. */
+  input: ApproveInput;
+}
+
+const READING_MS = 3000;
+
+/**
+ * Keeps it for the card's own screen. Whoever turns to another card as it appears can't have read it, and is told
+ * there.
+ */
+export function useOutcome(cardId: string) {
+  const [outcome, setOutcome] = useState<OpenOutcome | null>(null);
+  const last = useRef<{ outcome: OpenOutcome | null; at: number }>({ outcome: null, at: 0 });
+  const isCompleting = useIsCompleting(cardId);
+  const onLeave = useEffectEvent(() => {
+    const { outcome: unread, at } = last.current;
+    if (!unread || isCompleting || Date.now() - at > READING_MS) return;
+    handleCompletionOutcome(unread.result, unread.input, completionClient, refreshCards);
+  });
+  useEffect(() => () => onLeave(), []);
+  const showOutcome = (next: OpenOutcome | null) => {
+    last.current = { outcome: next, at: Date.now() };
+    setOutcome(next);
+  };
+  return { outcome, showOutcome };
+}

@@ -1,0 +1,12 @@
+import { useAge } from "../../shell/clock.js";
+import { formatDayTime } from "./day-time.js";
+
+/** Turns from "Today" to "Yesterday" by itself. */
+export function DayTime({ iso }: { iso: string }) {
+  const text = useAge((now) => formatDayTime(iso, new Date(now)));
+  return (
+    <time dateTime={iso} className="digits shrink-0">
+      {text}
+    </time>
+  );
+}

@@ -1,0 +1,99 @@
+import { type PointerEvent, useRef, useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime } from "../../shell/under-way.js";
+import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
+import { clampComposerHeight, composerHeight } from "./composer-height.js";
+import { MAX_NOTE_CHARS, NoteEditor } from "./note-editor.js";
+
+/** From here on, the writer sees what is left. */
+const COUNTED_CHARS = 19_000;
+
+interface NoteComposerProps {
+  slug: string;
+  /** How high it may get. */
+  limit: number;
+  takesFocus: boolean;
+}
+
+export function NoteComposer({ slug, limit, takesFocus }: NoteComposerProps) {
+  const place = `note ${slug}`;
+  const text = useUnsentText(place);
+  const [dragged, setDragged] = useState<number | null>(null);
+  const stored = composerHeight.use();
+  const height = Math.min(dragged ?? stored, limit);
+  return (
+    <div className="relative shrink-0 border-t border-hairline p-2">
+      <Grip height={height} limit={limit} onDrag={setDragged} />
+      <NoteEditor
+        label="New note"
+        placeholder="Write a note. Enter posts, Shift+Enter adds a line."
+        text={text}
+        onChange={(typed) => keepUnsentText(place, typed)}
+        onSubmit={(typed) => void postNote(slug, place, typed)}
+        minHeight={height}
+        caret={takesFocus ? "end" : undefined}
+      />
+      {text.length >= COUNTED_CHARS && (
+        <p className="digits mt-1 text-right text-label text-faint">
+          {`${text.length.toLocaleString()} / ${MAX_NOTE_CHARS.toLocaleString()}`}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Goes on when the drawer has gone. What can't be saved stays in the field, and so does what was typed meanwhile. */
+async function postNote(slug: string, place: string, text: string): Promise<void> {
+  if (!text.trim()) return;
+  await onceAtATime(place, async () => {
+    try {
+      await server.scratch.notes.add.mutate({ slug, text });
+      forgetSentText(place, text);
+      await pageCache.scratch.notes.list.invalidate({ slug });
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+  });
+}
+
+interface GripProps {
+  height: number;
+  limit: number;
+  /** Null when the drag is over. */
+  onDrag: (height: number | null) => void;
+}
+
+function Grip({ height, limit, onDrag }: GripProps) {
+  const last = useRef(height);
+  const drag = (event: PointerEvent<HTMLDivElement>) => {
+    if (event.button !== 0) return;
+    // Or the drag would select text.
+    event.preventDefault();
+    const grip = event.currentTarget;
+    const start = event.clientY;
+    last.current = height;
+    grip.setPointerCapture(event.pointerId);
+    const move = ({ clientY }: { clientY: number }) => {
+      last.current = Math.min(limit, clampComposerHeight(height + start - clientY));
+      onDrag(last.current);
+    };
+    const end = () => {
+      grip.removeEventListener("pointermove", move);
+      grip.removeEventListener("lostpointercapture", end);
+      composerHeight.set(last.current);
+      onDrag(null);
+    };
+    grip.addEventListener("pointermove", move);
+    grip.addEventListener("lostpointercapture", end);
+  };
+  return (
+    <div
+      title="Drag to resize"
+      onPointerDown={drag}
+      className="absolute inset-x-0 -top-1 z-1 h-2 cursor-row-resize touch-none transition-colors hover:bg-accent/40 active:bg-accent/60"
+    />
+  );
+}

@@ -1,0 +1,177 @@
+import {
+  type MouseEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { Button } from "../../kit/button.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { Icon } from "../../kit/icon.js";
+import { topmostModal } from "../../kit/layer.js";
+import { rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { copyText } from "./copy-text.js";
+import { DayTime } from "./day-time-text.js";
+import { NoteEditor, type NoteEditorHandle } from "./note-editor.js";
+import { NoteMarkdown } from "./note-markdown.js";
+import type { Note } from "./notes-drawer.js";
+
+/** Where the caret begins: under a click, or at the end. */
+export type EditStart = { x: number; y: number } | "end";
+
+const DELETE = { confirmLabel: "Delete", danger: true };
+
+interface NoteRowProps {
+  slug: string;
+  note: Note;
+  /** Null while the note is only read. */
+  edit: EditStart | null;
+  onEdit: (start: EditStart | null) => void;
+}
+
+const refresh = (_: unknown, { slug }: { slug: string }) => pageCache.scratch.notes.list.invalidate({ slug });
+
+export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
+  const { id, text, createdAt, editedAt } = note;
+  const remove = useAction(rpc.scratch.notes.delete, { onDone: refresh });
+  const askToDelete = async () => {
+    if (await confirmDialog("Delete this note?", DELETE)) remove.run({ slug, id });
+  };
+  const reader = useRef<HTMLDivElement>(null);
+  const wasEdited = useRef(false);
+  useLayoutEffect(() => {
+    // The editor took the focus with it.
+    const isLost = wasEdited.current && document.activeElement === document.body;
+    if (isLost) reader.current?.focus({ preventScroll: true });
+    wasEdited.current = edit !== null;
+  }, [edit]);
+  return (
+    <li className="group/note rounded-control px-2 py-1 focus-within:bg-surface-2 hover:bg-surface-2">
+      <div className="flex h-6 items-center gap-1.5 text-label text-faint">
+        <DayTime iso={createdAt} />
+        {editedAt && <span>(edited)</span>}
+        <span className="ml-auto flex opacity-0 group-hover/note:opacity-100 focus-within:opacity-100">
+          <NoteButton label="Copy note" icon="copy" onClick={() => void copyText(text)} />
+          <NoteButton label="Delete note" icon="trash" onClick={() => void askToDelete()} />
+        </span>
+      </div>
+      {edit ? (
+        <EditedNote
+          slug={slug}
+          note={note}
+          start={edit}
+          onEnd={() => onEdit(null)}
+          onDelete={() => remove.run({ slug, id }, () => onEdit(null))}
+        />
+      ) : (
+        <ReadNote ref={reader} text={text} onEdit={onEdit} />
+      )}
+    </li>
+  );
+}
+
+interface NoteButtonProps {
+  label: string;
+  icon: "copy" | "trash";
+  onClick: () => void;
+}
+
+function NoteButton({ label, icon, onClick }: NoteButtonProps) {
+  return (
+    <Button
+      type="button"
+      variant="icon"
+      title={label}
+      aria-label={label}
+      onClick={onClick}
+      className="size-6!"
+    >
+      <Icon name={icon} className="size-3" />
+    </Button>
+  );
+}
+
+interface ReadNoteProps {
+  ref: Ref<HTMLDivElement>;
+  text: string;
+  onEdit: (start: EditStart) => void;
+}
+
+function ReadNote({ ref, text, onEdit }: ReadNoteProps) {
+  const click = ({ target, clientX, clientY }: MouseEvent) => {
+    if (!(target instanceof Element && target.closest("a"))) onEdit({ x: clientX, y: clientY });
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for the controls of a form.
+    <div
+      ref={ref}
+      role="group"
+      aria-label="Note. Enter edits it."
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: a button can't hold the note's links.
+      tabIndex={0}
+      onClick={click}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.target !== event.currentTarget) return;
+        event.preventDefault();
+        onEdit("end");
+      }}
+      className="line-clamp-4 cursor-text text-[0.8125rem] leading-[1.21875rem] whitespace-pre-wrap wrap-anywhere"
+    >
+      <NoteMarkdown text={text} />
+    </div>
+  );
+}
+
+interface EditedNoteProps {
+  slug: string;
+  note: Note;
+  start: EditStart;
+  onEnd: () => void;
+  onDelete: () => void;
+}
+
+function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
+  const [text, setText] = useState(note.text);
+  const latest = useRef(text);
+  const frame = useRef<HTMLDivElement>(null);
+  const editor = useRef<NoteEditorHandle>(null);
+  const update = useAction(rpc.scratch.notes.update, { onDone: refresh });
+  const end = useEffectEvent(onEnd);
+  useEffect(() => {
+    const press = ({ target }: PointerEvent) => {
+      const row = frame.current?.closest("li");
+      if (target instanceof Node && !row?.contains(target) && !topmostModal()) end();
+    };
+    document.addEventListener("pointerdown", press, true);
+    return () => document.removeEventListener("pointerdown", press, true);
+  }, []);
+
+  const submit = async (typed: string) => {
+    if (typed.trim()) {
+      // Who writes on meanwhile is not done yet.
+      if (!update.isBusy)
+        update.run({ slug, id: note.id, text: typed }, () => latest.current === typed && onEnd());
+    } else if (await confirmDialog("Delete this note?", { ...DELETE, title: "Empty note" })) onDelete();
+    else editor.current?.focus();
+  };
+  return (
+    <div ref={frame}>
+      <NoteEditor
+        ref={editor}
+        label="Edit note"
+        text={text}
+        onChange={(typed) => {
+          latest.current = typed;
+          setText(typed);
+        }}
+        onSubmit={(typed) => void submit(typed)}
+        onCancel={onEnd}
+        caret={start}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+import { type CSSProperties, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { ownEvent } from "../../kit/own-events.js";
+
+const SLIDE_MS = 160;
+const EASING = "cubic-bezier(0.2, 0, 0, 1)";
+
+interface UtilityDrawerProps {
+  name: string;
+  /** Stands in the header. */
+  actions?: ReactNode;
+  place: CSSProperties;
+  isClosing: boolean;
+  onClose: () => void;
+  /** It is out of sight. */
+  onClosed: () => void;
+  children: ReactNode;
+}
+
+export function UtilityDrawer(props: UtilityDrawerProps) {
+  const { name, actions, place, isClosing, onClose, children } = props;
+  const sheet = useRef<HTMLDivElement>(null);
+  const onClosed = useEffectEvent(() => props.onClosed());
+  useLayoutEffect(() => {
+    const away = matchMedia("(prefers-reduced-motion: reduce)").matches
+      ? { opacity: 0 }
+      : { translate: "0 -100%" };
+    const animation = sheet.current?.animate(isClosing ? [{}, away] : [away, {}], {
+      duration: SLIDE_MS,
+      easing: EASING,
+      fill: isClosing ? "forwards" : "none",
+    });
+    if (animation && isClosing) animation.onfinish = onClosed;
+    return () => animation?.cancel();
+  }, [isClosing]);
+
+  return (
+    <section
+      aria-label={name}
+      style={place}
+      inert={isClosing}
+      onKeyDown={ownEvent((event) => {
+        if (event.key !== "Escape" || event.defaultPrevented || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        if (!event.repeat) onClose();
+      })}
+      // It slides out from under the edge above it.
+      className="absolute z-21 [clip-path:inset(0_-3rem_-3rem)]"
+    >
+      <div
+        ref={sheet}
+        className="flex h-full flex-col rounded-b-card border border-t-0 border-hairline-strong bg-surface-1 pt-6 shadow-float"
+      >
+        <header className="flex h-9 shrink-0 items-center gap-2 border-b border-hairline pr-1.5 pl-3">
+          <h2 className="font-medium">{name}</h2>
+          <div className="flex min-w-0 flex-1 items-center gap-2">{actions}</div>
+          <Button
+            type="button"
+            variant="icon"
+            title={`Close ${name}`}
+            aria-label={`Close ${name}`}
+            onClick={onClose}
+            className="size-7!"
+          >
+            <Icon name="close" className="size-3" />
+          </Button>
+        </header>
+        {children}
+      </div>
+    </section>
+  );
+}

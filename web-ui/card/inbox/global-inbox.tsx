@@ -1,0 +1,113 @@
+import { useMemo, useState } from "react";
+import { CountBadge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { Input } from "../../kit/input.js";
+import { Spinner } from "../../kit/loading.js";
+import { appearLate } from "../appear-late.js";
+import { FailedRead } from "../failed-read.js";
+import { useMe } from "../rail/use-me.js";
+import { setInboxCollapsed, useInboxCollapsed } from "./folded-projects.js";
+import { cardsOfView, groupInbox, type InboxViewId, inboxViews, searchInbox } from "./inbox-cards.js";
+import { InboxProjectSection } from "./inbox-project.js";
+import { useInbox } from "./use-inbox.js";
+
+const SEARCH = "Search title, card id, prompt, or project...";
+
+export interface GlobalInboxProps {
+  onOpenCard: (projectSlug: string, cardId: string) => void;
+}
+
+/** The open cards of every project, on this machine and in the team cloud. */
+export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
+  const { cards, cloudProjects, isAdmin, isLoading, failure, tryAgain } = useInbox();
+  const me = useMe();
+  const isFolded = useInboxCollapsed();
+  const [viewId, setViewId] = useState<InboxViewId>("all");
+  const [search, setSearch] = useState("");
+  const projects = useMemo(() => {
+    const isWhole = viewId === "all" && search.trim() === "";
+    return groupInbox(searchInbox(cardsOfView(cards, viewId, me), search), isWhole ? cloudProjects : []);
+  }, [cards, cloudProjects, viewId, me, search]);
+  const counts = useMemo(
+    () => new Map(inboxViews.map(({ id }) => [id, cardsOfView(cards, id, me).length])),
+    [cards, me],
+  );
+  const foldAll = (fold: boolean) =>
+    setInboxCollapsed(
+      projects.map(({ slug }) => slug),
+      fold,
+    );
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <header className="flex shrink-0 flex-col gap-3 border-b border-hairline px-6 py-4">
+        <div className="flex flex-wrap items-end justify-between gap-x-6 gap-y-2">
+          <div>
+            <h2 data-help="home" className="text-title">
+              All Projects
+            </h2>
+            <p className="text-muted">
+              Cross-project inbox — every card across Voxbury (unjoined = view-only)
+            </p>
+          </div>
+          <div data-help="home#expand" className="flex gap-1.5">
+            <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(false)}>
+              Expand all
+            </Button>
+            <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(true)}>
+              Collapse all
+            </Button>
+          </div>
+        </div>
+        <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
+          {/* biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row. */}
+          <div role="group" aria-label="View" data-help="home#filters" className="flex flex-wrap gap-1.5">
+            {inboxViews.map(({ id, label, title, tone }) => (
+              <Button
+                key={id}
+                type="button"
+                size="sm"
+                title={title}
+                variant={id === viewId ? "primary" : "secondary"}
+                aria-pressed={id === viewId}
+                onClick={() => setViewId(id)}
+              >
+                {label} <CountBadge tone={tone}>{counts.get(id)}</CountBadge>
+              </Button>
+            ))}
+          </div>
+          <Input
+            type="search"
+            value={search}
+            placeholder={SEARCH}
+            aria-label={SEARCH}
+            data-help="home#search"
+            onChange={(event) => setSearch(event.target.value)}
+            className="max-w-96"
+          />
+        </div>
+      </header>
+      <FailedRead text={failure} onTryAgain={tryAgain} />
+      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-6 py-4">
+        {projects.map((project) => (
+          <InboxProjectSection
+            key={project.slug}
+            project={project}
+            isFolded={isFolded(project.slug)}
+            isAdmin={isAdmin}
+            onOpenCard={onOpenCard}
+          />
+        ))}
+        {projects.length === 0 &&
+          !failure &&
+          (isLoading ? (
+            <p className={`flex items-center justify-center gap-2 py-20 text-muted ${appearLate}`}>
+              <Spinner /> Loading…
+            </p>
+          ) : (
+            <p className="py-20 text-center text-muted">Nothing in this view.</p>
+          ))}
+      </div>
+    </div>
+  );
+}

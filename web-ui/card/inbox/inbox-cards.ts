@@ -1,0 +1,158 @@
+import { BACKLOG_COLUMN, DONE_COLUMN, isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
+import type { RpcOutputs } from "../../kit/rpc.js";
+import type { Tone } from "../../kit/tone.js";
+import { cardMatchesMe, type Me } from "../../shell/card-owner.js";
+
+type LocalCard = RpcOutputs["project"]["globalInbox"][number];
+type CloudCard = RpcOutputs["project"]["cloudGlobalInbox"]["cards"][number];
+type CloudProject = RpcOutputs["project"]["cloudGlobalInbox"]["projects"][number];
+
+/** A card of any project, on this machine or only in the team cloud. */
+export interface InboxCard {
+  projectSlug: string;
+  projectName: string;
+  cardId: string;
+  cardTitle: string;
+  cardPrompt: string;
+  columnId: string;
+  assignee: string | null;
+  assigneeSub: string | null;
+  primaryAssigneeUserId: string | number | null;
+  updatedAt: string;
+  sessionState: string | null;
+  /** Its project is on this machine. */
+  joinedByMe: boolean;
+}
+
+export interface InboxProject {
+  slug: string;
+  name: string;
+  joinedByMe: boolean;
+  cards: InboxCard[];
+}
+
+export const keyOf = ({ projectSlug, cardId }: InboxCard) => `${projectSlug}:${cardId}`;
+
+/** What is on this machine is newer than the cloud's copy of it. The card changed last comes first. */
+export function mergeInbox(local: readonly LocalCard[], cloud: readonly CloudCard[]): InboxCard[] {
+  const cards = new Map<string, InboxCard>();
+  const add = (card: InboxCard) => cards.has(keyOf(card)) || cards.set(keyOf(card), card);
+  for (const card of local) add({ ...card, primaryAssigneeUserId: null, joinedByMe: true });
+  for (const card of cloud) {
+    const { id, title, prompt, primaryAssigneeName, primaryAssigneeSub, sessionState, ...rest } = card;
+    add({
+      ...rest,
+      cardId: id,
+      // The cloud is not this program: anything but the names can be missing.
+      projectName: rest.projectName || rest.projectSlug,
+      cardTitle: title || id,
+      cardPrompt: prompt || "",
+      columnId: rest.columnId || "",
+      updatedAt: rest.updatedAt || "",
+      assignee: primaryAssigneeName ?? null,
+      assigneeSub: primaryAssigneeSub ?? null,
+      primaryAssigneeUserId: rest.primaryAssigneeUserId ?? null,
+      sessionState: sessionState ?? null,
+    });
+  }
+  return [...cards.values()].sort((a, b) =>
+    a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0,
+  );
+}
+
+export type InboxViewId = "all" | "mine" | "needs-pickup" | "in-flight" | "review";
+
+interface InboxView {
+  id: InboxViewId;
+  label: string;
+  title: string;
+  tone: Tone;
+  holds: (card: InboxCard, me: Me) => boolean;
+}
+
+export const inboxViews: readonly InboxView[] = [
+  {
+    id: "all",
+    label: "All",
+    title: "Everything across every project",
+    tone: "neutral",
+    holds: ({ columnId }) => columnId !== DONE_COLUMN,
+  },
+  {
+    id: "mine",
+    label: "Mine",
+    title: "Cards assigned to you",
+    tone: "neutral",
+    holds: (card, me) =>
+      card.columnId !== DONE_COLUMN && cardMatchesMe({ ...card, primaryAssigneeSub: card.assigneeSub }, me),
+  },
+  {
+    id: "needs-pickup",
+    label: "Needs Pickup",
+    title: "Backlog cards waiting for a developer",
+    tone: "warn",
+    holds: ({ columnId }) => columnId === BACKLOG_COLUMN,
+  },
+  {
+    id: "in-flight",
+    label: "In Flight",
+    title: "Sessions actively running",
+    tone: "running",
+    holds: ({ columnId, sessionState }) => isInProgress(columnId) || sessionState === "running",
+  },
+  {
+    id: "review",
+    label: "Review",
+    title: "Done by Claude, waiting for human approval",
+    tone: "review",
+    holds: ({ columnId }) => columnId === REVIEW_COLUMN,
+  },
+];
+
+export function cardsOfView(cards: readonly InboxCard[], viewId: InboxViewId, me: Me): InboxCard[] {
+  const view = inboxViews.find(({ id }) => id === viewId);
+  return cards.filter((card) => view?.holds(card, me));
+}
+
+export function searchInbox(cards: readonly InboxCard[], search: string): readonly InboxCard[] {
+  const words = search.trim().toLowerCase();
+  if (!words) return cards;
+  return cards.filter(({ cardTitle, cardId, projectName, projectSlug, cardPrompt }) =>
+    [cardTitle, cardId, projectName, projectSlug, cardPrompt].some((text) =>
+      text.toLowerCase().includes(words),
+    ),
+  );
+}
+
+/** Joined projects come first. `empty` are those that show also without a card. */
+export function groupInbox(cards: readonly InboxCard[], empty: readonly CloudProject[]): InboxProject[] {
+  const projects = new Map<string, InboxProject>();
+  for (const card of cards) {
+    const { projectSlug: slug, projectName: name, joinedByMe } = card;
+    const project = projects.get(slug);
+    if (project) project.cards.push(card);
+    else projects.set(slug, { slug, name, joinedByMe, cards: [card] });
+  }
+  for (const { slug, name, joinedByMe } of empty) {
+    if (!projects.has(slug)) projects.set(slug, { slug, name: name || slug, joinedByMe, cards: [] });
+  }
+  return [...projects.values()].sort(
+    (a, b) => Number(b.joinedByMe) - Number(a.joinedByMe) || a.name.localeCompare(b.name),
+  );
+}
+
+export function inboxColumnTone(columnId: string): Tone {
+  if (isInProgress(columnId)) return "running";
+  if (columnId === REVIEW_COLUMN) return "review";
+  return columnId === DONE_COLUMN ? "done" : "neutral";
+}
+
+export function inboxColumnLabel(columnId: string): string {
+  if (isInProgress(columnId)) return "In Progress";
+  const labels = new Map([
+    [BACKLOG_COLUMN, "Backlog"],
+    [REVIEW_COLUMN, "Review"],
+    [DONE_COLUMN, "Done"],
+  ]);
+  return labels.get(columnId) ?? columnId;
+}

@@ -1,0 +1,116 @@
+import { memo } from "react";
+import { CountBadge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Icon } from "../../kit/icon.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { setInboxCollapsed } from "./folded-projects.js";
+import { type InboxProject, keyOf } from "./inbox-cards.js";
+import { InboxRow } from "./inbox-row.js";
+import { refreshInbox } from "./use-inbox.js";
+
+interface InboxProjectSectionProps {
+  project: InboxProject;
+  isFolded: boolean;
+  isAdmin: boolean;
+  onOpenCard: (projectSlug: string, cardId: string) => void;
+}
+
+export const InboxProjectSection = memo(function InboxProjectSection(props: InboxProjectSectionProps) {
+  const { project, isFolded, isAdmin, onOpenCard } = props;
+  const { slug, name, joinedByMe, cards } = project;
+  const action = isFolded ? "Expand project" : "Collapse project";
+  return (
+    <section aria-label={name} className="rounded-card border border-hairline bg-surface-1 shadow-card">
+      <div className="relative flex min-h-11 items-center gap-2 rounded-card pr-2 pl-1.5 transition-colors hover:bg-surface-2">
+        {/* The whole line folds, below its other buttons. */}
+        <button
+          type="button"
+          title={action}
+          aria-label={action}
+          aria-expanded={!isFolded}
+          onClick={() => setInboxCollapsed([slug], !isFolded)}
+          className="focus-inset flex size-7 shrink-0 items-center justify-center rounded-control text-muted after:absolute after:inset-0"
+        >
+          <Icon
+            name="chevron-right"
+            className={classNames("size-3 transition-transform", !isFolded && "rotate-90")}
+          />
+        </button>
+        <h3 className={classNames("min-w-0 truncate font-medium", !joinedByMe && "text-muted")}>{name}</h3>
+        <CountBadge>{cards.length}</CountBadge>
+        <span className="relative ml-auto flex shrink-0 gap-1.5 pl-2">
+          {!joinedByMe && <JoinButton slug={slug} />}
+          {isAdmin && <DeleteButton slug={slug} name={name} />}
+        </span>
+      </div>
+      {!isFolded && (
+        <div className="border-t border-hairline p-1.5">
+          {cards.length === 0 && (
+            <p className="px-2.5 py-2 text-muted">
+              No active cards. Defunct? Use the Delete button above to remove the project from Voxbury
+              entirely.
+            </p>
+          )}
+          <ul>
+            {cards.map((card) => (
+              <li key={keyOf(card)}>
+                <InboxRow card={card} onOpen={() => onOpenCard(slug, card.cardId)} />
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+    </section>
+  );
+});
+
+/** Only to browse its board: without a folder, and without a clone. */
+function JoinButton({ slug }: { slug: string }) {
+  const join = useAction(rpc.project.joinProject, { trpc: longCall, onDone: refreshInbox });
+  return (
+    <Button
+      type="button"
+      size="sm"
+      data-help="home#join"
+      disabled={join.isBusy}
+      onClick={() => join.run({ slug, localPath: "" })}
+    >
+      {join.isBusy ? "Joining…" : "+ Join"}
+    </Button>
+  );
+}
+
+function DeleteButton({ slug, name }: { slug: string; name: string }) {
+  const remove = useAction(rpc.project.removeProjectFromVoxbury, {
+    trpc: longCall,
+    onDone(removal) {
+      refreshInbox();
+      if (!removal.removed) return showToast(removal.reason, "warn");
+      const count = removal.cardsBackedUp;
+      const backup = ` ${count} card${count === 1 ? "" : "s"} backed up to your local board.`;
+      showToast(`Project removed from Voxbury.${count > 0 ? backup : ""}`, "info");
+    },
+    onFailed: (error) => showToast(`Remove failed: ${errorSentence(error)}`, "error"),
+  });
+  const ask = async () => {
+    const question = `Delete "${name}" from Voxbury for the whole team? Cards will be backed up to your local board first if you've joined the project, then the cloud row is wiped. Teammates will stop seeing it.`;
+    if (await confirmDialog(question, { danger: true })) remove.run({ slug });
+  };
+  return (
+    <Button
+      type="button"
+      variant="ghost"
+      size="sm"
+      title="Admin only — deletes this project from Voxbury for everyone."
+      disabled={remove.isBusy}
+      onClick={() => void ask()}
+    >
+      {remove.isBusy ? "Deleting…" : "Delete"}
+    </Button>
+  );
+}

@@ -1,0 +1,47 @@
+import { REVIEW_COLUMN } from "../../../common/records/columns.js";
+import { Badge } from "../../kit/badge.js";
+import { cardAssigneeName } from "../../kit/cloud-member-rules.js";
+import { useCloudMembersBySub } from "../../kit/cloud-members.js";
+import { MemberAvatar } from "../../kit/member-avatar.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { ToneStripe } from "../../kit/surface-card.js";
+import { CommentAge } from "../comments/comment-age.js";
+import { type InboxCard, inboxColumnLabel, inboxColumnTone } from "./inbox-cards.js";
+
+export function InboxRow({ card, onOpen }: { card: InboxCard; onOpen: () => void }) {
+  const { cardTitle, columnId, assignee, assigneeSub, sessionState, updatedAt, joinedByMe } = card;
+  const owner = cardAssigneeName({ assignee, primaryAssigneeSub: assigneeSub }, useCloudMembersBySub());
+  const tone = inboxColumnTone(columnId);
+  return (
+    <button
+      type="button"
+      disabled={!joinedByMe}
+      title={joinedByMe ? cardTitle : "Join this project to open the card"}
+      data-help="home#card"
+      onClick={onOpen}
+      className="focus-inset relative flex min-h-9 w-full flex-wrap items-center gap-x-3 gap-y-0.5 rounded-control py-1 pr-2.5 pl-3 text-left transition-colors [contain-intrinsic-height:auto_2.25rem] [content-visibility:auto] enabled:hover:bg-surface-2 disabled:cursor-default disabled:text-muted"
+    >
+      {tone !== "neutral" && <ToneStripe tone={tone} />}
+      <span className="min-w-40 flex-1 truncate">{cardTitle}</span>
+      {sessionState === "running" && (
+        <span className="flex shrink-0 items-center gap-1.5 text-label text-running">
+          <StatusDot tone="running" pulse />
+          running
+        </span>
+      )}
+      {sessionState === "review" && columnId !== REVIEW_COLUMN && (
+        <Badge tone="review">awaiting review</Badge>
+      )}
+      {owner && (
+        <span className="flex min-w-0 shrink-0 items-center gap-1.5 text-label text-muted">
+          <MemberAvatar name={owner} size="xs" />
+          <span className="max-w-32 truncate">{owner}</span>
+        </span>
+      )}
+      <Badge tone={tone}>{inboxColumnLabel(columnId)}</Badge>
+      <span className="w-18 text-right">
+        <CommentAge iso={updatedAt} withTime={false} />
+      </span>
+    </button>
+  );
+}

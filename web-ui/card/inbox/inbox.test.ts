@@ -1,0 +1,65 @@
+import { describe, expect, it } from "vitest";
+import { cardsOfView, groupInbox, inboxViews, mergeInbox, searchInbox } from "./inbox-cards.js";
+
+const local = (cardId: string, part: object = {}) => ({
+  ...{ projectSlug: "site", projectName: "Site", cardId, cardTitle: `Card ${cardId}`, cardPrompt: "" },
+  ...{ columnId: "backlog", assignee: null, assigneeSub: null, updatedAt: "2026-01-01", sessionState: null },
+  ...{ teamworkTicketId: null, sessionMachineId: null, ...part },
+});
+const cloud = (id: string, part: object = {}) => ({
+  ...{ projectSlug: "shop", projectName: "Shop", id, title: `Cloud ${id}`, prompt: "" },
+  ...{ columnId: "review", updatedAt: "2026-01-02", joinedByMe: false, ...part },
+});
+const me = { teamworkId: 7, name: "", sub: null };
+
+it("prefers what is on this machine, and puts the newest first", () => {
+  const cards = mergeInbox(
+    [local("1"), local("2", { updatedAt: "2026-01-03" })],
+    [cloud("1", { projectSlug: "site" }), cloud("1")],
+  );
+  expect(cards.map(({ cardTitle, joinedByMe }) => [cardTitle, joinedByMe])).toEqual([
+    ["Card 2", true],
+    ["Cloud 1", false],
+    ["Card 1", true],
+  ]);
+});
+
+it.each([
+  [
+    "a running card of the backlog",
+    { columnId: "backlog", sessionState: "running" },
+    ["all", "needs-pickup", "in-flight"],
+  ],
+  ["a done card", { columnId: "done", primaryAssigneeUserId: "7" }, []],
+  ["a done card that runs", { columnId: "done", sessionState: "running" }, ["in-flight"]],
+  ["mine", { columnId: "in_progress", primaryAssigneeUserId: "7" }, ["all", "mine", "in-flight"]],
+])("shows %s", (_, part, views) => {
+  const cards = mergeInbox([], [cloud("1", part)]);
+  expect(inboxViews.filter(({ id }) => cardsOfView(cards, id, me).length > 0).map(({ id }) => id)).toEqual(
+    views,
+  );
+});
+
+describe("projects", () => {
+  const cards = mergeInbox([local("1", { cardPrompt: "Draw a LOGO" })], [cloud("2")]);
+  const project = (slug: string, joinedByMe = false) => ({ slug, name: slug, joinedByMe });
+
+  it("stand there by name, the joined ones first, also without a card", () => {
+    const groups = groupInbox(cards, [project("zoo", true), project("art"), project("shop")]);
+    expect(groups.map(({ slug, cards: own }) => [slug, own.length])).toEqual([
+      ["site", 1],
+      ["zoo", 0],
+      ["art", 0],
+      ["shop", 1],
+    ]);
+  });
+
+  it.each([
+    [" logo ", ["1"]],
+    ["shop", ["2"]],
+    ["cloud 2", ["2"]],
+    [" ", ["2", "1"]],
+  ])("are searched for %j", (search, ids) => {
+    expect(searchInbox(cards, search).map(({ cardId }) => cardId)).toEqual(ids);
+  });
+});

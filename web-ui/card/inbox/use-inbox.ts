@@ -1,0 +1,42 @@
+import { useMemo } from "react";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { largeAnswer, rpc } from "../../kit/rpc.js";
+import { useWhoami } from "../../shell/cloud-user.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { mergeInbox } from "./inbox-cards.js";
+
+const LOCAL_POLL_MS = 5_000;
+const CLOUD_POLL_MS = 10_000;
+const CLOUD_FRESH_MS = 30_000;
+
+export function useInbox() {
+  const local = rpc.project.globalInbox.useQuery(undefined, {
+    refetchInterval: LOCAL_POLL_MS,
+    trpc: largeAnswer,
+  });
+  const cloud = rpc.project.cloudGlobalInbox.useQuery(undefined, {
+    refetchInterval: CLOUD_POLL_MS,
+    staleTime: CLOUD_FRESH_MS,
+    trpc: largeAnswer,
+  });
+  const failure = useReadFailure(local);
+  const cards = useMemo(
+    () => mergeInbox(local.data ?? [], cloud.data?.cards ?? []),
+    [local.data, cloud.data],
+  );
+  return {
+    cards,
+    cloudProjects: cloud.data?.projects ?? [],
+    isAdmin: useWhoami().data?.isAdmin === true,
+    isLoading: local.isPending || cloud.isPending,
+    failure,
+    tryAgain: local.refetch,
+  };
+}
+
+/** After a project came or went. */
+export function refreshInbox(): void {
+  void pageCache.project.list.invalidate();
+  void pageCache.project.globalInbox.invalidate();
+  void pageCache.project.cloudGlobalInbox.invalidate();
+}

@@ -1,1 +1,0 @@
-export { ProjectSetupWizard, type ProjectSetupWizardProps } from "./add-project/project-setup-wizard.js";
