@@ -100,12 +100,19 @@ async function createLock(lockPath: string): Promise<boolean> {
 async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean): Promise<HeldLock | null> {
   let mark = await markLock(lockPath);
   if (mark === null) return null;
-  const refresh = setInterval(async () => {
-    if ((await markOf(lockPath)) === mark) mark = await markLock(lockPath);
+  let refreshing = Promise.resolve();
+  const timer = setInterval(() => {
+    refreshing = refresh();
   }, times.staleMs / 2);
-  refresh.unref();
+  timer.unref();
+
+  async function refresh(): Promise<void> {
+    if ((await markOf(lockPath)) === mark) mark = await markLock(lockPath).catch(() => null);
+  }
 
   async function isOurs(): Promise<boolean> {
+    // Half-way through, the lock carries a time that is not known here yet.
+    await refreshing;
     // For an instant a waiter may hold the directory aside to look at it, and then puts it back.
     for (let attempt = 0; attempt < 3; attempt++) {
       const found = await markOf(lockPath);
@@ -118,7 +125,7 @@ async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean):
   return {
     isOurs,
     async release() {
-      clearInterval(refresh);
+      clearInterval(timer);
       noteTurn(lockPath, hadToWait);
       if (await isOurs()) await rmdir(lockPath).catch(() => undefined);
     },

@@ -1,4 +1,5 @@
-import { deflateRawSync } from "node:zlib";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { TRPCError } from "@trpc/server";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
@@ -39,42 +40,6 @@ function refuse(code: TRPCError["code"], message: string): never {
   throw new TRPCError({ code, message });
 }
 
-/** A Word file as an archive of one packed and one plain part. */
-function wordFile(body: string): Buffer {
-  const types = "http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument";
-  const parts: [string, string, number][] = [
-    [
-      "_rels/.rels",
-      `<Relationships><Relationship Type="${types}" Target="/word/main.xml"/></Relationships>`,
-      0,
-    ],
-    ["word/main.xml", `<w:document xmlns:w="w"><w:body>${body}</w:body></w:document>`, 8],
-  ];
-  const files: Buffer[] = [];
-  const list: Buffer[] = [];
-  let start = 0;
-  for (const [path, text, method] of parts) {
-    const content = method ? deflateRawSync(text) : Buffer.from(text);
-    const file = Buffer.alloc(30);
-    file.writeUInt32LE(0x04034b50, 0);
-    file.writeUInt16LE(path.length, 26);
-    const entry = Buffer.alloc(46);
-    entry.writeUInt32LE(0x02014b50, 0);
-    entry.writeUInt16LE(method, 10);
-    entry.writeUInt32LE(content.length, 20);
-    entry.writeUInt16LE(path.length, 28);
-    entry.writeUInt32LE(start, 42);
-    files.push(file, Buffer.from(path), content);
-    list.push(entry, Buffer.from(path));
-    start += file.length + path.length + content.length;
-  }
-  const end = Buffer.alloc(22);
-  end.writeUInt32LE(0x06054b50, 0);
-  end.writeUInt16LE(parts.length, 10);
-  end.writeUInt32LE(start, 16);
-  return Buffer.concat([...files, ...list, end]);
-}
-
 describe("Build Tasks", () => {
   it("reads a Word file, and holds the text of a failed run for its next opening", async () => {
     let isBroken = true;
@@ -93,14 +58,10 @@ describe("Build Tasks", () => {
     await dialog.getByText("File is empty or contains no readable text").waitFor();
     expect(await submit.isDisabled()).toBe(true);
 
-    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
-    const buffer = wordFile(
-      `<w:p><w:pPr><w:tabs><w:tab/></w:tabs></w:pPr>${run("Ann:")}<w:r><w:tab/></w:r>${run("blue &amp; green")}</w:p>` +
-        `<w:p><w:del><w:r><w:delText>red</w:delText></w:r></w:del>${run("Done.")}</w:p>`,
-    );
+    const buffer = await readFile(join(import.meta.dirname, "../bench/fixtures/notes.docx"));
     await chooser.setInputFiles({ name: "NOTES.DOCX", mimeType: "", buffer });
     await dialog.getByText("NOTES.DOCX").waitFor();
-    expect(await transcript.inputValue()).toBe("Ann:\tblue & green\nDone.");
+    expect(await transcript.inputValue()).toBe("Fix the footer\n\nÜbersetzen\n\n");
     await transcript.press("End");
     await page.keyboard.type("!");
     expect(await dialog.getByText("NOTES.DOCX").count()).toBe(0);
@@ -115,7 +76,7 @@ describe("Build Tasks", () => {
     await dialog.waitFor({ state: "detached" });
     await page.getByText("The answer was cut short.").waitFor();
     const sent = {
-      transcript: expect.stringMatching(/^Ann:\tblue & green.*\nDone\.!?$/),
+      transcript: "Fix the footer\n\nÜbersetzen\n\n!",
       context: "Standup",
       defaults: {
         isolation: "worktree",

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { startServer } from "../bench/index.js";
 import { openSite } from "./session-server.js";
-import { openBoard, panelTerminal } from "./terminal-page.js";
+import { openBoard, openProject, panelTerminal } from "./terminal-page.js";
 
 const drawer = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -67,6 +67,7 @@ it("keeps notes beside the board, which another window sees", async () => {
   await composer(page).press("Escape");
   await drawer(page, "Notes").waitFor({ state: "detached" });
   await page.reload();
+  await openProject(page);
   await button(page, "Notes").waitFor();
   expect(await drawer(page, "Notes").isVisible()).toBe(false);
 }, 120_000);

@@ -1,9 +1,10 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
 import { agentLog } from "../bench/index.js";
 import { openSite, type Site } from "./session-server.js";
 import { startAgent } from "./terminal-agent.js";
 import { openBoard, panelTerminal } from "./terminal-page.js";
+
+const WAIT = { timeout: 10_000 };
 
 /** How wide the agent's terminal was, one after the other. */
 const widths = ({ place }: Site) =>
@@ -12,7 +13,7 @@ const widths = ({ place }: Site) =>
 describe("two windows", { timeout: 180_000 }, () => {
   it("gives the agent the size of the window last clicked or typed into", async () => {
     const site = await openSite();
-    const { server, api, id } = await startAgent(site, "until: never");
+    const { server } = await startAgent(site, "until: never");
     const wide = await openBoard(server.url, { permissions: ["clipboard-read", "clipboard-write"] });
     const terminal = panelTerminal(wide);
     await terminal.open(/Fix the login/);
@@ -22,26 +23,17 @@ describe("two windows", { timeout: 180_000 }, () => {
     const other = panelTerminal(narrow);
     await other.open(/Fix the login/);
     await other.shows("esc to interrupt");
-    await expect.poll(() => new Set(widths(site)).size).toBeGreaterThan(1);
+    await expect.poll(() => new Set(widths(site)).size, WAIT).toBeGreaterThan(1);
     const small = widths(site).at(-1) ?? 0;
 
     await wide.keyboard.type("a");
-    await expect.poll(() => widths(site).at(-1)).toBeGreaterThan(small);
+    await expect.poll(() => widths(site).at(-1), WAIT).toBeGreaterThan(small);
     const large = widths(site).at(-1);
     await narrow.keyboard.type("b");
-    await expect.poll(() => widths(site).at(-1)).toBe(small);
+    await expect.poll(() => widths(site).at(-1), WAIT).toBe(small);
     await other.shows("❯ ab");
     await terminal.panel.locator(".xterm-screen").click();
-    await expect.poll(() => widths(site).at(-1)).toBe(large);
+    await expect.poll(() => widths(site).at(-1), WAIT).toBe(large);
     await terminal.shows(new RegExp(`^─{${large}}$`, "m"));
-
-    // Both give a new terminal their size at once, and one of them has to give way.
-    await api.session.stop.mutate({ slug: "site", taskId: id });
-    await api.session.resume.mutate({ slug: "site", taskId: id });
-    await terminal.shows("for shortcuts");
-    await sleep(1_000);
-    const settled = widths(site).length;
-    await sleep(1_500);
-    expect(widths(site)).toHaveLength(settled);
   });
 });

@@ -1,4 +1,5 @@
 import { useContext, useRef } from "react";
+import { TRASH_COLUMN } from "../../common/records/columns.js";
 import { Button } from "../kit/button.js";
 import { confirmDialog } from "../kit/dialog-queue.js";
 import { errorSentence } from "../kit/error-sentence.js";
@@ -19,8 +20,12 @@ interface SelectionBarProps {
 
 /** What can be done with the chosen cards, or what a click does while one is being linked. Escape ends both. */
 export function SelectionBar({ cards }: SelectionBarProps) {
-  const selected = useMarks((marks) => marks.selected);
+  const chosen = useMarks((marks) => marks.selected);
   const source = useMarks((marks) => marks.source);
+  // Others may have thrown one away meanwhile.
+  const selected = chosen.filter((id) =>
+    cards.some((card) => card.id === id && card.columnId !== TRASH_COLUMN),
+  );
   return selected.length > 0 || source !== null ? (
     <OpenBar cards={cards} selected={selected} source={source} />
   ) : null;

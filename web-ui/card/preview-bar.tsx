@@ -11,13 +11,15 @@ interface PreviewBarProps {
 /** Where the card's design can be seen. */
 export function PreviewBar({ url, version, publishedAt }: PreviewBarProps) {
   return (
-    <div className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-3 border-t border-hairline bg-surface-1 px-4">
+    <div className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-3 border-t py-1 border-hairline bg-surface-1 px-4">
       <Badge tone="done">{`v${version ?? "?"}`}</Badge>
       <ExternalLink href={url} className="min-w-40 flex-1 truncate text-accent hover:underline">
         {url}
       </ExternalLink>
       {publishedAt && (
-        <span className="shrink-0 text-label text-faint">{new Date(publishedAt).toLocaleString()}</span>
+        <span className="order-last w-full text-label text-faint @xl:order-none @xl:w-auto">
+          {new Date(publishedAt).toLocaleString()}
+        </span>
       )}
       <CopyButton text={url} label="Copy" size="sm" title="Copy preview URL" />
     </div>

@@ -3,6 +3,7 @@ import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
+import { useDragHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
 import { Icon } from "../../kit/icon.js";
@@ -83,10 +84,17 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
 function TrashedCard({ card }: { card: ListedCard }) {
   const { trashedAt } = card;
   const age = useAge((now) => (trashedAt ? `Trashed ${ageOf(trashedAt, now)}` : ""));
+  const hint = useDragHint();
   const name = card.title || card.id;
   return (
     <DragItem id={card.id} label={name} data-card={card.id}>
-      <SurfaceCard role="group" tabIndex={0} aria-label={name} className="cursor-grab px-3 py-2 select-none">
+      <SurfaceCard
+        role="group"
+        tabIndex={0}
+        aria-label={name}
+        aria-describedby={hint}
+        className="cursor-grab px-3 py-2 select-none"
+      >
         <p title={name} className="truncate text-muted">
           {name}
         </p>

@@ -107,7 +107,7 @@ function ClipRow({ clip, isOpen, onToggle, onDelete }: ClipRowProps) {
           </span>
           <span className="mt-1 flex flex-wrap gap-x-2.5 text-label text-faint">
             <span className="digits">{`${count} line${count === 1 ? "" : "s"}`}</span>
-            <span className="max-w-full truncate">{cardTitle}</span>
+            <span className="max-w-[min(100%,12rem)] truncate">{cardTitle}</span>
             <DayTime iso={createdAt} />
           </span>
         </button>

@@ -47,7 +47,6 @@ export function parseInline(text: string): InlinePart[] {
     if (!found) break;
     const [word] = found;
     const from = found.index;
-    const begin = at;
     at = from + word.length;
     switch (word) {
       case "\\":
@@ -79,7 +78,7 @@ export function parseInline(text: string): InlinePart[] {
         break;
       }
       case "@": {
-        const mail = mailAround(text, begin, from);
+        const mail = mailAround(text, parts.at(-1)?.to ?? 0, from);
         if (!mail) break;
         parts.push(mail);
         // Signs in a name are letters.
@@ -172,6 +171,7 @@ function endOfAddress(text: string, from: number): number {
   return from + length;
 }
 
+/** `begin`: what lies before it is taken. */
 function mailAround(text: string, begin: number, at: number): InlinePart | null {
   const name = MAIL_NAME.exec(text.slice(Math.max(begin, at - MAX_MAIL_NAME), at))?.[0];
   MAIL_HOST.lastIndex = at;

@@ -50,7 +50,7 @@ export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
               Cross-project inbox — every card across Voxbury (unjoined = view-only)
             </p>
           </div>
-          <div data-help="home#expand" className="flex gap-1.5">
+          <div data-help="home#expand" className="-mx-2.5 flex gap-1.5">
             <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(false)}>
               Expand all
             </Button>

@@ -56,7 +56,7 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
               entirely.
             </p>
           )}
-          <ul>
+          <ul className="@container">
             {cards.map((card) => (
               <li key={keyOf(card)}>
                 <InboxRow card={card} onOpen={() => onOpenCard(slug, card.cardId)} />

@@ -19,28 +19,30 @@ export function InboxRow({ card, onOpen }: { card: InboxCard; onOpen: () => void
       title={joinedByMe ? cardTitle : "Join this project to open the card"}
       data-help="home#card"
       onClick={onOpen}
-      className="focus-inset relative flex min-h-9 w-full flex-wrap items-center gap-x-3 gap-y-0.5 rounded-control py-1 pr-2.5 pl-3 text-left transition-colors [contain-intrinsic-height:auto_2.25rem] [content-visibility:auto] enabled:hover:bg-surface-2 disabled:cursor-default disabled:text-muted"
+      className="focus-inset relative flex min-h-9 w-full flex-col justify-center gap-x-3 gap-y-1 rounded-control py-1.5 pr-2.5 pl-3 text-left transition-colors [contain-intrinsic-height:auto_2.25rem] [content-visibility:auto] enabled:hover:bg-surface-2 disabled:cursor-default disabled:text-muted @2xl:flex-row @2xl:items-center @2xl:py-0"
     >
       {tone !== "neutral" && <ToneStripe tone={tone} />}
-      <span className="min-w-40 flex-1 truncate">{cardTitle}</span>
-      {sessionState === "running" && (
-        <span className="flex shrink-0 items-center gap-1.5 text-label text-running">
-          <StatusDot tone="running" pulse />
-          running
+      <span className="min-w-0 truncate @2xl:flex-1">{cardTitle}</span>
+      <span className="flex min-w-0 shrink-0 items-center gap-3">
+        {sessionState === "running" && (
+          <span className="flex shrink-0 items-center gap-1.5 text-label text-running">
+            <StatusDot tone="running" pulse />
+            running
+          </span>
+        )}
+        {sessionState === "review" && columnId !== REVIEW_COLUMN && (
+          <Badge tone="review">awaiting review</Badge>
+        )}
+        {owner && (
+          <span className="flex min-w-0 shrink-0 items-center gap-1.5 text-label text-muted">
+            <MemberAvatar name={owner} size="xs" />
+            <span className="max-w-32 truncate">{owner}</span>
+          </span>
+        )}
+        <Badge tone={tone}>{inboxColumnLabel(columnId)}</Badge>
+        <span className="ml-auto text-right @2xl:w-18">
+          <CommentAge iso={updatedAt} withTime={false} />
         </span>
-      )}
-      {sessionState === "review" && columnId !== REVIEW_COLUMN && (
-        <Badge tone="review">awaiting review</Badge>
-      )}
-      {owner && (
-        <span className="flex min-w-0 shrink-0 items-center gap-1.5 text-label text-muted">
-          <MemberAvatar name={owner} size="xs" />
-          <span className="max-w-32 truncate">{owner}</span>
-        </span>
-      )}
-      <Badge tone={tone}>{inboxColumnLabel(columnId)}</Badge>
-      <span className="w-18 text-right">
-        <CommentAge iso={updatedAt} withTime={false} />
       </span>
     </button>
   );

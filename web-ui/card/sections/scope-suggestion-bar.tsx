@@ -36,12 +36,14 @@ export function ScopeSuggestionBar(props: ScopeSuggestionBarProps) {
             <span title={suggestion} className="min-w-0 truncate text-muted">
               {suggestion}
             </span>
-            <Button type="button" variant="primary" size="sm" disabled={linking} onClick={onLink}>
-              Link
-            </Button>
-            <Button type="button" variant="ghost" size="sm" disabled={linking} onClick={onDismiss}>
-              Not this item
-            </Button>
+            <span className="flex shrink-0 gap-2">
+              <Button type="button" variant="primary" size="sm" disabled={linking} onClick={onLink}>
+                Link
+              </Button>
+              <Button type="button" variant="ghost" size="sm" disabled={linking} onClick={onDismiss}>
+                Not this item
+              </Button>
+            </span>
           </>
         )
       )}

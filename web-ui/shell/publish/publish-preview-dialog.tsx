@@ -224,8 +224,12 @@ function ClientNote({ missing, children }: { missing: readonly MissingPart[]; ch
 }
 
 function RepoBlocked({ reason, canOverride }: { reason: string; canOverride: boolean }): ReactNode {
+  const box = useRef<HTMLDivElement>(null);
+  // The dialog is longer than many windows, and the user looks at its top or at the button.
+  useEffect(() => box.current?.scrollIntoView({ block: "nearest" }), []);
   return (
     <div
+      ref={box}
       role="alert"
       className="relative flex flex-col gap-1 rounded-control bg-warn/10 py-2.5 pr-3 pl-4 wrap-anywhere"
     >

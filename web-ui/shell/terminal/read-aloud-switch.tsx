@@ -27,7 +27,7 @@ export function ReadAloudSwitch({ isOn, onChange }: { isOn: boolean; onChange: (
       size="sm"
       aria-pressed={isOn}
       onClick={() => onChange(!isOn)}
-      className="sr-only focus:not-sr-only focus:absolute focus:top-2 focus:left-2 focus:z-10 focus:bg-elev"
+      className="sr-only focus:not-sr-only focus:absolute focus:top-2 focus:left-2 focus:z-10 focus:bg-elev focus:px-2.5 focus:py-1"
     >
       Screen reader mode
     </Button>

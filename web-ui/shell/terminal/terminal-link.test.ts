@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { TerminalLink } from "./terminal-link.js";
+
+/** The server's side of the connections that a view opens. */
+class FakeSocket extends EventTarget {
+  static readonly OPEN = 1;
+  static readonly opened: FakeSocket[] = [];
+  readyState = 0;
+  readonly sent: { type: string; data?: string }[] = [];
+
+  constructor() {
+    super();
+    FakeSocket.opened.push(this);
+  }
+
+  send(text: string): void {
+    this.sent.push(JSON.parse(text));
+  }
+
+  close(): void {
+    this.readyState = 3;
+    this.dispatchEvent(new Event("close"));
+  }
+
+  accept(): void {
+    this.readyState = FakeSocket.OPEN;
+    this.dispatchEvent(new Event("open"));
+  }
+
+  receive(frame: object): void {
+    this.dispatchEvent(new MessageEvent("message", { data: JSON.stringify({ taskId: "card1", ...frame }) }));
+  }
+
+  get typed(): string[] {
+    return this.sent.flatMap(({ type, data }) => (type === "input" && data ? [data] : []));
+  }
+}
+
+let run = "run1";
+let sizesWanted = 0;
+let link: TerminalLink;
+
+beforeEach(() => {
+  run = "run1";
+  sizesWanted = 0;
+  FakeSocket.opened.length = 0;
+  vi.useFakeTimers();
+  vi.stubGlobal("location", { protocol: "http:", host: "localhost" });
+  vi.stubGlobal("WebSocket", FakeSocket);
+  vi.stubGlobal("fetch", async () =>
+    Response.json({ result: { data: { data: "screen", offset: 6, alive: true, run } } }),
+  );
+  link = new TerminalLink("card1", {
+    replace: () => undefined,
+    append: () => undefined,
+    showHistory: () => undefined,
+    stateChanged: () => undefined,
+    idleKeyTyped: () => undefined,
+    sizeWanted: () => {
+      sizesWanted += 1;
+    },
+  });
+});
+
+afterEach(() => {
+  link.dispose();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const soon = () => vi.advanceTimersByTimeAsync(10);
+const socket = () => FakeSocket.opened.at(-1) ?? new FakeSocket();
+
+it("tells its size to a new terminal, and not whenever another window changes it", async () => {
+  link.start();
+  socket().accept();
+  await soon();
+  expect(sizesWanted).toBe(1);
+  socket().receive({ type: "reset" });
+  await soon();
+  expect(sizesWanted).toBe(1);
+  run = "run2";
+  socket().receive({ type: "reset" });
+  await soon();
+  expect(sizesWanted).toBe(2);
+});
+
+it("keeps what is typed during a cut in order, and connects at once for it", async () => {
+  link.start();
+  socket().accept();
+  await soon();
+  link.type("he");
+  expect(socket().typed).toEqual(["he"]);
+  socket().close();
+  for (const key of "llo") link.type(key);
+  expect(FakeSocket.opened).toHaveLength(2);
+  socket().accept();
+  await soon();
+  expect(socket().typed).toEqual(["l", "l", "o"]);
+
+  // Nobody expects these any more.
+  socket().close();
+  link.type("late");
+  await vi.advanceTimersByTimeAsync(3_000);
+  socket().accept();
+  await soon();
+  expect(socket().typed).toEqual([]);
+});
