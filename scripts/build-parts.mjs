@@ -14,6 +14,8 @@ const SOURCES = [
   "web-ui",
   "package-lock.json",
   "vite.config.ts",
+  "scripts/bundle.mjs",
+  "scripts/notices.mjs",
 ];
 
 /** A program that runs for days may still load a chunk of an earlier build. */

@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import { findWrongImports } from "./check-imports.mjs";
 import { ROOT, runTool } from "./run.mjs";
 
@@ -13,7 +14,7 @@ export function check() {
   return failed;
 }
 
-if (import.meta.url === `file://${process.argv[1]}`) {
+if (import.meta.filename === realpathSync(process.argv[1])) {
   const failed = check();
   console.error(
     failed.length > 0 ? `Failed: ${failed.join(", ")}` : "Format, types and imports are in order.",

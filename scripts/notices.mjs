@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join, sep } from "node:path";
+import { dirname, join, sep } from "node:path";
 
 const LICENCE_FILE = /^(licen[sc]e|copying|notice)(\.|-|$)/i;
 
@@ -20,10 +20,24 @@ function packageFolderOf(file) {
 }
 
 function noticeOf(folder) {
-  const manifest = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
-  const texts = readdirSync(folder)
-    .filter((name) => LICENCE_FILE.test(name))
-    .map((name) => readFileSync(join(folder, name), "utf8").trim());
-  const licence = texts.length > 0 ? texts.join("\n\n") : `Licence: ${manifest.license ?? "not stated"}`;
+  const manifest = manifestOf(folder);
+  const texts = [folder, ...familyOf(folder, manifest)].map(licenceTextOf);
+  const licence = texts.find(Boolean) ?? `Licence: ${manifest.license ?? "not stated"}`;
   return `${manifest.name} ${manifest.version}\n\n${licence}\n`;
+}
+
+/** Some packages leave the text to another one of their scope, which has the same licence. */
+function familyOf(folder, { name, license }) {
+  if (!name.startsWith("@")) return [];
+  const others = readdirSync(dirname(folder)).map((other) => join(dirname(folder), other));
+  return others.filter((other) => manifestOf(other).license === license);
+}
+
+function manifestOf(folder) {
+  return JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+}
+
+function licenceTextOf(folder) {
+  const names = readdirSync(folder).filter((name) => LICENCE_FILE.test(name));
+  return names.map((name) => readFileSync(join(folder, name), "utf8").trim()).join("\n\n");
 }

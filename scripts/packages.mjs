@@ -6,7 +6,9 @@ import { ROOT, run } from "./run.mjs";
 export function ensurePackages({ quiet = false } = {}) {
   if (arePackagesCurrent()) return true;
   console.error("Installing packages…");
-  return run("npm", ["ci", "--no-audit", "--no-fund"], { stdio: quiet ? ["ignore", 2, 2] : "inherit" });
+  return run("npm", ["ci", "--include=dev", "--no-audit", "--no-fund"], {
+    stdio: quiet ? ["ignore", 2, 2] : "inherit",
+  });
 }
 
 function arePackagesCurrent() {

@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import { truncateText } from "../../common/truncate-text.js";
 
 /** What the agent writes to the standard input of a hook. */
 export type HookPayload = Record<string, unknown>;
@@ -79,13 +80,7 @@ export function toolInputText(payload: HookPayload): string | undefined {
   const text =
     bashCommandOf(payload) ??
     (isObject(input) ? Object.values(input).find((value) => typeof value === "string") : undefined);
-  return typeof text === "string" ? shorten(text, MAX_INPUT_CHARACTERS) : undefined;
-}
-
-/** On one line, and cut with "…" where it is too long. */
-export function shorten(text: string, maxCharacters: number): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > maxCharacters ? `${line.slice(0, maxCharacters - 1)}…` : line;
+  return typeof text === "string" ? truncateText(text, MAX_INPUT_CHARACTERS) : undefined;
 }
 
 /** Where the agent works that called this hook. */

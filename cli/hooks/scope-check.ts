@@ -1,9 +1,10 @@
 import { scopeMatchSchema } from "../../common/records/scope.js";
+import { truncateText } from "../../common/truncate-text.js";
 import { ScopeClient } from "../../server/cloud/scope/scope-client.js";
 import { errorMessage } from "../../server/lib/log.js";
 import type { CloudAccess } from "../../server/store/context.js";
 import { printError } from "../output.js";
-import { readHookPayload, shorten } from "./payload.js";
+import { readHookPayload } from "./payload.js";
 import { openSyncedProject } from "./synced-project.js";
 
 const MIN_PROMPT_CHARACTERS = 40;
@@ -50,7 +51,7 @@ export async function scopeCheck(
 
 function warningLine(reason: string, title: string): string {
   const additionalContext =
-    `Scope check: this request may be outside the agreed scope (${shorten(reason, MAX_REASON_CHARACTERS)}). ` +
-    `Closest item: ${shorten(title, MAX_TITLE_CHARACTERS)}. Tell the developer before starting.`;
+    `Scope check: this request may be outside the agreed scope (${truncateText(reason, MAX_REASON_CHARACTERS)}). ` +
+    `Closest item: ${truncateText(title, MAX_TITLE_CHARACTERS)}. Tell the developer before starting.`;
   return JSON.stringify({ hookSpecificOutput: { hookEventName: "UserPromptSubmit", additionalContext } });
 }

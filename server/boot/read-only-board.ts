@@ -1,5 +1,5 @@
-import { RpcError } from "../lib/rpc-error.js";
 import type { BoardStore } from "../store/board/board-store.js";
+import { noSuchProject } from "../store/projects/project-file.js";
 
 const READS = /^(get|has|list)/;
 
@@ -11,10 +11,7 @@ export function readOnlyBoard(store: BoardStore): BoardStore {
       if (typeof member !== "function") return member;
       if (READS.test(String(name))) return member.bind(target);
       return async () => {
-        throw new RpcError(
-          "NOT_FOUND",
-          `No project "${target.slug}" on this machine. Use the project's slug, as the project list shows it.`,
-        );
+        throw noSuchProject(target.slug);
       };
     },
   });

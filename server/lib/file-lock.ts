@@ -107,7 +107,7 @@ async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean):
   timer.unref();
 
   async function refresh(): Promise<void> {
-    if ((await markOf(lockPath)) === mark) mark = await markLock(lockPath).catch(() => null);
+    if (mark !== null && (await markOf(lockPath)) === mark) mark = await markLock(lockPath).catch(() => mark);
   }
 
   async function isOurs(): Promise<boolean> {

@@ -132,6 +132,25 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   });
 });
 
+it("leaves the card its room in a narrow window", async () => {
+  const { page } = await openServedCard({}, { viewport: { width: 700, height: 900 } });
+  const title = (name: string) => page.getByRole("heading", { name, exact: true, level: 2 });
+  const other = page.getByRole("navigation", { name: "Tasks" }).getByText("Write the manual");
+  await button(page, "Expand task list").click();
+  await other.waitFor();
+  await page.keyboard.press("Escape");
+  await other.waitFor({ state: "detached" });
+  expect(await title("Homepage").isVisible()).toBe(true);
+  await button(page, "Expand task list").click();
+  await other.click();
+  await title("Write the manual").waitFor();
+  await other.waitFor({ state: "detached" });
+  await button(page, "Show Changes").click();
+  await button(page, "Last Turn").waitFor();
+  // Nothing of the card lies under its changes.
+  await button(page, "Comments").click();
+});
+
 it("leads from the comments of all projects to their cards", async () => {
   const comment = (id: number, part = {}) => ({
     ...{ id, body: `Words ${id}`, created_at: new Date().toISOString(), author_name: "Cleo" },

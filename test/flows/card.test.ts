@@ -88,3 +88,17 @@ it("tells what it can't take, and keeps it until it can", async () => {
   await button(page, "Try again").click();
   await expect.poll(async () => (await site.card(id))?.prompt).toBe("Precious");
 });
+
+it("keeps the last of quick choices, and the last words of a page that closes", async () => {
+  const { site, id, page } = await openCard();
+  const isOn = () => page.getByLabel("Move to Review when idle").isChecked();
+  for (const name of ["Move to Review when idle", "Auto-commit progress", "Move to Review when idle"]) {
+    await page.getByLabel(name).click();
+  }
+  await page.getByLabel("Move to Review when idle").click();
+  await expect.poll(async () => site.card(id)).toMatchObject({ autoReview: false, autoCommit: true });
+  expect(await isOn()).toBe(false);
+  await promptField(page).fill("Last words");
+  await page.reload();
+  await expect.poll(async () => (await site.card(id))?.prompt).toBe("Last words");
+});

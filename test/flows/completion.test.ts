@@ -137,6 +137,8 @@ describe("completing a card", () => {
     const changes = ["append: api/a.txt mine", "append: api/b.txt mine", "append: page/a.txt mine"];
     const orders = [...changes, "write: page/new.txt new"];
     const { id, approve, workspace } = await afterWork(site, orders, { repos });
+    // The work belongs where it began, whatever its user looks at meanwhile.
+    await git(page, "checkout", "--quiet", "-b", "elsewhere");
     expect(await approve()).toMatchObject({ blocked: "untrackedFiles", files: ["page/new.txt"] });
 
     await commitIn(api, { "a.txt": "one\ntheirs\n" });
@@ -147,6 +149,8 @@ describe("completing a card", () => {
     const request = () => promptsOf(site.place).at(-1);
     await expect.poll(request, { timeout: 20_000 }).toMatch(/^\[api\]\n.*- a\.txt\n/s);
     await git(join(workspace, "api"), "merge", "--quiet", "-X", "ours", "main");
+    await git(page, "checkout", "--quiet", "main");
+    await git(page, "branch", "--quiet", "-D", "elsewhere");
 
     await writeFile(join(api, "b.txt"), "open edit\n");
     await expect(approve()).rejects.toMatchObject({

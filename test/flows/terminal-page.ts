@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect } from "vitest";
 import { openPage, type PageOptions } from "../bench/index.js";
 
@@ -23,16 +23,24 @@ export async function openProject(page: Page): Promise<void> {
   await page.getByText("Site", { exact: true }).first().click();
 }
 
+function terminalRows(view: Locator): Promise<string[]> {
+  return view
+    .locator(".xterm-rows > div")
+    .evaluateAll((lines) =>
+      lines.map((line) => (line.textContent ?? "").replaceAll("\u00a0", " ").trimEnd()),
+    );
+}
+
+/** What the terminal in this view shows. */
+export function terminalText(view: Locator): () => Promise<string> {
+  return async () => (await terminalRows(view)).join("\n").trimEnd();
+}
+
 /** The bottom panel with one of its terminals, as a user sees and uses it. */
 export function panelTerminal(page: Page) {
   const panel = page.getByRole("region", { name: "Terminals" });
-  const rows = () =>
-    panel
-      .locator(".xterm-rows > div")
-      .evaluateAll((lines) =>
-        lines.map((line) => (line.textContent ?? "").replaceAll("\u00a0", " ").trimEnd()),
-      );
-  const text = async () => (await rows()).join("\n").trimEnd();
+  const rows = () => terminalRows(panel);
+  const text = terminalText(panel);
   /** Drawn by then. */
   const nextDrawing = () =>
     page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));

@@ -76,7 +76,8 @@ describe("the flags of a chip", () => {
       expect(deny).toContain(`Read(/${folder}/config.json*)`);
       expect(deny).toContain(`Edit(/${folder}/chip-runs/run-1/**)`);
     }
-    expect(deny).toEqual(expect.arrayContaining(["Read(~/.ssh/**)", "WebFetch(domain:*.local)"]));
+    const signIn = `Read(/${place.claudeConfigDir}/**)`;
+    expect(deny).toEqual(expect.arrayContaining(["Read(~/.ssh/**)", signIn, "WebFetch(domain:*.local)"]));
     const { mcpServers } = JSON.parse(readFileSync(join(settings, "abcde.mcp.json"), "utf8"));
     expect(Object.keys(mcpServers)).toEqual(["gmail_drafts"]);
     expect(mcpServers.gmail_drafts.args.at(-1)).toBe("gmail-draft-mcp");

@@ -7,6 +7,7 @@ import { ensureDir } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
 import type { HookGroup } from "./agent-hooks.js";
 import { cliMcpServerEntry } from "./mcp-entries.js";
+import { claudeConfigDir } from "./transcripts.js";
 
 /** The program's own servers through which a chip reaches anything outside; each is a command of this program. */
 const CHIP_MCP_SERVERS = [
@@ -108,6 +109,8 @@ export function chipDenyRules(): string[] {
     "Read(**/*.pem)",
     "Read(**/*.key)",
     ...CREDENTIALS.map((path) => `Read(~/${path})`),
+    // The agent's own sign-in, which may lie elsewhere than in the home folder.
+    ...bothNames(claudeConfigDir()).map((folder) => `Read(/${folder}/**)`),
     ...bothNames(getDataDir()).flatMap((folder) => OWN_DATA.map((path) => `Read(/${folder}/${path})`)),
   ];
 }

@@ -6,7 +6,7 @@ import {
 } from "../git/merge-back.js";
 import { describeMultiMerge, type MultiMergeResult, mergeMultiRepoWorktree } from "../git/multi-repo.js";
 import type { MergeBackResult } from "../git/results.js";
-import { type CardRepository, shownPath } from "./card-work.js";
+import { type CardRepository, shownPath, strayFiles } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
@@ -62,9 +62,7 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     push: push
       ? repositories.map(({ repoPath, baseRef }) => refusedPush(repoPath, baseRef)).find(Boolean)
       : undefined,
-    files: results.flatMap(({ repository, result }) =>
-      (result.worktreeFiles ?? []).map((file) => shownPath(repository, file)),
-    ),
+    files: await filesLeft(repositories, results),
     unlanded: await unlandedOf(merge, merged, results),
   };
 }
@@ -86,6 +84,20 @@ function requestFor(
       ? commitRefusedHandBackMessage(branchName, error ?? "")
       : null;
   return message === null ? [] : [`[${repo}]\n${message}`];
+}
+
+async function filesLeft(
+  repositories: readonly CardRepository[],
+  results: readonly { repository: CardRepository; result: MergeBackResult }[],
+): Promise<string[]> {
+  const left = await Promise.all(
+    repositories.map(async (repository) => {
+      const merged = results.find((other) => other.repository === repository);
+      const files = merged ? (merged.result.worktreeFiles ?? []) : await strayFiles(repository);
+      return files.map((file) => shownPath(repository, file));
+    }),
+  );
+  return left.flat();
 }
 
 async function unlandedOf(

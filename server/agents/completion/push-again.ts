@@ -1,11 +1,9 @@
 import { dirname } from "node:path";
+import { fetchBranch } from "../git/land.js";
 import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
 import { pushBranch } from "../git/push.js";
 import { gitRemotes } from "../git/refs.js";
 import type { PushResult } from "../git/results.js";
-import { runDetachedGit } from "../git/run-git.js";
-
-const FETCH_LIMIT_MS = 30_000;
 
 interface Refusal {
   repository: string;
@@ -53,8 +51,7 @@ async function mergeAndPush(repository: string, branch: string): Promise<PushRes
   const remotes = await gitRemotes(repository);
   const [remote] = remotes;
   if (remote) {
-    const fetch = ["fetch", "--quiet", "--end-of-options", remote, branch];
-    await runDetachedGit(repository, fetch, { timeoutMs: FETCH_LIMIT_MS });
+    await fetchBranch(repository, remote, branch);
     await mergeBaseIntoBranch(repository, branch, `${remote}/${branch}`);
   }
   return pushBranch(repository, branch, remotes);

@@ -1,3 +1,4 @@
+import { HOOK_FILE, withoutHookFile } from "./exclude.js";
 import {
   type Carry,
   ensureLocalBase,
@@ -108,9 +109,20 @@ async function landOn(
 
   // The base went on since the task began. It may have got the task's work, squashed for instance.
   if ((await mergedTree(repo, refs.base.commit, refs.task.commit)) === refs.base.tree) return null;
-  const failed = await tryMerge(worktree, name);
-  const stop = failed && (await settleMerge(worktree, failed));
+  const stop = await mergeIntoTask(worktree, name, branch);
   return stop ?? stopOf(name, await fastForwardLand(repo, name, branch, { carry }));
+}
+
+async function mergeIntoTask(worktree: string, base: string, branch: string): Promise<Stop | null> {
+  const merge = async () => {
+    // By its full name, since a tag may be called the same. Git would put that into the message.
+    const message = ["-m", `Merge branch '${base}' into ${branch}`];
+    const failed = await tryMerge(worktree, `refs/heads/${base}`, message);
+    return failed && settleMerge(worktree, failed);
+  };
+  const stop = await merge();
+  const isHookFileInTheWay = !stop?.conflict && stop?.error?.includes(HOOK_FILE);
+  return isHookFileInTheWay ? withoutHookFile(worktree, merge) : stop;
 }
 
 function stopOf(base: string, landing: LandResult): Stop | null {

@@ -99,6 +99,8 @@ describe("captureUncommittedWork", () => {
     await git(worktree, "commit", "--quiet", "-m", "known");
     await rm(join(worktree, "known"));
     await symlink("/etc", join(worktree, "known"));
+    await rm(join(worktree, "a.txt"));
+    await symlink("/etc/hostname", join(worktree, "a.txt"));
     for (const [name, target] of Object.entries(links)) await symlink(target, join(worktree, name));
     await write(worktree, { outer: "o" });
     await git(worktree, "add", ".");

@@ -83,7 +83,7 @@ const LINK_MODE = "120000";
 
 /** A link out of the worktree leads nowhere for everybody else, and often to a file of this machine's user. */
 async function unstageOutsideSymlinks(worktree: string): Promise<void> {
-  const args = ["diff", "--cached", "--raw", "--no-abbrev", "-z", "--diff-filter=AM"];
+  const args = ["diff", "--cached", "--raw", "--no-abbrev", "-z", "--diff-filter=AMT"];
   const { stdout } = await gitRead(worktree, args, { check: true });
   const tops = [resolve(worktree), await realpath(worktree)];
   const fields = stdout.split("\0").values();

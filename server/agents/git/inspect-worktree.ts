@@ -118,7 +118,9 @@ async function findParent(
     git(["reflog", "show", "--no-abbrev", "--end-of-options", branch], worktree),
   );
   const lines = "failure" in reflog ? [] : reflog.value.split("\n").reverse();
-  const created = lines.map((line) => /Created from (\S+)/.exec(line)?.[1]).find(Boolean);
+  const created = lines
+    .map((line) => /Created from (?:refs\/(?:heads|remotes)\/)?(\S+)/.exec(line)?.[1])
+    .find(Boolean);
   return created && created !== "HEAD"
     ? { forkedFrom: created, source: "reflog" }
     : { forkedFrom: null, source: "none" };

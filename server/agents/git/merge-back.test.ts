@@ -12,6 +12,7 @@ import {
   nothingSynced,
   write,
 } from "./card.fixture.js";
+import { hideSessionFiles } from "./exclude.js";
 import { type MergeBackOptions, mergeAndCleanWorktree } from "./merge-back.js";
 
 // Dozens of git processes each, beside those of other test files.
@@ -70,18 +71,20 @@ describe("mergeAndCleanWorktree", () => {
     },
   );
 
-  it("merges where the user's settings allow fast-forwards only, and lands beside another checkout", async () => {
-    const card = await makeCard({ run: ["config merge.ff only"] });
+  it("merges where fast-forwards alone are allowed and a tag has the base's name, beside another checkout", async () => {
+    const card = await makeCard({ run: ["config merge.ff only", "tag main"] });
     await commit(card.repo, { "other.txt": "o" });
     await commit(card.worktree, { "a.txt": "a" });
     // Compared with what is checked out here, the branch would look unmerged for ever.
     await git(card.repo, "checkout", "--quiet", "-b", "elsewhere", "HEAD~1");
     expect(await mergeBack(card)).toEqual({ ...merged, push: { state: "noRemote", branch: "main" } });
     await expectCleared(card);
-    expect(await git(card.repo, "log", "-1", "--format=%s", "main")).toBe(
+    expect(await git(card.repo, "log", "-1", "--format=%s", "refs/heads/main")).toBe(
       "Merge branch 'main' into plenara/card",
     );
-    expect(await git(card.repo, "reflog", "-1", "--format=%gs", "main")).toBe("Plenara: land plenara/card");
+    expect(await git(card.repo, "reflog", "-1", "--format=%gs", "refs/heads/main")).toBe(
+      "Plenara: land plenara/card",
+    );
   });
 
   const renamed = async ({ repo, worktree }: CardPlace) => {
@@ -112,6 +115,23 @@ describe("mergeAndCleanWorktree", () => {
       error: "Merge conflict — worktree preserved for resolution",
     });
     await expectUntouched(card, main);
+  });
+
+  it("merges beneath an agent's hooks where the repository holds their file, and leaves them to the agent", async () => {
+    const hookFile = ".claude/settings.local.json";
+    const card = await makeCard({ files: { [hookFile]: "{}\n", "a.txt": "1\n" } });
+    await write(card.worktree, { [hookFile]: "hooks" });
+    await hideSessionFiles(card.worktree);
+    await commit(card.worktree, { "a.txt": "card\n" });
+    await commit(card.repo, { [hookFile]: "theirs", "a.txt": "base\n" });
+    expect(await mergeBack(card)).toMatchObject({ conflict: true, conflictFiles: ["a.txt"] });
+    expect(await readFile(join(card.worktree, hookFile), "utf8")).toBe("hooks");
+
+    await git(card.worktree, "reset", "--quiet", "--hard", "HEAD~1");
+    await commit(card.worktree, { "b.txt": "b" });
+    expect(await mergeBack(card)).toMatchObject(merged);
+    expect(await readFile(join(card.repo, hookFile), "utf8")).toBe("theirs");
+    await expectCleared(card);
   });
 
   it("solves conflicts of memory files by itself", async () => {

@@ -71,7 +71,7 @@ export async function mergeAndCleanWorktree(
       wanted && base && options.push !== false ? pushBranch(repo, base, wanted.remotes) : null,
       moveConflictCopies(task),
     ]);
-    const left = await withRepoLock(repo, () => clearAway(task, base ?? "HEAD"));
+    const left = await withRepoLock(repo, () => clearAway(task, base));
     return { merged: true, conflict: false, branchName: branch, ...(push && { push }), ...left };
   });
 }
@@ -131,11 +131,12 @@ async function prepareBase(
 
 type LeftOver = Pick<MergeBackResult, "worktreeLeftBehind" | "worktreeFiles" | "branchLeftBehind">;
 
-async function clearAway(task: Task, base: string): Promise<LeftOver> {
+async function clearAway(task: Task, base: string | null): Promise<LeftOver> {
   const left = await removeWorktree(task);
   const { repo, branch } = task;
-  const { deleted, forced, reason } = await deleteMergedBranch((args) => gitRun(repo, args), branch, base);
-  if (forced) log("worktree", `deleted ${branch} with -D: squash-merged, content already in ${base}`);
+  const ref = base === null ? "HEAD" : `refs/heads/${base}`;
+  const { deleted, forced, reason } = await deleteMergedBranch((args) => gitRun(repo, args), branch, ref);
+  if (forced) log("worktree", `deleted ${branch} with -D: squash-merged, content already in ${base ?? ref}`);
   if (deleted) return left;
   log("worktree", `left branch ${branch} in place: ${reason}`);
   return { ...left, branchLeftBehind: true };

@@ -5,7 +5,6 @@ import { errorMessage } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { removeEmptyCardFolder } from "./card-folder.js";
 import {
@@ -16,7 +15,7 @@ import {
 } from "./merge-back.js";
 import type { MergeBackResult } from "./results.js";
 import { fetchBaseRef } from "./sync-base.js";
-import { addTaskWorktree, type WorktreePlace } from "./worktrees.js";
+import { addTaskWorktree, type WorktreePlace, worktreeExists } from "./worktrees.js";
 
 export { removeEmptyCardFolder } from "./card-folder.js";
 export { type BranchListing, pickProjectRepo, repoBranches, resolveRepoBaseRefs } from "./repo-branches.js";
@@ -115,7 +114,8 @@ export async function mergeMultiRepoWorktree(
     const base = baseOf(repo, repoBaseRefs, baseRef) || null;
     try {
       assertPlainName(repo, "repository");
-      if (!(await exists(worktree))) {
+      // A server that the agent left running may have written into its place once more.
+      if (!(await worktreeExists(worktree))) {
         const work = await findUnlandedWork(folder, branchName, base);
         if (work) merge.unlanded.push({ repo, ...work });
         continue;

@@ -53,8 +53,12 @@ export interface RegisteredWorktree {
 /** The repository's checkouts, the main one first; none when they can't be read. */
 export async function listWorktrees(repo: string): Promise<RegisteredWorktree[]> {
   const { code, stdout } = await gitRead(repo, ["worktree", "list", "--porcelain"]);
-  if (code !== 0) return [];
-  return stdout
+  return code === 0 ? parseWorktreePorcelain(stdout) : [];
+}
+
+/** Reads what `git worktree list --porcelain` says. */
+export function parseWorktreePorcelain(text: string): RegisteredWorktree[] {
+  return text
     .split("\n\n")
     .map((record) => new Map(record.split("\n").map(toField)))
     .filter((fields) => fields.has("worktree"))

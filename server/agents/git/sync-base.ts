@@ -1,16 +1,11 @@
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { syncBaseWithRemote } from "./land.js";
+import { fetchBranch, syncBaseWithRemote } from "./land.js";
 import { DESIGN_BASE_BRANCH, gitRemotes, isBranchName, localBranchName, refExists } from "./refs.js";
-import { runDetachedGit } from "./run-git.js";
-
-const FETCH_MS = 30_000;
 
 /** Fetches a base from origin; whether that succeeded. */
 export async function fetchBaseRef(repo: string, baseRef: string): Promise<boolean> {
   const base = localBranchName(baseRef, ["origin"]);
-  if (base === DESIGN_BASE_BRANCH || !isBranchName(base)) return false;
-  const args = ["fetch", "--quiet", "--end-of-options", "origin", base];
-  return (await runDetachedGit(repo, args, { timeoutMs: FETCH_MS })).ok;
+  return base !== DESIGN_BASE_BRANCH && fetchBranch(repo, "origin", base);
 }
 
 /**

@@ -43,6 +43,7 @@ describe("createWorktree", () => {
     ["behind", ["reset --quiet --hard HEAD~1"], "origin/main"],
     ["ahead", ["commit --quiet --allow-empty -m more"], "main"],
     ["missing", ["checkout --quiet -b other", "branch --quiet -D main"], "origin/main"],
+    ["called like a tag", ["tag main HEAD~1"], "refs/heads/main"],
   ])("starts from the newest state when the local base is %s", async (_, commands, expected) => {
     const repo = await makeRepo({
       origin: true,

@@ -4,6 +4,7 @@ import type { LinkedTask } from "../../../common/records/board.js";
 import { branchForWorktree, worktreeLabel } from "../../../common/worktree-label.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
+import { readRefs } from "./read-refs.js";
 import { DESIGN_BASE_BRANCH, findWorktree, listWorktrees, localBaseHoldsOrigin, refExists } from "./refs.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
@@ -82,11 +83,14 @@ async function prepareRegistration(repo: string, path: string): Promise<boolean>
 async function startPointOf(repo: string, base: string): Promise<string> {
   if (!base) return "HEAD";
   if (base === DESIGN_BASE_BRANCH) return base;
-  const [hasOriginCopy, isUpToDate] = await Promise.all([
-    refExists(repo, `refs/remotes/origin/${base}`),
+  const [local, copy] = [`refs/heads/${base}`, `refs/remotes/origin/${base}`];
+  const [known, isUpToDate] = await Promise.all([
+    readRefs(repo, [local, copy]),
     localBaseHoldsOrigin(repo, base),
   ]);
-  return hasOriginCopy && !isUpToDate ? `origin/${base}` : base;
+  if (known.has(copy) && !isUpToDate) return copy;
+  // By its full name, since a tag may be called the same.
+  return known.has(local) ? local : base;
 }
 
 interface WorktreeFacts {

@@ -88,7 +88,7 @@ it("puts all that the agent should know before the card's prompt, in a fixed ord
   const { single, batch } = await promptsOf(EVERYTHING);
   expect(single.slice(0, -1)).toEqual(["/review", "/plan"]);
   const text = single.at(-1);
-  const task = ["Use these", "DESIGN false", "IMPORTANT: After", "BOARDS", "Do it."];
+  const task = ["DESIGN false", "Use these", "IMPORTANT: After", "BOARDS", "Do it."];
   expect(outline(text)).toEqual([
     ...["EMULATOR", "When testing", "Test logins", "SSH access", "MEMORY", "SCOPE", "IMPORTANT: Before"],
     ...["Marrowby time", "Use these", ...task],
@@ -112,7 +112,7 @@ it.each<[string, Partial<Card>, string[]]>([
   [
     "that revises a design says so",
     { skills: ["dna"], notes: JSON.stringify({ designLink: { designCardId: "x" } }) },
-    ["Marrowby time", "Use these", "DESIGN true", "BOARDS", "Do it."],
+    ["Marrowby time", "DESIGN true", "Use these", "BOARDS", "Do it."],
   ],
 ])("a card %s", async (_, changes, expected) => {
   const { single } = await promptsOf(changes);

@@ -113,10 +113,8 @@ async function taskBlocks(
     // The boards lie in a repository, and here are several.
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace),
     card.autoCommit ? commitBlock(commits) : "",
-    // Skills are named before the instruction for one of them.
-    [skillsBlock(skills), ctx.designs.designSkillInstruction(skills, cardDesignLink(card) !== null)]
-      .map(asParagraph)
-      .join(""),
+    skillsBlock(skills),
+    ctx.designs.designSkillInstruction(skills, cardDesignLink(card) !== null),
   ];
 }
 

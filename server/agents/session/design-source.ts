@@ -19,7 +19,8 @@ export async function bringDesign(ctx: AgentsContext, session: CardSession, work
 async function bringSource(ctx: AgentsContext, session: CardSession, worktree: string): Promise<boolean> {
   const { card, board } = session;
   const { dnaRepoPath, previewUrl, previewClientSlug: clientSlug, previewVersion, dnaOutputSlug } = card;
-  if (dnaRepoPath) return ctx.designs.restoreDesignFromRepo(worktree, dnaRepoPath, dnaOutputSlug);
+  if (dnaRepoPath && (await ctx.designs.restoreDesignFromRepo(worktree, dnaRepoPath, dnaOutputSlug)))
+    return true;
   if (!previewUrl || !clientSlug) return false;
   const { pushed, repoPath } = await ctx.designs
     .recoverDesignFromPages({

@@ -90,7 +90,18 @@ async function prepareRepositories(
   if (failures) logWarning("session.start", `${card.id}: ${failures}`);
   await copyBundledSkillsToWorktree(root, card.skills ?? [], ctx.designs);
   if (!wasThere) await injectSessionFiles(ctx, { ...session, workspace: root });
+  await keepBases(session, Object.fromEntries(created.map(({ repo }) => [repo, bases[repo] ?? baseRef])));
   return root;
+}
+
+/**
+ * Notes on the card what its repositories began from. Where nobody chose a base it is the branch that was checked
+ * out, and by the time the work lands there the user may have gone on to another one.
+ */
+async function keepBases({ board, card }: CardSession, bases: Record<string, string>): Promise<void> {
+  const known = card.repoBaseRefs ?? {};
+  if (Object.entries(bases).every(([repo, base]) => known[repo] === base)) return;
+  await board.updateCard(card.id, { repoBaseRefs: { ...known, ...bases } });
 }
 
 async function prepareWorktree(

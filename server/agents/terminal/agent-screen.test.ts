@@ -101,6 +101,7 @@ describe("screenActivityState", () => {
     ["idle", "> Pondering… (12s)", 0],
     ["idle", "✻ pondering… (12s)", 0],
     ["idle", "✻ Pondering… about it", 0],
+    ["idle", screen("}", "Loading…"), 0],
     ["waiting", menu, 0],
   ])("is %s for %j after %i ms", (expected, text, quietMs) => {
     expect(screenActivityState(text, quietMs)).toBe(expected);

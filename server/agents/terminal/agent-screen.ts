@@ -17,9 +17,9 @@ export type ScreenActivity = "working" | "waiting" | "idle";
 const WORKING_RECENCY_MS = 60_000;
 
 const INTERRUPT_HINT = /esc to interrupt/i;
-/** "✻ Pondering… (12s · …", with whatever sign the agent turns. */
+/** A row such as "✻ Pondering… (12s · …", with whatever sign the agent turns. */
 const SPINNER_LINE =
-  /^\s*[^\p{L}\p{N}_\s│|>❯⎿…]\s+\p{Lu}[\p{L}\p{N}_'’-]*…\s*(?:$|\((?:\d+h\s*)?(?:\d+m\s*)?\d+s\b)/mu;
+  /^\s*[^\p{L}\p{N}_\s│|>❯⎿…]\s+\p{Lu}[\p{L}\p{N}_'’-]*…\s*(?:$|\((?:\d+h\s*)?(?:\d+m\s*)?\d+s\b)/u;
 
 /** What stands on an agent's screen, whatever its age. */
 interface ScreenReading {
@@ -29,7 +29,7 @@ interface ScreenReading {
 
 function readScreen(screen: string): ScreenReading {
   return {
-    showsWork: INTERRUPT_HINT.test(screen) || SPINNER_LINE.test(screen),
+    showsWork: INTERRUPT_HINT.test(screen) || screen.split("\n").some((row) => SPINNER_LINE.test(row)),
     prompt: parseScreenPrompt(screen),
   };
 }

@@ -40,14 +40,13 @@ export class UsageSum {
   readonly #counted = new Set<string>();
 
   add(entry: Record<string, unknown> | null): void {
-    const message = isObject(entry?.message) ? entry.message : {};
-    if (isObject(message.usage)) {
-      // An answer in several parts stands in as many lines, each with the usage of the whole.
-      if (typeof message.id === "string" && this.#counted.has(message.id)) return;
-      if (typeof message.id === "string") this.#counted.add(message.id);
-      this.#addMessage(message.model, message.usage);
-    }
     if (typeof entry?.total_cost_usd === "number") this.total.costUsd = entry.total_cost_usd;
+    const message = isObject(entry?.message) ? entry.message : {};
+    if (!isObject(message.usage)) return;
+    // An answer in several parts stands in as many lines, each with the usage of the whole.
+    if (typeof message.id === "string" && this.#counted.has(message.id)) return;
+    if (typeof message.id === "string") this.#counted.add(message.id);
+    this.#addMessage(message.model, message.usage);
   }
 
   #addMessage(model: unknown, usage: Record<string, unknown>): void {

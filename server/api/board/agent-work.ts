@@ -5,6 +5,7 @@ import type { SessionState } from "../../../common/records/session.js";
 import { approveCard } from "../../agents/completion/approve-card.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
+import { shownState } from "../../agents/session/shown-state.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { beginAgentRun, endAgentRun } from "../../integrations/time/agent-runs.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -53,7 +54,7 @@ export async function agentCardStatus(
         id,
         title,
         column: columns.find((column) => column.id === columnId)?.title ?? columnId,
-        session: record?.state ?? null,
+        session: record ? shownState(ctx, record) : null,
         activity: record?.latestActivity?.text ?? null,
         waitsFor: dependencies.filter(({ to }) => to === id).map(({ from }) => from),
       };

@@ -10,7 +10,7 @@ import type { BoardStore } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
 import { assertNotFocusManaged } from "./focus-check.js";
-import { openSessionState } from "./remove-card.js";
+import { openSessionState, updateActiveSessions } from "./remove-card.js";
 
 export interface MovedCards {
   moved: { oldId: string; newId: string; title: string }[];
@@ -39,6 +39,7 @@ export async function moveCards(
       result.skipped.push({ cardId, reason: errorMessage(error) || "unknown error" });
     }
   }
+  await Promise.all([source, destination].map((slug) => updateActiveSessions(ctx, slug)));
   return result;
 }
 

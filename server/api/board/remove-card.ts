@@ -9,6 +9,7 @@ import { stopCardEmulator } from "../../agents/session/emulator.js";
 import { listAllCards } from "../../agents/session/list-all-cards.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { ServerContext } from "../context.js";
 import { inBackground, OK } from "./background.js";
@@ -43,6 +44,7 @@ async function deleteInTurn(ctx: ServerContext, { slug, cardId }: CardPlace) {
   const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(cardId);
   await board.deleteCard(cardId);
+  await updateActiveSessions(ctx, slug);
   if (card) inBackground("board", `the run's files of ${cardId} stay`, removeChipFiles(ctx, card));
   return OK;
 }
@@ -70,8 +72,17 @@ async function trashInTurn(ctx: ServerContext, { slug: key, cardId }: CardPlace)
     inBackground("board", `${cardId} is missing in the project's history`, noted);
   }
   await endSession(ctx, slug, cardId);
+  await updateActiveSessions(ctx, slug);
   setTimeout(() => void sweepBrowsers(ctx, cardId), BROWSER_SWEEP_DELAY_MS).unref();
   return OK;
+}
+
+/** Cards that left a board also leave the list of active sessions, which remembers a board's cards for a while. */
+export async function updateActiveSessions(
+  { registry }: Pick<ServerContext, "registry">,
+  slug: string,
+): Promise<void> {
+  invalidateActiveSessionCards((await registry.get(slug))?.id ?? slug);
 }
 
 /** Ends a card's agent and forgets its session. */

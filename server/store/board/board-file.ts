@@ -22,12 +22,3 @@ function renameFocusKey(card: Card): void {
   delete card.videdeSessionId;
   if (card.focusSessionId === undefined && typeof older === "string") card.focusSessionId = older;
 }
-
-/** So that the board can be handed out without a copy. Costs a twentieth of parsing it. */
-export function freezeDeep<T extends object>(value: T): T {
-  Object.freeze(value);
-  for (const part of Object.values(value)) {
-    if (typeof part === "object" && part !== null && !Object.isFrozen(part)) freezeDeep(part);
-  }
-  return value;
-}

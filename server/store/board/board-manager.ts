@@ -4,6 +4,7 @@ import { type FileSignature, signatureOf } from "../../lib/atomic-write.js";
 import { type FileState, readStateFile, UNCHANGED } from "../json-file.js";
 import { getProjectBoardPath } from "../paths.js";
 import { updateProjectFile } from "../projects/project-file.js";
+import { asStored, frozen } from "../state-cache.js";
 import {
   freeColumnId,
   orderColumn,
@@ -12,10 +13,10 @@ import {
   removeCards,
   selectCards,
 } from "./board-edits.js";
-import { boardFrom, freezeDeep } from "./board-file.js";
+import { boardFrom } from "./board-file.js";
 import type { BoardStore, CardInput, CardQuery } from "./board-store.js";
 import { drawCardId } from "./draw-card-id.js";
-import { asStored, newCard } from "./new-card.js";
+import { newCard } from "./new-card.js";
 
 /** Keeps a project's board in its `board.json`, beside other processes that do the same. */
 export class BoardManager implements BoardStore {
@@ -181,9 +182,9 @@ export class BoardManager implements BoardStore {
 
   private async current(): Promise<Board> {
     const signature = await signatureOf(this.path).catch(() => null);
-    if (signature === null) return this.frozen(await readStateFile<Board>(this.path));
+    if (signature === null) return this.shared(await readStateFile<Board>(this.path));
     if (this.known?.signature !== signature) {
-      const board = readStateFile<Board>(this.path).then((state) => this.frozen(state));
+      const board = readStateFile<Board>(this.path).then((state) => this.shared(state));
       const reading = { signature, board };
       this.known = reading;
       board.catch(() => {
@@ -199,13 +200,14 @@ export class BoardManager implements BoardStore {
       const board = boardFrom(stored, this.path);
       return edit(board) === UNCHANGED ? UNCHANGED : board;
     });
-    const board = this.frozen(state);
+    const board = this.shared(state);
     this.known = state.signature ? { signature: state.signature, board: Promise.resolve(board) } : undefined;
     return board;
   }
 
-  private frozen({ value }: FileState<Board>): Board {
-    return freezeDeep(boardFrom(value, this.path));
+  /** All callers share it, so that none needs a copy. Freezing costs a twentieth of parsing. */
+  private shared({ value }: FileState<Board>): Board {
+    return frozen(boardFrom(value, this.path));
   }
 }
 

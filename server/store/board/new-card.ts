@@ -1,10 +1,11 @@
 import type { Card } from "../../../common/records/board.js";
+import { asStored } from "../state-cache.js";
 import type { CardInput } from "./board-store.js";
 
 /** A card as both stores make it: what the input leaves open has its default. */
 export function newCard(id: string, input: CardInput): Card {
   const now = new Date().toISOString();
-  return asStored({
+  return asStored<Card>({
     id,
     title: input.title,
     prompt: input.prompt,
@@ -43,9 +44,4 @@ export function newCard(id: string, input: CardInput): Card {
     updatedAt: now,
     trashedAt: null,
   });
-}
-
-/** The card as a file would give it back: without empty fields, and sharing nothing with the caller. */
-export function asStored(card: Card): Card {
-  return JSON.parse(JSON.stringify(card));
 }

@@ -31,7 +31,7 @@ export function DesignButtons({ open: { card }, design, publish }: DesignButtons
           {`Open ${label || designId} in Studio`}
         </Button>
       ))}
-      {!gate.on && <FeatureGateReason reason={gate.reason} className="max-w-80" />}
+      {!gate.on && <FeatureGateReason reason={gate.reason} className="min-w-36 max-w-80 flex-1 text-right" />}
       <Button
         type="button"
         variant="ghost"

@@ -141,7 +141,9 @@ function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
   const editor = useRef<NoteEditorHandle>(null);
   const update = useAction(rpc.scratch.notes.update, { onDone: refresh });
   const end = useEffectEvent(onEnd);
-  useEffect(() => frame.current?.scrollIntoView({ block: "nearest" }), []);
+  useEffect(() => {
+    frame.current?.scrollIntoView({ block: "nearest" });
+  }, []);
   useEffect(() => {
     const press = ({ target }: PointerEvent) => {
       const row = frame.current?.closest("li");

@@ -18,6 +18,7 @@ const mcpTags: Record<string, string> = {
 /** What the agent is to use. */
 export function ToolFields(props: CardFieldsProps) {
   const { skills = [], preCommands = [], mcps = [] } = props.card;
+  const [search, setSearch] = useState("");
   const [folded, setFolded] = useState<readonly string[]>([]);
   const fold = (name: string) => ({
     isOpen: !folded.includes(name),
@@ -26,7 +27,7 @@ export function ToolFields(props: CardFieldsProps) {
   return (
     <div className="divide-y divide-hairline border-y border-hairline">
       <FoldingSection title="Skills" count={skills.length} {...fold("skills")}>
-        <Skills {...props} />
+        <Skills {...props} search={search} onSearch={setSearch} />
       </FoldingSection>
       <FoldingSection
         title="Pre-commands"
@@ -49,18 +50,25 @@ export function ToolFields(props: CardFieldsProps) {
   );
 }
 
-function Skills({ open: { slug, edits }, card: { skills = [] } }: CardFieldsProps) {
-  const [search, setSearch] = useState("");
+interface SkillsProps extends CardFieldsProps {
+  search: string;
+  onSearch: (text: string) => void;
+}
+
+function Skills({ open: { slug, edits }, card: { skills = [] }, search, onSearch }: SkillsProps) {
   const query = rpc.board.listAvailableSkills.useQuery({ slug }, { staleTime: SKILLS_FRESH_MS });
   return (
-    <SkillsPicker
-      skills={query.data ?? []}
-      loading={query.isPending}
-      search={search}
-      onSearchChange={setSearch}
-      isSelected={(id) => skills.includes(id)}
-      toggle={(id) => edits.choose({ skills: toggled(skills, id) })}
-    />
+    // Some people have hundreds. Room for the focus rings, which would be cut off.
+    <div className="-m-1 max-h-[30rem] overflow-y-auto p-1">
+      <SkillsPicker
+        skills={query.data ?? []}
+        loading={query.isPending}
+        search={search}
+        onSearchChange={onSearch}
+        isSelected={(id) => skills.includes(id)}
+        toggle={(id) => edits.choose({ skills: toggled(skills, id) })}
+      />
+    </div>
   );
 }
 

@@ -226,7 +226,9 @@ function ClientNote({ missing, children }: { missing: readonly MissingPart[]; ch
 function RepoBlocked({ reason, canOverride }: { reason: string; canOverride: boolean }): ReactNode {
   const box = useRef<HTMLDivElement>(null);
   // The dialog is longer than many windows, and the user looks at its top or at the button.
-  useEffect(() => box.current?.scrollIntoView({ block: "nearest" }), []);
+  useEffect(() => {
+    box.current?.scrollIntoView({ block: "nearest" });
+  }, []);
   return (
     <div
       ref={box}

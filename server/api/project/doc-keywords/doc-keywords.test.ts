@@ -23,6 +23,7 @@ it.each([
   ["^8.1|^7.4", "8.1"],
   [">=1.0 <2.0", null],
   ["git+https://host.test/a.git#1.2", null],
+  ["^0", "0"],
   ["workspace:*", null],
   ["*", null],
   [{ version: "1" }, null],

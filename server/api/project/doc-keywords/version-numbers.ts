@@ -8,7 +8,8 @@ export function highestVersionInSpec(spec: unknown): string | null {
   for (const alternative of spec.split("|")) {
     if (alternative.trim().startsWith(">")) continue;
     const version = /\d+(?:\.\d+)*/.exec(alternative)?.[0];
-    if (version !== undefined && compareVersionNumbers(version, highest) > 0) highest = version;
+    if (version === undefined) continue;
+    if (highest === null || compareVersionNumbers(version, highest) > 0) highest = version;
   }
   return highest;
 }

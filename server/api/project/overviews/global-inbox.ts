@@ -1,5 +1,6 @@
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
+import { shownState } from "../../../agents/session/shown-state.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 import { boardCards } from "./board-cards.js";
@@ -48,7 +49,7 @@ async function inboxCards(ctx: ServerContext, { slug, name }: ProjectWithSlug): 
         assigneeSub: card.primaryAssigneeSub ?? null,
         updatedAt: card.updatedAt,
         teamworkTicketId: card.teamworkTicketId ?? null,
-        sessionState: session?.state ?? null,
+        sessionState: session ? shownState(ctx, session) : null,
         sessionMachineId: session ? machineId : null,
       };
     });

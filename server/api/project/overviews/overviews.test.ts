@@ -9,6 +9,7 @@ import { type FocusSession, FocusSessionStore } from "../../../focus/focus-sessi
 import { FocusWorkspace } from "../../../focus/focus-workspace.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
+import { boardRouter } from "../../board/router.js";
 import type { ServerContext } from "../../context.js";
 import { projectRouter } from "../router.js";
 import { sessionDisplayState, showsInActiveSessions } from "./display-state.js";
@@ -21,10 +22,12 @@ vi.mock("../../../integrations/teamwork/teamwork-client.js", async (original) =>
 
 let ctx: ServerContext;
 let project: ReturnType<typeof projectRouter.createCaller>;
+let board: ReturnType<typeof boardRouter.createCaller>;
 beforeEach(() => {
   openPlace({ apply: true });
   ctx = createServerContext(defaultConfig());
   project = projectRouter.createCaller(ctx);
+  board = boardRouter.createCaller(ctx);
 });
 
 async function addCard(slug: string, title: string, columnId: string, more: Partial<Card> = {}) {
@@ -96,6 +99,25 @@ describe("project.activeSessions", () => {
     await sessions.markInterrupted(started);
     ctx.hasRecovered = true;
     expect((await project.activeSessions())[1]).toMatchObject({ state: "paused" });
+    const inbox = await project.globalInbox();
+    expect(inbox.find(({ cardId }) => cardId === started)).toMatchObject({ sessionState: "paused" });
+  });
+
+  it.each([
+    ["deleted", (cardId: string) => board.deleteCard({ slug: "shop", cardId })],
+    ["trashed", (cardId: string) => board.trashCard({ slug: "shop", cardId })],
+    [
+      "moved",
+      (cardId: string) => board.moveCards({ sourceSlug: "shop", destSlug: "shelf", cardIds: [cardId] }),
+    ],
+  ])("no longer shows a card in its place that was %s", async (_, takeAway) => {
+    await ctx.registry.add("", "Shop");
+    await ctx.registry.add("", "Shelf");
+    const cardId = await addCard("shop", "A", "review", { primaryAssigneeUserId: 7 });
+    const shown = async () => (await project.activeSessions()).map(({ taskId }) => taskId);
+    expect(await shown()).toEqual([cardId]);
+    await takeAway(cardId);
+    expect(await shown()).not.toContain(cardId);
   });
 
   it("shows a card that somebody works on in Focus only there", async () => {

@@ -1,0 +1,55 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import type { Card } from "../../../common/records/board.js";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import type { AgentsContext } from "../context.js";
+import { sessionPlace } from "./card-session.js";
+import { bringDesign } from "./design-source.js";
+
+let ctx: AgentsContext;
+
+beforeEach(async () => {
+  openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  await ctx.registry.add("", "Designs");
+});
+
+/** Brings a card's design from a shared repository that holds these paths, and gives what that one was asked for. */
+async function bring(design: Partial<Card>, repository: readonly string[]) {
+  const project = await ctx.registry.get("designs");
+  const board = await ctx.getBoardManager("designs");
+  const { id } = await board.createCard({
+    ...{ title: "Shop", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "main" },
+  });
+  await board.updateCard(id, design);
+  const card = await board.getCard(id);
+  if (!project || !card) throw new Error("nothing there");
+  const restored: string[] = [];
+  const designs: AgentsContext["designs"] = {
+    ...ctx.designs,
+    restoreDesignFromRepo: async (_, path) => restored.push(path) > 0 && repository.includes(path),
+    recoverDesignFromPages: async () => ({ pushed: true, repoPath: "new" }),
+  };
+  const session = { ...(await sessionPlace(ctx, "designs", project, id)), card };
+  await bringDesign({ ...ctx, designs }, session, "/work");
+  return { restored, path: (await board.getCard(id))?.dnaRepoPath };
+}
+
+const preview = { previewUrl: "https://shop.example.test", previewClientSlug: "shop" };
+
+it.each<[string, Partial<Card>, string[], string | undefined]>([
+  ["from the shared repository", { dnaRepoPath: "old", ...preview }, ["old"], "old"],
+  [
+    "from its preview, when the repository lacks it",
+    { dnaRepoPath: "gone", ...preview },
+    ["gone", "new"],
+    "new",
+  ],
+  ["from its preview, when it was never in the repository", preview, ["new"], "new"],
+  ["from nowhere", { dnaRepoPath: "gone" }, ["gone"], "gone"],
+])("brings a design %s", async (_, design, restored, path) => {
+  const lines = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  expect(await bring(design, ["old", "new"])).toEqual({ restored, path });
+  expect(lines.mock.calls.length > 0).toBe(restored.at(-1) === "gone");
+});
