@@ -31,6 +31,7 @@ export async function runBench(words: readonly string[]): Promise<number> {
       const isFine = measured.ours <= limit;
       isEachFine &&= isFine;
       print(row.path, row.tool, ...numbersOf(row, measured, limit), isFine ? "holds" : "MISSED");
+      if (!isFine) for (const detail of measured.details ?? []) console.log(`  ${detail}`);
     } catch (error) {
       isEachFine = false;
       print(row.path, row.tool, "", "", "", `FAILED: ${error instanceof Error ? error.message : error}`);

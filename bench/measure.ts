@@ -5,6 +5,8 @@ export interface Measured {
   /** Absent where nothing compares. */
   bare?: number;
   ours: number;
+  /** What was counted, to be shown when it is too much. */
+  details?: readonly string[];
 }
 
 export interface Row {

@@ -1,4 +1,4 @@
-import { readdirSync, statSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
@@ -100,11 +100,12 @@ const atRest = once(() =>
     writeFileSync(log, "");
     await sleep(REST_MS);
     const changes = await page.evaluate((): string[] => Reflect.get(window, "seen"));
-    const written = [...filesOf(place.dataDir)].filter(([path, state]) => before.get(path) !== state);
-    const calls = statSync(log).size === 0 ? 0 : (await run("wc", ["-l", log])).stdout.split(" ")[0];
-    if (process.env.BENCH_DETAILS) console.log(changes, written, (await run("cat", [log])).stdout);
+    const written = [...filesOf(place.dataDir)].flatMap(([path, state]) =>
+      before.get(path) === state ? [] : [path],
+    );
+    const calls = readFileSync(log, "utf8").split("\n").filter(Boolean);
     await page.context().close();
-    return { changes: changes.length, written: written.length, calls: Number(calls) };
+    return { changes, written, calls };
   }),
 );
 
@@ -186,7 +187,10 @@ const count = (path: string, what: "changes" | "written" | "calls"): Row => ({
   tool: "",
   unit: "",
   aim: { atMost: 0 },
-  measure: async () => ({ ours: (await atRest())[what] }),
+  async measure() {
+    const details = (await atRest())[what];
+    return { ours: details.length, details };
+  },
 });
 
 export const pageRows: Row[] = [

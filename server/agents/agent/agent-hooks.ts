@@ -6,7 +6,7 @@ import {
   cliInvocation,
   cliShellCommand,
 } from "../../lib/self-invocation.js";
-import { UnreadableFileError } from "../../store/json-file.js";
+import { readJsonFile, UnreadableFileError } from "../../store/json-file.js";
 import { isObject, type JsonObject } from "../../store/trust/json-object.js";
 import { changeForeignJson } from "./foreign-json.js";
 
@@ -62,6 +62,12 @@ export async function installAgentHooks(
       hooks.replace(event, ACTIVITY_MARK, own);
     }
   });
+}
+
+/** Whether an agent in this workspace reports at all: its settings may have been damaged, or read-only. */
+export async function hasAgentHooks(workspace: string): Promise<boolean> {
+  const settings = await readJsonFile<JsonObject>(settingsLocalPath(workspace));
+  return JSON.stringify(settings?.hooks ?? {}).includes(ACTIVITY_MARK);
 }
 
 /** Runs a command on every prompt that the user submits. The marker tells it from the others. */

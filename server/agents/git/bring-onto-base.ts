@@ -18,7 +18,7 @@ import { type RefState, readRefs } from "./read-refs.js";
 import { isAncestor } from "./refs.js";
 import type { MergeBackResult } from "./results.js";
 import { gitRun } from "./run-git.js";
-import { type FailedMerge, tryMerge } from "./try-merge.js";
+import { type FailedMerge, KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 
 const MAX_ERROR_CHARACTERS = 400;
 
@@ -137,8 +137,7 @@ function stopOf(base: string, landing: LandResult): Stop | null {
 
 async function mergeWhereRepoIs({ repo, branch }: Task): Promise<Stop | null> {
   if (await holdsWorkOf(repo, "HEAD", `refs/heads/${branch}`)) return null;
-  // This is the user's own checkout, and their open edits stay where they are.
-  const failed = await tryMerge(repo, branch, ["--no-autostash", "--no-overwrite-ignore"]);
+  const failed = await tryMerge(repo, branch, KEEP_OPEN_EDITS);
   return failed && settleMerge(repo, failed);
 }
 

@@ -66,7 +66,7 @@ describe("captureUncommittedWork", () => {
     expect(await git(worktree, "rev-parse", "HEAD")).toBe(head);
   });
 
-  it("does not take the marks of a conflict for work", async () => {
+  it("does not take the marks of a conflict for work, and ends a merge that was solved", async () => {
     const worktree = await makeWorktree({ files: { "ä b.txt": "1\n", "c.txt": "1\n" } });
     for (const [branch, text] of [
       ["other", "2\n"],
@@ -83,6 +83,12 @@ describe("captureUncommittedWork", () => {
       error: "Unresolved merge conflicts in c.txt, ä b.txt",
     });
     expect(await git(worktree, "status", "--porcelain")).toBe(before);
+
+    // Solved with nothing but the card's own side, but not committed.
+    await git(worktree, "checkout", "--quiet", "--ours", ".");
+    await git(worktree, "add", ".");
+    expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
+    expect(await git(worktree, "log", "-1", "--format=%s", "HEAD^2")).toBe("other");
   });
 
   it("leaves out links that lead out of the worktree, and takes nothing away that was there", async () => {

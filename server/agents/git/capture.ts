@@ -6,6 +6,7 @@ import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import { leaveOutForeignBugRows, reconcileBrainLogsWithHead, type SyncedBugKeys } from "./brain-logs.js";
 import { unmergedPaths } from "./porcelain.js";
 import { GitCommandError, gitRead, gitRun } from "./run-git.js";
+import { isMerging } from "./try-merge.js";
 
 export type { SyncedBugKeys } from "./brain-logs.js";
 
@@ -43,7 +44,9 @@ export async function captureUncommittedWork(
       logWarning("worktree", `could not read the status of ${worktree}: ${status.stderr.trim()}`);
       return { ok: true };
     }
-    if (!status.stdout) return { ok: true };
+    // Solved by keeping one's own side, a merge changes no file, and waits for its commit all the same.
+    const isInMerge = await isMerging(worktree);
+    if (!status.stdout && !isInMerge) return { ok: true };
     const conflicts = unmergedPaths(status.stdout);
     // Staging would take the marks of the conflict for its solution.
     if (conflicts.length > 0) throw new Error(`Unresolved merge conflicts in ${conflicts.join(", ")}`);
@@ -52,8 +55,9 @@ export async function captureUncommittedWork(
     await leaveOutForeignBugRows(worktree, baseRef, syncedKeys);
     await gitRun(worktree, STAGE_TRACKED, { check: true });
     await unstageOutsideSymlinks(worktree);
-    if (await isAnythingStaged(worktree)) await gitRun(worktree, ["commit", "-m", message], { check: true });
-    else log("worktree", `${worktree} is dirty but nothing is stageable; no capture commit`);
+    if (isInMerge || (await isAnythingStaged(worktree))) {
+      await gitRun(worktree, ["commit", "-m", message], { check: true });
+    } else log("worktree", `${worktree} is dirty but nothing is stageable; no capture commit`);
     return { ok: true };
   } catch (failure) {
     const error = describeGitFailure(failure);

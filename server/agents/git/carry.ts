@@ -7,20 +7,12 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { CarriedFile } from "./merge-carried-file.js";
 import { GitCommandError } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
+import { KEEP_OPEN_EDITS } from "./try-merge.js";
 
 export { type CarriedFile, mergeCarriedFile, prepareCarry } from "./merge-carried-file.js";
 
-/**
- * The only way in which somebody's checkout moves forward. Git's own care for open edits is kept whatever the
- * user's settings say: no stash takes them away, and a file that git ignores is not written over.
- */
-export const FAST_FORWARD = [
-  "merge",
-  "--ff-only",
-  "--no-autostash",
-  "--no-overwrite-ignore",
-  "--end-of-options",
-];
+/** The only way in which somebody's checkout moves forward. */
+export const FAST_FORWARD = ["merge", "--ff-only", ...KEEP_OPEN_EDITS, "--end-of-options"];
 
 export type CarryResult = { ok: true } | { ok: false; error: string };
 

@@ -150,5 +150,13 @@ describe("mergeBaseIntoBranch", () => {
     expect(await git(repo, "status", "--porcelain")).toBe("");
     expect(await isThere(join(repo, ".git/MERGE_HEAD"))).toBe(false);
     expect(await mergeBaseIntoBranch(repo, "gone", "main")).toMatchObject({ merged: false, conflict: false });
+
+    await git(repo, "config", "merge.autostash", "true");
+    await git(repo, "checkout", "--quiet", "-b", "next");
+    await commit(repo, { "a.txt": "next\n" });
+    await git(repo, "checkout", "--quiet", "theirs");
+    await write(repo, { "a.txt": "open edit\n" });
+    expect(await mergeBaseIntoBranch(repo, "theirs", "next")).toMatchObject({ merged: false });
+    expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("open edit\n");
   });
 });

@@ -5,7 +5,7 @@ import { errorMessage } from "../../lib/log.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { checkoutOfBranch } from "./refs.js";
 import { gitRun, withRepoLock } from "./run-git.js";
-import { tryMerge } from "./try-merge.js";
+import { KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 
 const MAX_ERROR_CHARACTERS = 400;
 
@@ -25,7 +25,7 @@ export function mergeBaseIntoBranch(repo: string, branch: string, ref: string): 
 }
 
 async function mergeIn(folder: string, ref: string): Promise<BranchMergeResult> {
-  const failed = await tryMerge(folder, ref);
+  const failed = await tryMerge(folder, ref, KEEP_OPEN_EDITS);
   if (!failed) return { merged: true };
   await failed.abort();
   const error = (failed.output || failed.error.message).slice(0, MAX_ERROR_CHARACTERS);

@@ -3,6 +3,12 @@ import { exists, resolveGitEntry } from "../../store/trust/git-scan/git-folders.
 import { GitCommandError, gitRun } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
 
+/**
+ * For a checkout that a person works in. Git's own care for open edits is kept whatever the user's settings say: no
+ * stash takes them away, and a file that git ignores is not written over.
+ */
+export const KEEP_OPEN_EDITS = ["--no-autostash", "--no-overwrite-ignore"];
+
 /** A merge that stopped and stands as git left it, so that its conflicts can be read or solved. */
 export interface FailedMerge {
   error: GitCommandError;
@@ -32,7 +38,8 @@ export async function tryMerge(
   };
 }
 
-async function isMerging(folder: string): Promise<boolean> {
+/** Whether a merge was begun in a folder and not committed yet. */
+export async function isMerging(folder: string): Promise<boolean> {
   const git = await resolveGitEntry(folder);
   return git !== null && exists(join(git.gitDir, "MERGE_HEAD"));
 }

@@ -1,4 +1,5 @@
 import { log, logWarning } from "../../lib/log.js";
+import { hasAgentHooks } from "../agent/agent-hooks.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import type { SessionPlace } from "./card-session.js";
@@ -26,9 +27,12 @@ export async function deliverOwedPrompt(ctx: AgentsContext, place: Place): Promi
 async function deliver(ctx: AgentsContext, { cardId, board, sessions }: Place): Promise<boolean> {
   if (!(await deliverPendingPrompt(ctx.terminalManager, sessions, cardId))) return false;
   try {
-    // Claude's hooks tell when its turn begins. Of others nobody hears, and the card would wait for ever.
-    const card = await board.getCard(cardId);
-    if (card && getAgentDescriptor(card.agent).id !== "claude") await sessions.markTurnStarted(cardId);
+    // Claude's hooks tell when its turn begins. Without them nobody does, and the card would wait for ever.
+    const [card, session] = await Promise.all([board.getCard(cardId), sessions.get(cardId)]);
+    if (!card || !session) return true;
+    const reports =
+      getAgentDescriptor(card.agent).id === "claude" && (await hasAgentHooks(session.workspacePath));
+    if (!reports) await sessions.markTurnStarted(cardId);
   } catch {
     // The agent has its prompt, which counts.
   }

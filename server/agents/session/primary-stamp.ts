@@ -58,7 +58,12 @@ export async function stampTeamworkPerson(
   }
   if (decision.kind === "autoStamp") {
     const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
-    await board.updateCard(cardId, { primaryAssigneeUserId, primaryAssigneeName });
+    // A subject that is still there may be somebody else's.
+    await board.updateCard(cardId, {
+      primaryAssigneeUserId,
+      primaryAssigneeName,
+      primaryAssigneeSub: undefined,
+    });
   }
 }
 

@@ -150,12 +150,11 @@ it("duplicates a card with its choices, and gives what a chip brought to the chi
 });
 
 it("names a person responsible, and nobody", async () => {
-  const cardId = await site.add("One");
+  const cardId = await site.add("One", { primaryAssigneeName: "Bo", primaryAssigneeSub: "subject of Bo" });
   await site.call.setPrimaryAssignee({ slug, cardId, userId: 4, name: "Kim" });
-  expect(await site.board.getCard(cardId)).toMatchObject({
-    primaryAssigneeUserId: 4,
-    primaryAssigneeName: "Kim",
-  });
+  const card = await site.board.getCard(cardId);
+  expect(card).toMatchObject({ primaryAssigneeUserId: 4, primaryAssigneeName: "Kim" });
+  expect(card).not.toHaveProperty("primaryAssigneeSub");
   await site.call.setPrimaryAssignee({ slug, cardId, userId: null, name: null });
   expect(await site.board.getCard(cardId)).not.toHaveProperty("primaryAssigneeName");
 });

@@ -101,6 +101,8 @@ export async function setPrimaryAssignee(
   await (await ctx.getBoardManager(slug)).updateCard(cardId, {
     primaryAssigneeUserId: userId ?? undefined,
     primaryAssigneeName: name ?? undefined,
+    // It would go on naming the person who was responsible before.
+    primaryAssigneeSub: undefined,
   });
   return OK;
 }

@@ -19,7 +19,7 @@ export function ScopeSuggestionBar(props: ScopeSuggestionBarProps) {
   if (!entry && titles.length === 0) return null;
   const suggestion = scopeSuggestionText(titles);
   return (
-    <div className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-2 px-4 pb-1">
+    <div className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-2 gap-y-1 px-4 pb-1.5">
       <ScopeBadge entry={entry} />
       {scope.flag ? (
         <>

@@ -1,0 +1,41 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { installAgentHooks, settingsLocalPath } from "../agent/agent-hooks.js";
+import { sessionPlace } from "./card-session.js";
+import { deliverPrompts } from "./owed-prompt.js";
+
+vi.mock("./prompt-delivery.js", async (original) => ({
+  ...(await original<typeof import("./prompt-delivery.js")>()),
+  deliverPendingPrompt: async () => true,
+}));
+
+it.each([
+  ["Claude, whose hooks will tell", "claude", true, true],
+  ["Claude with settings that could not be changed", "claude", false, undefined],
+  ["an agent without hooks", "cursor", true, undefined],
+])("leaves open whether the turn has begun only for %s", async (_, agent, hasHooks, expected) => {
+  const { home } = openPlace({ apply: true });
+  const ctx = createServerContext(defaultConfig());
+  const project = await ctx.registry.add("", "Site");
+  const { board, sessions } = await sessionPlace(ctx, "site", project, "");
+  const card = {
+    title: "Login",
+    prompt: "",
+    columnId: "in-progress",
+    isolation: "direct",
+    baseRef: "",
+  } as const;
+  const { id: cardId } = await board.createCard(card);
+  await board.updateCard(cardId, { agent });
+  mkdirSync(`${home}/.claude`, { recursive: true });
+  if (hasHooks) await installAgentHooks(home, { source: "site", taskId: cardId });
+  else writeFileSync(settingsLocalPath(home), "{ 'hooks' 'ingest'");
+  await sessions.create(cardId, home);
+  await sessions.setPendingPrompt(cardId, ["Do it."]);
+
+  await deliverPrompts(ctx, { cardId, board, sessions });
+  expect((await sessions.get(cardId))?.awaitingFirstTurn).toBe(expected);
+});
