@@ -96,15 +96,19 @@ const atRest = once(() =>
         setItem.call(this, name, value);
       };
     });
+    await sleep(REST_MS);
+    const changes = await page.evaluate((): string[] => Reflect.get(window, "seen"));
+    await page.context().close();
+
+    // The page asks about the branch of its project, so the server is watched without one.
+    await sleep(1_000);
     const before = filesOf(place.dataDir);
     writeFileSync(log, "");
     await sleep(REST_MS);
-    const changes = await page.evaluate((): string[] => Reflect.get(window, "seen"));
     const written = [...filesOf(place.dataDir)].flatMap(([path, state]) =>
       before.get(path) === state ? [] : [path],
     );
     const calls = readFileSync(log, "utf8").split("\n").filter(Boolean);
-    await page.context().close();
     return { changes, written, calls };
   }),
 );
@@ -124,17 +128,16 @@ function filesOf(folder: string): Map<string, string> {
 
 /** From an event until what it changed is drawn. */
 async function timeToDraw(page: Page, event: string, act: () => Promise<void>): Promise<number> {
-  const drawn = page.evaluate(
-    (name) =>
-      new Promise<number>((done) => {
-        const begin = ({ timeStamp }: Event) =>
-          requestAnimationFrame(() => setTimeout(() => done(performance.now() - timeStamp)));
-        window.addEventListener(name, begin, { capture: true, once: true });
-      }),
-    event,
-  );
+  await page.evaluate((name) => {
+    const drawn = new Promise<number>((done) => {
+      const begin = ({ timeStamp }: Event) =>
+        requestAnimationFrame(() => setTimeout(() => done(performance.now() - timeStamp)));
+      window.addEventListener(name, begin, { capture: true, once: true });
+    });
+    Object.assign(window, { drawn });
+  }, event);
   await act();
-  return drawn;
+  return page.evaluate((): Promise<number> => Reflect.get(window, "drawn"));
 }
 
 async function boardTimes(site: Site, url: string, cards: number) {

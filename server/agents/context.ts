@@ -12,6 +12,8 @@ export interface AgentsContext extends StoreContext {
   port: number;
   /** Set once the server has found, or resumed, the agents that were at work when the last one stopped. */
   hasRecovered?: boolean;
+  /** Set as soon as the server begins to stop. */
+  isClosing?: boolean;
   getFocusStore(): Promise<FocusLinks>;
   ticketSync: TicketFollower;
   timeAutoLog: { idle(): Promise<void> };

@@ -1,9 +1,11 @@
+import { readFileSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AppConfig } from "../../common/records/config.js";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { openPlace } from "../../test/bench/index.js";
 import { BoardManager } from "../store/board/board-manager.js";
 import { CloudBoardClient } from "../store/board/cloud-board-client.js";
+import { getProjectMetaPath } from "../store/paths.js";
 import { createServerContext } from "./create-server-context.js";
 
 const WORKERS_URL = "https://cloud.example.test";
@@ -39,6 +41,16 @@ describe("getBoardManager", () => {
     await context.registry.add("", "Site");
     const columns = await (await context.getBoardManager("site")).getColumns();
     expect(columns).toHaveLength(4);
+  });
+
+  it("knows a project by its id again when its file has been unreadable", async () => {
+    const context = createServerContext(defaultConfig());
+    const { id } = await context.registry.add("", "Site");
+    const meta = readFileSync(getProjectMetaPath("site"), "utf8");
+    writeFileSync(getProjectMetaPath("site"), "{");
+    await context.getBoardManager(id);
+    writeFileSync(getProjectMetaPath("site"), meta);
+    expect((await context.getBoardManager(id)).slug).toBe("site");
   });
 
   it("chooses between machine and cloud again only when told to", async () => {

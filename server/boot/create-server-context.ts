@@ -25,7 +25,9 @@ export function createServerContext(config: AppConfig): ServerContext {
   const sessions = new Map<string, SessionManager>();
 
   async function slugOf(project: string): Promise<string> {
-    const slug = slugs.get(project) ?? (await registry.resolveSlug(project)) ?? project;
+    const slug = slugs.get(project) ?? (await registry.resolveSlug(project));
+    // Not kept: its project may come yet, or be readable again.
+    if (slug === null) return project;
     slugs.set(project, slug);
     return slug;
   }

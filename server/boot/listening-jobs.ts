@@ -19,11 +19,14 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       failure: "failed",
       async run(signal) {
         const { reattachTmuxSessions, resumeInterruptedSessions } = await import("./recovery.js");
-        await reattachTmuxSessions(ctx, signal).finally(() => {
-          isAttached = true;
-        });
-        await resumeInterruptedSessions(ctx, signal);
-        ctx.hasRecovered = true;
+        try {
+          await reattachTmuxSessions(ctx, signal).finally(() => {
+            isAttached = true;
+          });
+          await resumeInterruptedSessions(ctx, signal);
+        } finally {
+          ctx.hasRecovered = true;
+        }
       },
     },
     {

@@ -4,7 +4,8 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import type { SessionState } from "../../common/records/session.js";
 import { openPlace, type Place } from "../../test/bench/index.js";
-import { createTmuxSession, tmuxSocket } from "../agents/terminal/tmux.js";
+import { withCard } from "../agents/session/card-queue.js";
+import { createTmuxSession, killTmuxServer, tmuxSocket } from "../agents/terminal/tmux.js";
 import type { ServerContext } from "../api/context.js";
 import { getProjectSessionsPath } from "../store/paths.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
@@ -72,6 +73,19 @@ it("does not let one damaged project keep the others from theirs", async () => {
     `[restart-recovery] checkpoint project ${id} failed: ${reason}`,
     `[tmux-reattach] ${id} failed: ${reason}`,
   ]);
+});
+
+it("takes no agent for finished that ends together with the server", async () => {
+  for (const id of ["a1", "a2"]) await leaveSession(id, "running");
+  await reattachTmuxSessions(ctx);
+  const stateOf = async (id: string) => (await (await ctx.getSessionManager("site")).get(id))?.state;
+  await killTmuxServer(tmuxSocket("a1"));
+  await expect.poll(() => stateOf("a1")).not.toBe("running");
+  ctx.isClosing = true;
+  await killTmuxServer(tmuxSocket("a2"));
+  await expect.poll(() => ctx.terminalManager.isAlive("a2")).toBe(false);
+  await withCard("a2", async () => undefined);
+  expect(await stateOf("a2")).toBe("running");
 });
 
 it("changes nothing any more once the server closes", async () => {

@@ -31,6 +31,7 @@ export async function shutDown(
 ): Promise<void> {
   // First of all: the upkeep would take an agent without a terminal for a dead one.
   http.beginClosing();
+  ctx.isClosing = true;
   stopAgentRuns();
   const notes = Promise.all([
     attempt("brain load stop", stopRuns),

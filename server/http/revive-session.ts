@@ -1,5 +1,7 @@
+import { withCard } from "../agents/session/card-queue.js";
 import { CLAUDE_SETUP_TERMINAL_ID, isShellTerminalId } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
+import { findSession } from "./find-session.js";
 
 const CHECK_INTERVAL_MS = 1_000;
 
@@ -13,16 +15,9 @@ export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => v
   const slugs = new Map<string, string>();
   const justChecked = new Set<string>();
 
-  async function findSlug(taskId: string): Promise<string | null> {
-    for (const { slug } of await ctx.registry.listWithSlugs()) {
-      if (await (await ctx.getSessionManager(slug)).get(taskId)) return slug;
-    }
-    return null;
-  }
-
   async function revive(taskId: string): Promise<void> {
-    const slug = slugs.get(taskId) ?? (await findSlug(taskId));
-    if (slug === null) return;
+    const slug = slugs.get(taskId) ?? (await findSession(ctx, taskId))?.project.slug;
+    if (slug === undefined) return;
     slugs.set(taskId, slug);
     const sessions = await ctx.getSessionManager(slug);
     const state = (await sessions.get(taskId))?.state;
@@ -41,7 +36,7 @@ export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => v
     if (justChecked.has(taskId) || !ctx.terminalManager.isAlive(taskId)) return;
     justChecked.add(taskId);
     setTimeout(() => justChecked.delete(taskId), CHECK_INTERVAL_MS).unref();
-    // The typed text has arrived in any case.
-    revive(taskId).catch(() => undefined);
+    // In the card's turn: one that is just being completed stays so. The typed text has arrived in any case.
+    withCard(taskId, () => revive(taskId)).catch(() => undefined);
   };
 }

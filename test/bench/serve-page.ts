@@ -83,8 +83,10 @@ export async function servePage(
   // Calls that take long come by a socket of their own.
   const sockets = new WebSocketServer({ noServer: true });
   server.on("upgrade", (request, socket, head) => {
-    if (request.url !== "/trpc") return socket.destroy();
+    if (request.url !== "/trpc" && request.url !== "/ws/terminal") return socket.destroy();
     sockets.handleUpgrade(request, socket, head, (client) => {
+      // Terminals here have nothing to say.
+      if (request.url !== "/trpc") return;
       client.on("message", async (frame) => {
         const { id, params } = JSON.parse(String(frame));
         calls.push({ procedure: params.path, input: params.input });

@@ -114,11 +114,19 @@ function OpenModal(props: Omit<ModalProps, "open">) {
               </Button>
             </header>
           )}
-          <div ref={body} className="focus-inset min-h-0 flex-1 overflow-y-auto px-5 py-4">
+          <div
+            ref={body}
+            className={classNames(
+              "focus-inset scroll-edges min-h-0 flex-1 overflow-y-auto px-5 pt-4",
+              footer ? "pb-2" : "pb-4",
+            )}
+          >
             {children}
           </div>
           {footer && (
-            <footer className="flex shrink-0 items-center justify-end gap-2 px-5 pb-4">{footer}</footer>
+            <footer className="flex shrink-0 items-center justify-end gap-2 px-5 pt-2.5 pb-4">
+              {footer}
+            </footer>
           )}
         </div>
       </div>

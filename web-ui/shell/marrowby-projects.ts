@@ -24,7 +24,7 @@ export function rememberMarrowbyProject(boardSlug: string, project: MarrowbyProj
   const known = recent.find(({ key }) => key === project.key);
   const { key, name } = project;
   const first = { key, name, account: project.account ?? known?.account ?? null };
-  const list = [first, ...recent.filter((other) => other !== known)].slice(0, MAX_RECENT);
+  const list = [first, ...recent.filter((other) => other.key !== key)].slice(0, MAX_RECENT);
   writeStored(storageKey(boardSlug), JSON.stringify(list));
 }
 

@@ -49,6 +49,8 @@ async function noteEnd(
   exitCode: number,
   origin: AgentOrigin,
 ): Promise<void> {
+  // When the whole machine goes down, agents end with us. The next server goes on with them.
+  if (ctx.isClosing) return;
   // Whoever ended the agent on purpose has said so already, and a successor may be at work.
   const isOver = !ctx.terminalManager.isAlive(cardId);
   if (!isOver || (await sessions.get(cardId))?.state !== "running") return;

@@ -5,7 +5,7 @@ import { sweepStaleEmulators } from "../../agents/session/emulator.js";
 import { listAllCards } from "../../agents/session/list-all-cards.js";
 import type { ServerContext } from "../../api/context.js";
 import { sweepStaleChipRuns } from "../../cowork/chip-files.js";
-import { isTrashedForGood, readOwnCards } from "./own-board.js";
+import { isTrashedForGood, listAllProjects, readOwnCards } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
 interface Work {
@@ -22,7 +22,8 @@ export async function sweepLeftOvers({ ctx, signal }: Pass): Promise<void> {
 
 /** Null as long as one of the projects can't say which cards it has. */
 async function readAllWork(ctx: ServerContext): Promise<Work | null> {
-  const projects = await ctx.registry.listWithSlugs();
+  const projects = await listAllProjects(ctx);
+  if (!projects) return null;
   const parts = await Promise.all(
     projects.map(async ({ slug }): Promise<Work | null> => {
       const cards = await readOwnCards(ctx, slug);

@@ -1,10 +1,13 @@
 import type { OutgoingHttpHeaders } from "node:http";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, withSilenceLimit } from "../../store/cloud/cloud-fetch.js";
 import { type Answer, SANDBOXED, sendNotFound, sendText } from "../exchange.js";
 
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+/** A browser has six connections to us: pictures that wait for a silent cloud would hold up every other call. */
+const SILENCE_LIMIT_MS = 5_000;
 
 /** A file that a client attached to a comment. It lies in the team cloud, which the page has no token for. */
 export const answerReviewFile: Answer = async ({ query, response, site }) => {
@@ -20,7 +23,10 @@ export const answerReviewFile: Answer = async ({ query, response, site }) => {
   }
   try {
     const base = cloud.workersUrl.replace(/\/+$/, "");
-    const file = await cloudFetch(cloud, `${base}/api/review-files/${id}`);
+    const file = await withSilenceLimit(
+      (signal) => cloudFetch(cloud, `${base}/api/review-files/${id}`, { signal }),
+      SILENCE_LIMIT_MS,
+    );
     if (!file.ok || !file.body) {
       await file.body?.cancel();
       if (file.status === 404) sendNotFound(response);

@@ -8,6 +8,7 @@ import {
 import type { ServerContext } from "../../api/context.js";
 import { getBlueprintImageTmpDir, getFocusAssetsDir } from "../../store/paths.js";
 import { type Answer, sendJson, sentenceOf } from "../exchange.js";
+import { findSession } from "../find-session.js";
 import { MAX_UPLOAD_BYTES, readUpload, refuseUpload } from "../read-upload.js";
 
 type Save = (filename: string, bytes: Buffer) => Promise<StoredUpload>;
@@ -26,11 +27,9 @@ const TARGETS: Record<string, (ctx: ServerContext, id: string, kind: string | nu
     return saveIn(getBlueprintImageTmpDir(id));
   },
   async taskId(ctx, id) {
-    for (const { slug, repoPath } of await ctx.registry.listWithSlugs()) {
-      const session = await (await ctx.getSessionManager(slug)).get(id);
-      if (session) return saveForAgent(session.workspacePath || repoPath);
-    }
-    throw new UploadRefusedError(404, `No active session found for taskId "${id}"`);
+    const found = await findSession(ctx, id);
+    if (!found) throw new UploadRefusedError(404, `No active session found for taskId "${id}"`);
+    return saveForAgent(found.session.workspacePath || found.project.repoPath);
   },
   async slug(ctx, key) {
     const project = await ctx.registry.get(key);

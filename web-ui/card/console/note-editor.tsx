@@ -70,7 +70,7 @@ export function NoteEditor(props: NoteEditorProps) {
             ...historyKeymap,
           ]),
           history(),
-          notePreview(),
+          notePreview,
           theme,
           EditorView.lineWrapping,
           EditorState.changeFilter.of(({ newDoc }) => newDoc.length <= MAX_NOTE_CHARS),

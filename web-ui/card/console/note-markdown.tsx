@@ -1,7 +1,7 @@
 import { Fragment, memo, type ReactNode } from "react";
 import { ExternalLink } from "../../kit/external-link.js";
 import { noteLinkTarget } from "./note-link.js";
-import { type NoteNode, parseNote } from "./note-syntax.js";
+import { addressOf, MAX_DEPTH, type NoteNode, noteParser, wordsOf } from "./note-syntax.js";
 
 /** A note as it reads. Raw HTML in it stays text. */
 export const NoteMarkdown = memo(function NoteMarkdown({ text }: { text: string }) {
@@ -9,66 +9,101 @@ export const NoteMarkdown = memo(function NoteMarkdown({ text }: { text: string 
 });
 
 export function renderNoteMarkdown(text: string): ReactNode {
-  return draw(parseNote(text));
+  return <div>{drawContent(text, noteParser.parse(text).topNode)}</div>;
 }
 
-function draw(node: NoteNode): ReactNode {
-  const { name, text = "" } = node;
+function draw(text: string, node: NoteNode, depth: number): ReactNode {
+  const { name, from, to } = node;
+  if (depth > MAX_DEPTH) return text.slice(from, to);
+  const words = wordsOf(node);
+  const content = (start = from, end = to) => drawContent(text, node, depth, start, end);
+  const inner = () => content(words.from, words.to);
   switch (name) {
-    case "Text":
-      return text;
-    case "Paragraph":
-      return <p>{drawAll(node)}</p>;
     case "ATXHeading1":
-      return <h1 className="text-[1.25em] font-bold">{drawAll(node)}</h1>;
+      return <h1 className="text-[1.25em] font-bold">{content(...trimmed(text, words))}</h1>;
     case "ATXHeading2":
-      return <h2 className="text-[1.1em] font-bold">{drawAll(node)}</h2>;
+      return <h2 className="text-[1.1em] font-bold">{content(...trimmed(text, words))}</h2>;
     case "ATXHeading3":
-      return <h3 className="font-bold">{drawAll(node)}</h3>;
+      return <h3 className="font-bold">{content(...trimmed(text, words))}</h3>;
     case "Emphasis":
-      return <em>{drawAll(node)}</em>;
+      return <em>{inner()}</em>;
     case "StrongEmphasis":
-      return text === "_" ? <u>{drawAll(node)}</u> : <strong className="font-bold">{drawAll(node)}</strong>;
+      return text[from] === "_" ? <u>{inner()}</u> : <strong className="font-bold">{inner()}</strong>;
     case "Strikethrough":
-      return <s>{drawAll(node)}</s>;
+      return <s>{inner()}</s>;
     case "InlineCode":
-      return <code className="rounded-control bg-surface-2 px-1 font-mono">{text}</code>;
+      return <code className="rounded-control bg-surface-2 px-1 font-mono">{inner()}</code>;
     case "FencedCode":
       return (
         <pre className="rounded-control bg-surface-2 px-2 py-1 font-mono whitespace-pre-wrap">
-          <code>{text}</code>
+          <code>{node.getChildren("CodeText").map((part) => text.slice(part.from, part.to))}</code>
         </pre>
       );
     case "Blockquote":
       return (
-        <blockquote className="border-l-2 border-hairline-strong pl-2 text-muted">{drawAll(node)}</blockquote>
+        <blockquote className="border-l-2 border-hairline-strong pl-2 text-muted">{content()}</blockquote>
       );
+    // What stands below an item's words is indented in the source only.
     case "BulletList":
-      return <ul className="list-disc pl-5">{drawAll(node)}</ul>;
+      return <ul className="list-disc pl-5 whitespace-pre-line">{content()}</ul>;
     case "OrderedList":
       return (
         <ol
-          start={Number.parseInt(node.children[0]?.children[0]?.text ?? "1", 10)}
-          className="list-decimal pl-6"
+          start={Number.parseInt(text.slice(from, to), 10)}
+          className="list-decimal pl-6 whitespace-pre-line"
         >
-          {drawAll(node)}
+          {content()}
         </ol>
       );
     case "ListItem":
-      return <li>{drawAll(node)}</li>;
-    case "Link":
+      return <li>{content()}</li>;
+    case "Link": {
+      const address = addressOf(node);
+      if (!address) return content();
       return (
-        <NoteLink address={node.children.findLast((child) => child.name === "URL")?.text}>{text}</NoteLink>
+        <NoteLink address={text.slice(address.from, address.to).replace(/^<|>$/g, "")}>
+          {text.slice(words.from, words.to)}
+        </NoteLink>
       );
+    }
     case "URL":
-      return <NoteLink address={text}>{text}</NoteLink>;
+      return <NoteLink address={text.slice(from, to)}>{text.slice(from, to)}</NoteLink>;
     default:
-      return name.endsWith("Mark") ? null : <div>{drawAll(node)}</div>;
+      return node.type.is("LeafBlock") ? <p>{content(startOfLine(text, from))}</p> : content();
   }
 }
 
-function drawAll({ children }: NoteNode): ReactNode {
-  return children.map((child) => <Fragment key={child.from}>{draw(child)}</Fragment>);
+/** The children of a node and the words between them, without the marks that the page shows in its own way. */
+function drawContent(text: string, node: NoteNode, depth = 0, from = node.from, to = node.to): ReactNode[] {
+  const drawn: ReactNode[] = [];
+  const holdsBlocks = node.type.isTop || node.type.is("BlockContext");
+  let at = from;
+  const addWords = (end: number) => {
+    const words = text.slice(at, end);
+    if (holdsBlocks ? words.trim() : words) drawn.push(words);
+  };
+  for (let child = node.childAfter(from); child && child.to <= to; child = child.nextSibling) {
+    addWords(child.from);
+    at = child.to;
+    if (/^(Header|Quote|List)Mark$/.test(child.name)) {
+      if (text[at] === " ") at += 1;
+    } else {
+      drawn.push(<Fragment key={child.from}>{draw(text, child, depth + 1)}</Fragment>);
+    }
+  }
+  addWords(to);
+  return drawn;
+}
+
+function trimmed(text: string, { from, to }: { from: number; to: number }): [from: number, to: number] {
+  const words = text.slice(from, to);
+  return [to - words.trimStart().length, from + words.trimEnd().length];
+}
+
+/** Pasted code keeps its shape, from its first line on. */
+function startOfLine(text: string, at: number): number {
+  const start = text.lastIndexOf("\n", at - 1) + 1;
+  return text.slice(start, at).trim() ? at : start;
 }
 
 function NoteLink({ address = "", children }: { address?: string; children: ReactNode }) {

@@ -1,6 +1,10 @@
+import { defineLanguageFacet, ensureSyntaxTree, Language, syntaxTree } from "@codemirror/language";
 import { type EditorState, type Extension, type Range, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
-import { type NoteNode, parseNote } from "./note-syntax.js";
+import { addressOf, MAX_DEPTH, type NoteNode, noteParser, wordsOf } from "./note-syntax.js";
+
+/** A long note shows what is read by then. The rest follows by itself. */
+const MAX_PARSE_MS = 50;
 
 const styles: Record<string, string> = {
   Emphasis: "italic",
@@ -14,54 +18,76 @@ const styles: Record<string, string> = {
   Blockquote: "text-muted",
 };
 
-/** These hold whole lines, and their marks a blank. */
-const isOfLines = (name: string) => name.startsWith("ATXHeading") || name === "Blockquote";
-
 const hidden = Decoration.replace({});
 
-interface Preview {
-  note: NoteNode;
-  decorations: DecorationSet;
-}
+const noteLanguage = new Language(defineLanguageFacet(), noteParser);
+
+const preview = StateField.define<DecorationSet>({
+  create: decorate,
+  update(shown, { startState, state, docChanged, selection }) {
+    const isSame = !docChanged && !selection && syntaxTree(startState) === syntaxTree(state);
+    return isSame ? shown : decorate(state);
+  },
+  provide: (field) => EditorView.decorations.from(field),
+});
 
 /** Shows a note in its style while it is typed. Its marks show only where the caret is. */
-export function notePreview(): Extension {
-  return StateField.define<Preview>({
-    create: (state) => previewOf(state, parseNote(state.doc.toString())),
-    update(preview, { state, docChanged, selection }) {
-      if (!docChanged && !selection) return preview;
-      return previewOf(state, docChanged ? parseNote(state.doc.toString()) : preview.note);
-    },
-    provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
-  });
-}
+export const notePreview: Extension = [noteLanguage, preview];
 
-function previewOf(state: EditorState, note: NoteNode): Preview {
+function decorate(state: EditorState): DecorationSet {
+  const { doc } = state;
   const ranges: Range<Decoration>[] = [];
-  collect(state, note, ranges);
-  return { note, decorations: Decoration.set(ranges, true) };
+  const hide = (from: number, to: number) => {
+    if (to > from) ranges.push(hidden.range(from, to));
+  };
+  const hideWithBlank = (from: number, to: number) =>
+    hide(from, doc.sliceString(to, to + 1) === " " ? to + 1 : to);
+  /** For each quote around the node, from the outside, whether the caret is in it. */
+  const quotes: boolean[] = [];
+  let depth = 0;
+
+  const tree = ensureSyntaxTree(state, doc.length, MAX_PARSE_MS) ?? syntaxTree(state);
+  tree.iterate({
+    enter({ name, from, to, node }) {
+      if (depth >= MAX_DEPTH) return false;
+      depth += 1;
+      if (name === "QuoteMark") {
+        // In the second line of a paragraph, the paragraph holds the marks of all quotes around it.
+        const outer = doc.sliceString(doc.lineAt(from).from, from).split(">").length - 1;
+        if (quotes[outer] === false) hideWithBlank(from, to);
+      }
+      const style = styleOf(state, node);
+      if (!style || from === to) return true;
+      ranges.push(Decoration.mark({ class: style }).range(from, to));
+      const isTouched = touches(state, node);
+      if (name === "Blockquote") {
+        quotes.push(isTouched);
+      } else if (!isTouched) {
+        const words = wordsOf(node);
+        if (name.startsWith("ATXHeading")) hideWithBlank(from, words.from);
+        else hide(from, words.from);
+        hide(words.to, to);
+      }
+      return true;
+    },
+    leave({ name }) {
+      depth -= 1;
+      if (name === "Blockquote") quotes.pop();
+    },
+  });
+  return Decoration.set(ranges, true);
 }
 
-function collect(state: EditorState, node: NoteNode, ranges: Range<Decoration>[]): void {
-  const style = node.name === "StrongEmphasis" && node.text === "_" ? "underline" : styles[node.name];
-  if (style && node.to > node.from) {
-    ranges.push(Decoration.mark({ class: style }).range(node.from, node.to));
-    if (!isTouched(state, node)) hideMarks(state, node, ranges);
-  }
-  for (const child of node.children) collect(state, child, ranges);
+function styleOf({ doc }: EditorState, node: NoteNode): string | undefined {
+  if (node.name === "Link" && !addressOf(node)) return undefined;
+  const isUnderlined = node.name === "StrongEmphasis" && doc.sliceString(node.from, node.from + 1) === "_";
+  return isUnderlined ? "underline" : styles[node.name];
 }
 
-function isTouched({ doc, selection }: EditorState, { name, from, to }: NoteNode): boolean {
-  const start = isOfLines(name) ? doc.lineAt(from).from : from;
-  const end = isOfLines(name) ? doc.lineAt(to).to : to;
+/** Headings and quotes hold whole lines. */
+function touches({ doc, selection }: EditorState, { name, from, to }: NoteNode): boolean {
+  const isOfLines = name.startsWith("ATXHeading") || name === "Blockquote";
+  const start = isOfLines ? doc.lineAt(from).from : from;
+  const end = isOfLines ? doc.lineAt(to).to : to;
   return selection.ranges.some((range) => range.from <= end && range.to >= start);
-}
-
-function hideMarks({ doc }: EditorState, node: NoteNode, ranges: Range<Decoration>[]): void {
-  for (const { name, from, to } of node.children) {
-    const isHidden = name.endsWith("Mark") || (name === "URL" && node.name === "Link");
-    if (!isHidden || to === from) continue;
-    const hasBlank = isOfLines(node.name) && doc.sliceString(to, to + 1) === " ";
-    ranges.push(hidden.range(from, hasBlank ? to + 1 : to));
-  }
 }

@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { readComposerHeight } from "./composer-height.js";
 import { formatDayTime } from "./day-time.js";
 import { renderNoteMarkdown } from "./note-markdown.js";
-import { parseNote } from "./note-syntax.js";
+import { noteParser } from "./note-syntax.js";
 
 const html = (text: string) => renderToStaticMarkup(renderNoteMarkdown(text)).replace(/ class="[^"]*"/g, "");
 const inline = (text: string) => html(text).replace(/^<div><p>|<\/p><\/div>$/g, "");
@@ -47,7 +47,7 @@ describe("a note's Markdown", () => {
     const size = 20_000;
     const texts = ["*a", "_a a* ", "[", "[a](", "> ", "- ", "`a``", "a@", "www.a)", "\n", "x\n\n"];
     const start = performance.now();
-    for (const text of texts) parseNote(text.repeat(size / text.length));
+    for (const text of texts) noteParser.parse(text.repeat(size / text.length));
     expect(performance.now() - start).toBeLessThan(2_000);
   });
 });

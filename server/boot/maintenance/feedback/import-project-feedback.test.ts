@@ -47,10 +47,9 @@ beforeEach(async () => {
   });
 });
 
-async function importFeedback(): Promise<void> {
+async function importFeedback({ signal } = new AbortController()): Promise<void> {
   const project = (await site.ctx.registry.listWithSlugs()).find((one) => one.slug === slug);
   if (!project) throw new Error("The project is missing.");
-  const { signal } = new AbortController();
   await importProjectFeedback({ ctx: site.ctx, project, signal, aside: () => undefined });
 }
 
@@ -100,6 +99,16 @@ describe("reviews of clients", () => {
       expect(rows).toEqual([]);
     },
   );
+
+  it("are not lost when the server begins to stop right after the claim", async () => {
+    const stop = new AbortController();
+    cloud.handle("POST /api/review/site/feedback/*/claim", () => {
+      stop.abort();
+      return { json: { claimed: true } };
+    });
+    await importFeedback(stop);
+    expect(await cards()).toHaveLength(1);
+  });
 
   it("are left to whoever has claimed them, and taken off the list when they have their card", async () => {
     const [row] = rows;

@@ -46,6 +46,7 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
     screenshotBaseUrl: `${withoutTrailingSlashes(cloud.workersUrl)}/api/review-screenshot/`,
     fetchUnconsumed: async () => rows,
     hasCardForFeedback: (id) => hasCardFor(board, id),
+    // The last step that can be put off: nobody is granted the claim again.
     async claim(id) {
       signal.throwIfAborted();
       if (claimOf(id)) return true;
@@ -58,13 +59,9 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
     async ensureColumn(title) {
       const columns = await board.getColumns();
       const column = columns.find((column) => column.title === title || column.id === COLUMN_ID);
-      signal.throwIfAborted();
       return (column ?? (await board.addColumn(title, columns.length))).id;
     },
-    async createCard(card) {
-      signal.throwIfAborted();
-      await createFeedbackCard(board, card, claimOf(card.feedbackId) ?? {});
-    },
+    createCard: (card) => createFeedbackCard(board, card, claimOf(card.feedbackId) ?? {}),
     async markConsumed(id) {
       signal.throwIfAborted();
       await feedback.consume(id);

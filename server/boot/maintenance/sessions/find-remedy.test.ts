@@ -61,7 +61,7 @@ describe("what is to be done about a session", () => {
       "gone",
       { kind: "settle", state: "review" },
     ],
-    ["the last shut-down cut it off", { interruptedAt: ago(1) }, {}, "gone", null],
+    ["the last shut-down cut it off", { interruptedAt: ago(1) }, {}, "gone", { kind: "look-again" }],
     [
       "it was cut off and is done",
       { interruptedAt: ago(1) },

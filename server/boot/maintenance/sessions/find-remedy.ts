@@ -23,6 +23,8 @@ export type Remedy =
   | { kind: "tear-down" }
   /** The record is of no use any more. */
   | { kind: "forget" }
+  /** The last shut-down cut the agent off, and this server did not find it. It may have been looked for too early. */
+  | { kind: "look-again" }
   /** The agent seems to have ended without a word. */
   | { kind: "settle"; columnId?: string; state: SessionState }
   | { kind: "follow"; columnId?: string; state?: SessionState }
@@ -67,8 +69,8 @@ function findSettlement(
 ): Remedy | null {
   const { columnId, autoReview } = card;
   if (columnId === DONE_COLUMN) return { kind: "settle", state: "completed" };
-  // The last shut-down cut it off, and this server or a person goes on with it.
-  if (state === "running" && interruptedAt) return null;
+  // This server or a person goes on with it.
+  if (state === "running" && interruptedAt) return { kind: "look-again" };
   if (isInProgress(columnId) && autoReview)
     return { kind: "settle", columnId: REVIEW_COLUMN, state: "review" };
   return { kind: "settle", state: columnId === REVIEW_COLUMN ? "review" : "paused" };

@@ -46,8 +46,11 @@ async function applyRemedy(
       if ((await isGoneForGood(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
       return;
     case "forget":
-      if ((await resolveWorktreePath(getDefaultWorktreeDir(), cardId)) === null)
+      if ((await resolveWorktreePath(getDefaultWorktreeDir(), cardId)) === null && !signal.aborted)
         await sessions.remove(cardId);
+      return;
+    case "look-again":
+      if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);
       return;
     case "settle":
       // A command may have started the agent, which this server has not met then.

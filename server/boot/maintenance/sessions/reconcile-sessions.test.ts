@@ -75,9 +75,13 @@ describe("agents and their board", () => {
   });
 });
 
-it("meets an agent that a command started", async () => {
+it.each([
+  ["that a command started", false],
+  ["of the last server that was not found at the start", true],
+])("meets an agent %s", async (_, isInterrupted) => {
   const id = await site.addCard();
   await site.addSession(id, "running");
+  if (isInterrupted) await (await site.ctx.getSessionManager(slug)).markInterrupted(id);
   await createTmuxSession(tmuxSocket(id), site.repo, "sleep", ["60"], process.env);
   await site.tick(2);
   expect(site.ctx.terminalManager.isAlive(id)).toBe(true);

@@ -22,7 +22,9 @@ export async function reconcileSessions(
     if (signal.aborted) return;
     // Its record and its column may not fit together for as long as it is started or completed.
     if (isCardInTurn(taskId)) continue;
-    if (!(await findRemedy(record, await findCard(taskId), signsOf(ctx, taskId)))) continue;
+    const remedy = await findRemedy(record, await findCard(taskId), signsOf(ctx, taskId));
+    // Such a session can wait for its user for weeks, and each look starts a program.
+    if (!remedy || (remedy.kind === "look-again" && !all)) continue;
     const place = await sessionPlace(ctx, slug, project, taskId);
     // A completion takes minutes, and an agent may take its time to end.
     aside(taskId, () => withCard(taskId, () => mendSession(ctx, place, signal)));

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { git } from "../../../../test/bench/index.js";
 import { createMultiRepoWorktree } from "../../../agents/git/multi-repo.js";
 import { createWorktree } from "../../../agents/git/worktrees.js";
+import { getProjectMetaPath } from "../../../store/paths.js";
 import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
 import { findStrays } from "./find-strays.js";
 
@@ -57,6 +58,11 @@ it("knows all projects of a repository", async () => {
   const folder = await createWorktree(repo, id, "main");
   await site.tick();
   expect(existsSync(folder)).toBe(true);
+  const meta = readFileSync(getProjectMetaPath("part"), "utf8");
+  writeFileSync(getProjectMetaPath("part"), "{");
+  await site.tick();
+  expect(existsSync(folder)).toBe(true);
+  writeFileSync(getProjectMetaPath("part"), meta);
   await other.createCard({
     ...{ title: "", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "main" },
   });

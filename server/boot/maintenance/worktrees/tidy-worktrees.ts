@@ -11,7 +11,7 @@ import { log, logWarning } from "../../../lib/log.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import { findRepository, resolveGitEntry } from "../../../store/trust/git-scan/git-folders.js";
-import { isTrashedForGood } from "../own-board.js";
+import { isTrashedForGood, listAllProjects } from "../own-board.js";
 import type { Pass } from "../pass.js";
 import { findStrays, type Stray } from "./find-strays.js";
 import { collectLiveCardIds } from "./live-cards.js";
@@ -23,7 +23,8 @@ const retryAt = new Map<string, number>();
 
 /** Removes worktrees that no card owns, and old ones of completed cards, unless they hold something. */
 export async function tidyWorktrees({ ctx, signal, aside }: Pass): Promise<void> {
-  const projects = await ctx.registry.listWithSlugs();
+  const projects = await listAllProjects(ctx);
+  if (!projects) return;
   const strays = (await findStrays(await sessionsOfAll(ctx, projects))).filter(
     ({ name }) => (retryAt.get(pathOf(name)) ?? 0) <= Date.now(),
   );

@@ -74,8 +74,8 @@ export function DependencyBanner() {
           Dismiss
         </Button>
       </div>
-      {/* Side by side where there is room: the board below is what people came for. */}
-      <ul className="focus-inset grid max-h-[20vh] min-h-8 grid-cols-[repeat(auto-fit,minmax(min(22rem,100%),1fr))] gap-x-6 gap-y-2 overflow-y-auto pb-1 text-label">
+      {/* Two of them deep, side by side where there is room: the board below is what people came for. */}
+      <ul className="focus-inset grid max-h-[clamp(2.25rem,10vh,4.5rem)] grid-cols-[repeat(auto-fit,minmax(min(20rem,100%),1fr))] gap-x-6 gap-y-1.5 overflow-y-auto text-label">
         {banner.problems.map((problem) => (
           <ProblemRow
             key={problem.id}
@@ -113,26 +113,28 @@ interface ProblemRowProps {
 function ProblemRow({ problem, canInstall, installing, onInstall }: ProblemRowProps) {
   const { id, label, consequence, remedy } = problem;
   return (
-    <li className="wrap-anywhere">
-      <span className="font-mono">{label}</span>
-      {consequence && <span className="text-muted">{` — ${consequence}`}</span>}
-      {remedy && (
-        <div className="flex flex-wrap items-center gap-x-2 text-muted">
-          <span>
+    <li className="flex min-w-0 items-center gap-2">
+      <div className="min-w-0 flex-1 text-muted">
+        <p title={consequence ?? undefined} className="truncate">
+          <span className="font-mono text-ink">{label}</span>
+          {consequence && ` — ${consequence}`}
+        </p>
+        {remedy && (
+          <p title={remedy} className="truncate">
             Fix: <span className="font-mono">{remedy}</span>
-          </span>
-          {canInstall && (
-            <Button
-              type="button"
-              size="sm"
-              className="min-h-6!"
-              disabled={installing !== null}
-              onClick={onInstall}
-            >
-              {installing === id ? "Installing…" : "Install"}
-            </Button>
-          )}
-        </div>
+          </p>
+        )}
+      </div>
+      {remedy && canInstall && (
+        <Button
+          type="button"
+          size="sm"
+          className="min-h-6!"
+          disabled={installing !== null}
+          onClick={onInstall}
+        >
+          {installing === id ? "Installing…" : "Install"}
+        </Button>
       )}
     </li>
   );

@@ -22,7 +22,8 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
       <nav
         ref={root}
         aria-label="Projects"
-        className="flex w-64 shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1"
+        // Narrower in a small window, where the board needs the room more.
+        className="flex w-[clamp(12rem,30vw,16rem)] shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1"
       >
         <ExpandedSidebar
           {...props}

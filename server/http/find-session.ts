@@ -1,0 +1,24 @@
+import type { SessionRecord } from "../../common/records/session.js";
+import type { ServerContext } from "../api/context.js";
+import type { ProjectWithSlug } from "../store/projects/project-registry.js";
+
+/**
+ * A card's session and its project, of which the caller knows only the card. Projects that can't be read matter only
+ * when no other one has it.
+ */
+export async function findSession(
+  { registry, getSessionManager }: Pick<ServerContext, "registry" | "getSessionManager">,
+  taskId: string,
+): Promise<{ project: ProjectWithSlug; session: Readonly<SessionRecord> } | null> {
+  const failures: unknown[] = [];
+  for (const project of await registry.listWithSlugs()) {
+    try {
+      const session = await (await getSessionManager(project.slug)).get(taskId);
+      if (session) return { project, session };
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+  return null;
+}

@@ -1,0 +1,54 @@
+import { writeFileSync } from "node:fs";
+import { beforeEach, expect, it } from "vitest";
+import { defaultConfig } from "../../common/records/default-config.js";
+import type { SessionState } from "../../common/records/session.js";
+import { openPlace } from "../../test/bench/index.js";
+import { withCard } from "../agents/session/card-queue.js";
+import type { ServerContext } from "../api/context.js";
+import { createServerContext } from "../boot/create-server-context.js";
+import { getProjectSessionsPath } from "../store/paths.js";
+import { reviveOnTerminalInput } from "./revive-session.js";
+
+let ctx: ServerContext;
+
+beforeEach(async () => {
+  openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  ctx.terminalManager.isAlive = () => true;
+  await ctx.registry.add("", "Damaged");
+  writeFileSync(getProjectSessionsPath("damaged"), "{");
+  await ctx.registry.add("", "Site");
+});
+
+async function addCard(columnId: string, state: SessionState): Promise<string> {
+  const board = await ctx.getBoardManager("site");
+  const input = { title: "", prompt: "", isolation: "worktree", baseRef: "main" } as const;
+  const { id } = await board.createCard({ ...input, columnId });
+  const sessions = await ctx.getSessionManager("site");
+  await sessions.create(id, "");
+  await sessions.setState(id, state);
+  return id;
+}
+
+async function placeOf(id: string) {
+  const card = await (await ctx.getBoardManager("site")).getCard(id);
+  return [card?.columnId, (await (await ctx.getSessionManager("site")).get(id))?.state];
+}
+
+it("finds a card behind a project that can't be read", async () => {
+  const id = await addCard("review", "paused");
+  reviveOnTerminalInput(ctx)(id);
+  await expect.poll(() => placeOf(id)).toEqual(["in-progress", "running"]);
+});
+
+it("lets a card stay done that is completed while somebody types", async () => {
+  const id = await addCard("review", "review");
+  await withCard(id, async () => {
+    reviveOnTerminalInput(ctx)(id);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    await (await ctx.getBoardManager("site")).moveCard(id, "done");
+    await (await ctx.getSessionManager("site")).setState(id, "completed");
+  });
+  await withCard(id, async () => undefined);
+  expect(await placeOf(id)).toEqual(["done", "completed"]);
+});
