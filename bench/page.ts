@@ -31,7 +31,11 @@ export const board = (page: Page) => page.getByRole("region", { name: "Board", e
 
 export async function openBoard(page: Page, url: string): Promise<void> {
   await page.goto(url);
-  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await page
+    .getByRole("navigation", { name: "Projects" })
+    .getByTitle("Site", { exact: true })
+    .first()
+    .click();
   await board(page).getByRole("group").first().waitFor();
 }
 

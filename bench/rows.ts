@@ -2,8 +2,16 @@ import { boardRows } from "./board.js";
 import { commandRows } from "./commands.js";
 import { gitRows } from "./git.js";
 import type { Row } from "./measure.js";
+import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
 import { terminalRows } from "./terminal.js";
 
 /** In the order of the table. */
-export const rows: readonly Row[] = [...commandRows, ...boardRows, ...gitRows, ...terminalRows, ...pageRows];
+export const rows: readonly Row[] = [
+  ...commandRows,
+  ...boardRows,
+  ...gitRows,
+  ...terminalRows,
+  ...pageRows,
+  openCardRow,
+];

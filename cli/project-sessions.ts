@@ -1,6 +1,6 @@
 import type { SessionRecord } from "../common/records/session.js";
+import { ProjectRegistry } from "../server/store/projects/project-registry.js";
 import { SessionManager } from "../server/store/sessions/session-manager.js";
-import { openContext } from "./open-context.js";
 import { fail } from "./output.js";
 
 export interface ProjectSessions {
@@ -12,8 +12,8 @@ export interface ProjectSessions {
 
 /** In the order of the project list. One damaged file does not hide the other projects. */
 export async function readProjectSessions(): Promise<ProjectSessions[]> {
-  const { registry } = await openContext();
-  const projects = await registry.listWithSlugs();
+  // Without the rest of the context, which takes longer to load than these commands need to answer.
+  const projects = await new ProjectRegistry().listWithSlugs();
   return Promise.all(
     projects.map(async ({ slug, name, repoPath }) => {
       try {

@@ -1,6 +1,6 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { claimCredentialsAtStart } from "../cloud/identity/claim-credentials.js";
-import { errorMessage } from "../lib/log.js";
+import { errorMessage, logWarning } from "../lib/log.js";
 import { type BootedServer, bootServer } from "./boot-server.js";
 import { openViewer } from "./open-viewer.js";
 import { ServerOwnershipError } from "./ownership.js";
@@ -20,7 +20,9 @@ export async function startServerCommand(config: AppConfig, { open }: { open: bo
     endWith(explain(error));
     return;
   }
-  await purgeFocusSessions(server);
+  await purgeFocusSessions(server).catch((error: unknown) => {
+    logWarning("focus", `unsaved sessions could not be removed: ${errorMessage(error)}`);
+  });
   process.stdout.write(`plenara running at ${server.url}\n`);
   void claimCredentialsAtStart(config);
   if (open) void openViewer(server.url);

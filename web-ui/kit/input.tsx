@@ -14,7 +14,13 @@ export interface InputProps extends InputHTMLAttributes<HTMLInputElement> {
 
 export function Input({ className, ...rest }: InputProps) {
   const control = useFieldControl(rest);
-  return <input {...rest} {...control} className={classNames("h-8.5 px-2.5", entryClasses, className)} />;
+  return (
+    <input
+      {...rest}
+      {...control}
+      className={classNames("h-8.5 px-2.5 text-ellipsis", entryClasses, className)}
+    />
+  );
 }
 
 export interface TextareaProps extends TextareaHTMLAttributes<HTMLTextAreaElement> {

@@ -63,7 +63,10 @@ function SwatchButton({ label, title, active, onClick, children }: SwatchButtonP
         active ? "border-accent" : "border-hairline hover:border-faint",
       )}
     >
-      <span aria-hidden="true" className="flex h-10 w-14 overflow-hidden rounded-[0.25rem]">
+      <span
+        aria-hidden="true"
+        className="flex h-10 w-14 overflow-hidden rounded-[0.25rem] outline outline-hairline"
+      >
         {children}
       </span>
       <span

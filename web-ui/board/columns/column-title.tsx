@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useDragHint } from "../../kit/drag/drag-context.js";
-import { Input } from "../../kit/input.js";
+import { RenameField } from "../../shell/rename-field.js";
 
 interface ColumnTitleProps {
   title: string;
@@ -25,8 +25,15 @@ export function ColumnTitle({ title, isLocked, onRename }: ColumnTitleProps) {
     );
   }
   if (mode === "edited") {
-    const close = (isByKey: boolean) => setMode(isByKey ? "shown again" : "shown");
-    return <TitleField title={title} onRename={onRename} onClose={close} />;
+    return (
+      <RenameField
+        label="Column name"
+        title={title}
+        onRename={onRename}
+        onClose={(isByKey) => setMode(isByKey ? "shown again" : "shown")}
+        className="h-7! px-1.5!"
+      />
+    );
   }
   return (
     <h3 className="flex min-w-0">
@@ -47,38 +54,5 @@ export function ColumnTitle({ title, isLocked, onRename }: ColumnTitleProps) {
         {title}
       </button>
     </h3>
-  );
-}
-
-interface TitleFieldProps {
-  title: string;
-  onRename: (title: string) => void;
-  onClose: (isByKey: boolean) => void;
-}
-
-function TitleField({ title, onRename, onClose }: TitleFieldProps) {
-  // The field loses the focus as it goes, which must neither save what was given up nor save twice.
-  const isOver = useRef(false);
-  const end = (text: string | null, isByKey: boolean) => {
-    if (isOver.current) return;
-    isOver.current = true;
-    const wanted = text?.trim();
-    if (wanted && wanted !== title) onRename(wanted);
-    onClose(isByKey);
-  };
-  return (
-    <Input
-      autoFocus
-      defaultValue={title}
-      aria-label="Column name"
-      onFocus={(event) => event.target.select()}
-      onBlur={(event) => end(event.target.value, false)}
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-        event.preventDefault();
-        end(event.key === "Enter" ? event.currentTarget.value : null, true);
-      }}
-      className="h-7! px-1.5!"
-    />
   );
 }

@@ -1,9 +1,16 @@
 import { useState } from "react";
 import { type Tab, Tabs } from "../../kit/tabs.js";
+import { ResizeStrip } from "../../shell/resize-strip.js";
 import type { CardDiffPanelProps } from "../card-props.js";
 import { LastTurnDiff } from "./last-turn-diff.js";
-import { START_WIDTH_PX, widthInRem } from "./panel-width.js";
-import { WidthHandle } from "./width-handle.js";
+import {
+  interfaceScale,
+  MAX_WIDTH_PX,
+  MIN_WIDTH_PX,
+  START_WIDTH_PX,
+  widthAfterMove,
+  widthInRem,
+} from "./panel-width.js";
 import { WorkingChangesSummary } from "./working-changes-summary.js";
 
 type ChangesTab = "all" | "last";
@@ -23,7 +30,15 @@ export function CardDiffPanel({ slug }: CardDiffPanelProps) {
       style={{ width: widthInRem(width) }}
       className="relative flex h-2/5 max-w-full min-w-full shrink-0 flex-col border-t border-hairline bg-surface-1 @3xl:h-auto @3xl:max-w-1/2 @3xl:min-w-0 @3xl:border-t-0 @3xl:border-l"
     >
-      <WidthHandle width={width} onWidth={setWidth} />
+      <ResizeStrip
+        edge="left"
+        label="Drag to resize changes panel"
+        size={width}
+        min={MIN_WIDTH_PX}
+        max={MAX_WIDTH_PX}
+        onGrow={(pixels) => setWidth(widthAfterMove(width, -pixels, interfaceScale()))}
+        className="hidden @3xl:block"
+      />
       <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-4" />
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
       <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">

@@ -2,6 +2,7 @@ import { type PointerEvent, useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { followPointer } from "../../shell/follow-pointer.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime } from "../../shell/under-way.js";
 import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
@@ -69,25 +70,18 @@ interface GripProps {
 function Grip({ height, limit, onDrag }: GripProps) {
   const last = useRef(height);
   const drag = (event: PointerEvent<HTMLDivElement>) => {
-    if (event.button !== 0) return;
-    // Or the drag would select text.
-    event.preventDefault();
-    const grip = event.currentTarget;
-    const start = event.clientY;
     last.current = height;
-    grip.setPointerCapture(event.pointerId);
-    const move = ({ clientY }: { clientY: number }) => {
-      last.current = Math.min(limit, clampComposerHeight(height + start - clientY));
-      onDrag(last.current);
-    };
-    const end = () => {
-      grip.removeEventListener("pointermove", move);
-      grip.removeEventListener("lostpointercapture", end);
-      composerHeight.set(last.current);
-      onDrag(null);
-    };
-    grip.addEventListener("pointermove", move);
-    grip.addEventListener("lostpointercapture", end);
+    followPointer(
+      event,
+      (_, down) => {
+        last.current = Math.min(limit, clampComposerHeight(height - down));
+        onDrag(last.current);
+      },
+      () => {
+        composerHeight.set(last.current);
+        onDrag(null);
+      },
+    );
   };
   return (
     <div

@@ -15,16 +15,18 @@ export function renderNoteMarkdown(text: string): ReactNode {
 function draw(text: string, node: NoteNode, depth: number): ReactNode {
   const { name, from, to } = node;
   if (depth > MAX_DEPTH) return text.slice(from, to);
-  const words = wordsOf(node);
   const content = (start = from, end = to) => drawContent(text, node, depth, start, end);
-  const inner = () => content(words.from, words.to);
+  const inner = () => {
+    const words = wordsOf(node);
+    return content(words.from, words.to);
+  };
   switch (name) {
     case "ATXHeading1":
-      return <h1 className="text-[1.25em] font-bold">{content(...trimmed(text, words))}</h1>;
+      return <h1 className="text-[1.25em] font-bold">{content(...headingOf(text, node))}</h1>;
     case "ATXHeading2":
-      return <h2 className="text-[1.1em] font-bold">{content(...trimmed(text, words))}</h2>;
+      return <h2 className="text-[1.1em] font-bold">{content(...headingOf(text, node))}</h2>;
     case "ATXHeading3":
-      return <h3 className="font-bold">{content(...trimmed(text, words))}</h3>;
+      return <h3 className="font-bold">{content(...headingOf(text, node))}</h3>;
     case "Emphasis":
       return <em>{inner()}</em>;
     case "StrongEmphasis":
@@ -60,9 +62,10 @@ function draw(text: string, node: NoteNode, depth: number): ReactNode {
     case "Link": {
       const address = addressOf(node);
       if (!address) return content();
+      const words = wordsOf(node);
       return (
         <NoteLink address={text.slice(address.from, address.to).replace(/^<|>$/g, "")}>
-          {text.slice(words.from, words.to)}
+          {text.slice(words.from, words.to).replace(/\n[\s>]*/g, "\n")}
         </NoteLink>
       );
     }
@@ -95,7 +98,9 @@ function drawContent(text: string, node: NoteNode, depth = 0, from = node.from, 
   return drawn;
 }
 
-function trimmed(text: string, { from, to }: { from: number; to: number }): [from: number, to: number] {
+/** Where a heading's words lie, without the blanks around them. */
+function headingOf(text: string, node: NoteNode): [from: number, to: number] {
+  const { from, to } = wordsOf(node);
   const words = text.slice(from, to);
   return [to - words.trimStart().length, from + words.trimEnd().length];
 }

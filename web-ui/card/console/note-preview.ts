@@ -48,7 +48,8 @@ function decorate(state: EditorState): DecorationSet {
 
   const tree = ensureSyntaxTree(state, doc.length, MAX_PARSE_MS) ?? syntaxTree(state);
   tree.iterate({
-    enter({ name, from, to, node }) {
+    enter(place) {
+      const { name, from, to } = place;
       if (depth >= MAX_DEPTH) return false;
       depth += 1;
       if (name === "QuoteMark") {
@@ -56,9 +57,12 @@ function decorate(state: EditorState): DecorationSet {
         const outer = doc.sliceString(doc.lineAt(from).from, from).split(">").length - 1;
         if (quotes[outer] === false) hideWithBlank(from, to);
       }
-      const style = styleOf(state, node);
+      const style = styles[name];
       if (!style || from === to) return true;
-      ranges.push(Decoration.mark({ class: style }).range(from, to));
+      const { node } = place;
+      if (name === "Link" && !addressOf(node)) return true;
+      const isUnderlined = name === "StrongEmphasis" && doc.sliceString(from, from + 1) === "_";
+      ranges.push(Decoration.mark({ class: isUnderlined ? "underline" : style }).range(from, to));
       const isTouched = touches(state, node);
       if (name === "Blockquote") {
         quotes.push(isTouched);
@@ -76,12 +80,6 @@ function decorate(state: EditorState): DecorationSet {
     },
   });
   return Decoration.set(ranges, true);
-}
-
-function styleOf({ doc }: EditorState, node: NoteNode): string | undefined {
-  if (node.name === "Link" && !addressOf(node)) return undefined;
-  const isUnderlined = node.name === "StrongEmphasis" && doc.sliceString(node.from, node.from + 1) === "_";
-  return isUnderlined ? "underline" : styles[node.name];
 }
 
 /** Headings and quotes hold whole lines. */

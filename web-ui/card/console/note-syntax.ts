@@ -8,7 +8,9 @@ const WebAddress: MarkdownConfig = {
     {
       name: "WebAddress",
       before: "Autolink",
-      parse(context, _next, at) {
+      parse(context, next, at) {
+        // Each character of a note comes by here.
+        if (!"hHwW".includes(String.fromCharCode(next))) return -1;
         WEB_ADDRESS.lastIndex = at - context.offset;
         const [found = "", start = ""] = WEB_ADDRESS.exec(context.text) ?? [];
         if (!found) return -1;

@@ -6,15 +6,15 @@ import { resumeCard } from "../../shell/cards/resume-card.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
 import { useAutoTimeLogGate } from "../../shell/completion/time-log-gate.js";
 import type { ProjectCards, SessionMap } from "../../shell/project-records.js";
+import { ResizeStrip } from "../../shell/resize-strip.js";
 import { terminalDebugLogger } from "../../shell/terminal/debug-log.js";
 import { focusTerminal, focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { isShellId, projectShellId } from "../../shell/terminal/terminal-id.js";
 import { prefetchTerminal } from "../../shell/terminal/terminal-tab.js";
 import { ConsoleUtilities } from "../card-places.js";
-import { panelHeight } from "./panel-height.js";
+import { clampHeight, MAX_HEIGHT_PX, MIN_HEIGHT_PX, panelHeight } from "./panel-height.js";
 import { PanelTabs } from "./panel-tabs.js";
 import { PanelTerminal } from "./panel-terminal.js";
-import { ResizeStrip } from "./resize-strip.js";
 import { sessionTabs } from "./session-tabs.js";
 import { StatusBanner } from "./status-banner.js";
 import { usePanelSelection } from "./use-panel-selection.js";
@@ -90,7 +90,16 @@ export function TerminalPanel(props: TerminalPanelProps) {
         isWorking ? "border-running/50" : "border-hairline",
       )}
     >
-      {expanded && <ResizeStrip height={height} />}
+      {expanded && (
+        <ResizeStrip
+          edge="top"
+          label="Drag to resize terminal panel"
+          size={height}
+          min={MIN_HEIGHT_PX}
+          max={MAX_HEIGHT_PX}
+          onGrow={(pixels) => panelHeight.set(clampHeight(height + pixels))}
+        />
+      )}
       <PanelTabs
         ref={bar}
         tabs={tabs}

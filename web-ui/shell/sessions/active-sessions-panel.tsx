@@ -1,13 +1,13 @@
-import { type KeyboardEvent, type PointerEvent, useId } from "react";
+import { useId } from "react";
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { ResizeStrip } from "../resize-strip.js";
 import { ActiveSessionRows, type ActiveSessionRowsProps } from "./active-session-rows.js";
 import { useActiveSessions } from "./active-sessions.js";
 import { clampHeight, isPanelOpen, MAX_HEIGHT_PX, MIN_HEIGHT_PX, panelHeight } from "./panel-choices.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
-const KEY_STEP_PX = 24;
 const MAX_TOLD = 5;
 
 /** The active sessions of all projects, under the sidebar's list. Nothing while there are none. */
@@ -26,7 +26,14 @@ export function ActiveSessionsPanel(props: ActiveSessionRowsProps) {
           style={{ height, maxHeight: "70vh" }}
           className="relative flex flex-col"
         >
-          <ResizeStrip height={height} />
+          <ResizeStrip
+            edge="top"
+            label="Drag to resize active sessions panel"
+            size={height}
+            min={MIN_HEIGHT_PX}
+            max={MAX_HEIGHT_PX}
+            onGrow={(pixels) => panelHeight.set(clampHeight(height + pixels))}
+          />
           <header className="flex shrink-0 items-center justify-between pt-1.5 pr-2 pb-1 pl-3">
             <h3 className="text-label font-medium text-muted">Active Sessions</h3>
             <Button
@@ -80,44 +87,5 @@ function CountLine({ sessions, isOpen, panelId }: CountLineProps) {
       </span>
       <Icon name={isOpen ? "chevron-down" : "chevron-up"} className="size-3" />
     </button>
-  );
-}
-
-/** At the panel's top, since its foot stands still. */
-function ResizeStrip({ height }: { height: number }) {
-  const drag = (event: PointerEvent<HTMLDivElement>) => {
-    if (event.button !== 0) return;
-    const strip = event.currentTarget;
-    const start = event.clientY;
-    strip.setPointerCapture(event.pointerId);
-    const move = ({ clientY }: { clientY: number }) => panelHeight.set(clampHeight(height + start - clientY));
-    const end = () => {
-      strip.removeEventListener("pointermove", move);
-      strip.removeEventListener("lostpointercapture", end);
-    };
-    strip.addEventListener("pointermove", move);
-    strip.addEventListener("lostpointercapture", end);
-  };
-  const step = (event: KeyboardEvent) => {
-    const steps = { ArrowUp: 1, ArrowDown: -1 }[event.key];
-    if (!steps) return;
-    event.preventDefault();
-    panelHeight.set(clampHeight(height + steps * KEY_STEP_PX));
-  };
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: a line of a text can't be moved.
-    <div
-      role="separator"
-      aria-orientation="horizontal"
-      aria-label="Drag to resize active sessions panel"
-      aria-valuemin={MIN_HEIGHT_PX}
-      aria-valuemax={MAX_HEIGHT_PX}
-      aria-valuenow={height}
-      tabIndex={0}
-      title="Drag to resize active sessions panel"
-      onPointerDown={drag}
-      onKeyDown={step}
-      className="focus-inset absolute inset-x-0 -top-1 z-2 h-2 cursor-ns-resize touch-none transition-colors hover:bg-accent/40 active:bg-accent/60"
-    />
   );
 }

@@ -5,8 +5,8 @@ import { useDragHint } from "../../kit/drag/drag-context.js";
 import { Icon } from "../../kit/icon.js";
 import { ownEvent } from "../../kit/own-events.js";
 import { ToneStripe } from "../../kit/surface-card.js";
+import { RenameField } from "../rename-field.js";
 import { useStartBuildYourOwn } from "../session-procedures.js";
-import { RenameField } from "./rename-field.js";
 import { completeSession, moveSession, pauseSession, renameSession } from "./session-commands.js";
 import { SessionRowMenu } from "./session-row-menu.js";
 import type { ActiveSession } from "./session-snapshot.js";
@@ -39,6 +39,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         title={title}
         onRename={(wanted) => void renameSession(row, wanted)}
         onClose={(isByKey) => setMode(isByKey ? "shown again" : "shown")}
+        className="h-8!"
       />
     );
   }

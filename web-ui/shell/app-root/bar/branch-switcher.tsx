@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type RefObject, useState } from "react";
 import { classNames } from "../../../kit/class-names.js";
 import { FloatingPanel } from "../../../kit/floating-panel.js";
 import { Icon } from "../../../kit/icon.js";
@@ -17,12 +17,14 @@ interface BranchSwitcherProps {
   /** Also called for the current one. */
   onSelect: (name: string) => void;
   disabled: boolean;
+  /** Where the focus goes when what had it is gone. */
+  button: RefObject<HTMLButtonElement | null>;
   className?: string;
 }
 
-export function BranchSwitcher({ current, branches, onSelect, disabled, className }: BranchSwitcherProps) {
+export function BranchSwitcher(props: BranchSwitcherProps) {
+  const { current, branches, onSelect, disabled, button, className } = props;
   const [isOpen, setOpen] = useState(false);
-  const button = useRef<HTMLButtonElement>(null);
   return (
     <>
       <button

@@ -1,4 +1,6 @@
+import { useRef } from "react";
 import { classNames } from "../../../kit/class-names.js";
+import { returnFocus } from "../../../kit/layer.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
 import { BranchNoticeBadge } from "./branch-notice.js";
 import { BranchSwitcher } from "./branch-switcher.js";
@@ -18,7 +20,7 @@ interface ProjectFolderProps {
  */
 const growth = {
   folder: "max-w-max flex-[1000000_0_4rem]",
-  notice: "max-w-max flex-[100000_0_15rem]",
+  notice: "max-w-max flex-[100000_1_15rem]",
   branch: "max-w-max flex-[10000_0_5.5rem]",
   path: "max-w-max flex-[100_1_0px]",
 };
@@ -27,7 +29,8 @@ const growth = {
 export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps) {
   const { branches, status, notice, isBusy, clearNotice, switchTo, stashAndSwitch } = useBranchSwitch(slug);
   const { leading, name } = splitFolder(repoPath);
-  // In a short bar there is no room for both, and the notice needs an answer.
+  const switcher = useRef<HTMLButtonElement>(null);
+  // In a short bar there is no room for all, and the notice needs an answer.
   const givesWay = notice && "@max-lg:hidden";
   return (
     <>
@@ -56,7 +59,8 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           branches={branches.branches}
           disabled={isBusy}
           onSelect={switchTo}
-          className={classNames(growth.branch, givesWay)}
+          button={switcher}
+          className={classNames(growth.branch, notice && "@max-lg:basis-14")}
         />
       )}
       {notice && (
@@ -64,10 +68,14 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           notice={notice}
           isBusy={isBusy}
           onOpenTask={(taskId) => {
+            returnFocus(switcher);
             clearNotice();
             onOpenTask(taskId);
           }}
-          onStashAndSwitch={stashAndSwitch}
+          onStashAndSwitch={(branch) => {
+            returnFocus(switcher);
+            stashAndSwitch(branch);
+          }}
           className={growth.notice}
         />
       )}

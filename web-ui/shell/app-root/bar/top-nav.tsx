@@ -27,7 +27,7 @@ export function TopNav(props: TopNavProps) {
     else props.onOpenSettings();
   };
   return (
-    <nav aria-label="Screens" className="flex min-w-14 items-center gap-1">
+    <nav aria-label="Screens" className="flex min-w-14 shrink-1000 items-center gap-1">
       <OrganizationPicker />
       {/* Entries that don't fit wrap to a second line, which nobody sees. */}
       <div ref={list} className="flex h-7 min-w-0 flex-wrap justify-end gap-x-0.5 gap-y-4 overflow-clip">

@@ -30,5 +30,5 @@ export function TreeToolbar({ groups, onNewGroup }: TreeToolbarProps) {
 }
 
 function ToolbarButton({ className = "", ...rest }: React.ComponentProps<typeof Button>) {
-  return <Button type="button" variant="ghost" size="sm" className={`px-2! ${className}`} {...rest} />;
+  return <Button type="button" variant="ghost" size="sm" className={`px-1.5! ${className}`} {...rest} />;
 }

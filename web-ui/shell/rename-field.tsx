@@ -1,5 +1,5 @@
 import { useRef } from "react";
-import { Input } from "../../kit/input.js";
+import { Input } from "../kit/input.js";
 
 export interface RenameFieldProps {
   /** What it renames, for screen readers. */
@@ -8,10 +8,11 @@ export interface RenameFieldProps {
   onRename: (title: string) => void;
   /** By key, the focus was still in the field and has to go somewhere. */
   onClose: (isByKey: boolean) => void;
+  className?: string;
 }
 
 /** Takes the place of a name. Enter and leaving it save what is new; Escape doesn't. */
-export function RenameField({ label, title, onRename, onClose }: RenameFieldProps) {
+export function RenameField({ label, title, onRename, onClose, className }: RenameFieldProps) {
   // The field loses the focus as it goes, which must neither save what was given up nor save twice.
   const isOver = useRef(false);
   const end = (text: string | null, isByKey: boolean) => {
@@ -33,7 +34,7 @@ export function RenameField({ label, title, onRename, onClose }: RenameFieldProp
         event.preventDefault();
         end(event.key === "Enter" ? event.currentTarget.value : null, true);
       }}
-      className="h-8!"
+      className={className}
     />
   );
 }
