@@ -1,5 +1,6 @@
 import { mergeAndCleanWorktree } from "../server/agents/git/merge-back.js";
 import * as syncedKeys from "../server/cloud/brain/brain-sync.js";
+import { scanFolder } from "../server/store/trust/folder-trust.js";
 
 export interface MergeOrder {
   repo: string;
@@ -9,6 +10,8 @@ export interface MergeOrder {
 
 /** Merges what it is told to, and answers each order with the time that it took. */
 process.on("message", async ({ repo, folder, id }: MergeOrder) => {
+  // The server knows the folder since the card was started.
+  await scanFolder(folder);
   const start = performance.now();
   const result = await mergeAndCleanWorktree(repo, folder, id, "main", { syncedKeys });
   const time = performance.now() - start;

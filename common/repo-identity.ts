@@ -2,7 +2,7 @@ const SCHEME = /^([a-z][a-z0-9+.-]*):\/\//i;
 /** "git@host:owner/name"; the host has two characters at least, since one is a Windows drive. */
 const SCP_FORM = /^(?:[^/:@\s]+@)?([^/:@\s]{2,}):(?!\/\/)(.+)$/s;
 /** On these hosts, letter case in a path means nothing. */
-const CASE_BLIND_HOSTS = ["github.com", "gitlab.com"];
+export const CASE_BLIND_HOSTS: ReadonlySet<string> = new Set(["github.com", "gitlab.com"]);
 
 /**
  * Whether a text is the address of a repository on another machine. Two colons are never part of one: they end
@@ -30,7 +30,7 @@ export function normalizeRepoIdentity(text: string): string | null {
 function keyOf(host: string, path: string): string {
   const name = host.toLowerCase();
   const plainPath = path.replace(/^\/+/, "");
-  return `${name}/${CASE_BLIND_HOSTS.includes(name) ? plainPath.toLowerCase() : plainPath}`;
+  return `${name}/${CASE_BLIND_HOSTS.has(name) ? plainPath.toLowerCase() : plainPath}`;
 }
 
 /** Without what may or may not stand at the end of an address: slashes and ".git". */

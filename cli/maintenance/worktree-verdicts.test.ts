@@ -6,7 +6,7 @@ const records = { areComplete: true, isSharedFolder: false };
 
 it.each([
   ["of a closed session", {}, {}, null],
-  ["of a failed session", { sessionState: "failed" as const }, {}, null],
+  ["of a failed session", { sessionState: "failed" as const }, {}, "session is failed"],
   ["with changes of tools alone", { porcelain: " M .claude/x\n?? a/.skerrow/y\n" }, {}, null],
   ["of a paused session", { sessionState: "paused" as const }, {}, "session is paused"],
   ["of a session that is being started", { sessionState: "idle" as const }, {}, "session is idle"],

@@ -19,7 +19,7 @@ export interface JudgedWorktree extends Omit<WorktreeFacts, "porcelain"> {
 }
 
 /** An idle session is one that is just being started. */
-const ACTIVE: readonly (SessionState | null)[] = ["idle", "running", "review", "paused"];
+const ACTIVE: readonly (SessionState | null)[] = ["idle", "running", "review", "paused", "failed"];
 
 export const isActiveSession = (state: SessionState | null) => ACTIVE.includes(state);
 

@@ -84,6 +84,8 @@ it("adds the first project, and says what stands in the way of the next", async 
   await button(page, "Next").click();
   await button(page, 'Create "shop"').click();
   await says(page, 'A project named "shop" is already on this machine. Choose another name.');
+  // The button was disabled meanwhile, and has the focus again.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Create "shop"');
   await wizard(page).getByLabel("Name").fill("Old shop");
   // The list of projects is read again and again; what was typed stays.
   expect(await runProgram(place, ["add", await makeRepo({ place, files })])).toMatchObject({ code: 0 });
@@ -108,7 +110,8 @@ it("makes a project of a new folder, by keyboard alone", async () => {
   await wizard(page).waitFor();
   // The close button comes first.
   await keys("Tab", "Tab", "Space", "Tab");
-  await button(page, "+ New Folder").waitFor();
+  // The button waits for the folders.
+  await button(page, "Parent folder").waitFor();
   await button(page, "+ New Folder").focus();
   await keys("Enter");
   await page.getByRole("dialog", { name: "Prompt" }).waitFor();

@@ -55,16 +55,26 @@ describe("the branch", () => {
     const page = await openPage(url);
     await openProject(page);
     const branch = page.getByTitle("Switch branch");
+    const hasFocus = () => branch.evaluate((element) => element === document.activeElement);
     await chooseBranch(page, "LOGIN");
     await expect.poll(() => branch.innerText()).toBe("fix/login");
-    expect(await branch.evaluate((element) => element === document.activeElement)).toBe(true);
+    expect(await hasFocus()).toBe(true);
 
     repo.refusal = "error: Your local changes to the following files would be overwritten by checkout";
     expectPageError(page, "500");
     await chooseBranch(page, "feat");
-    await page.getByRole("button", { name: "Stash + switch" }).click();
+    await page.getByRole("button", { name: "Stash + switch" }).press("Enter");
     await page.getByText("Switched. Your prior working changes are stashed").waitFor();
     await expect.poll(() => branch.innerText()).toBe("feature");
+    expect(await hasFocus()).toBe(true);
+
+    // The notice stays until the next choice, which a short bar must still offer.
+    await page.setViewportSize({ width: 640, height: 400 });
+    await page.evaluate(() => document.documentElement.style.setProperty("--ui-scale", "1.18"));
+    expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(640);
+    repo.refusal = "";
+    await chooseBranch(page, "login");
+    await expect.poll(() => branch.innerText()).toBe("fix/login");
 
     // Somebody switches in a terminal.
     repo.current = "main";
@@ -116,7 +126,7 @@ describe("the ways to the screens", () => {
     await openProject(page);
     await page.getByRole("meter").waitFor();
     await page.setViewportSize({ width: 640, height: 500 });
-    await expect.poll(() => entries(page)).toEqual(["Voxbury"]);
+    await expect.poll(() => entries(page)).toEqual(["Voxbury", "Cowork"]);
     expect(await page.getByRole("meter").count()).toBe(0);
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(640);
     await page.getByRole("button", { name: "More" }).click();

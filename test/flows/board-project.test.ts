@@ -132,6 +132,8 @@ describe("the run panel", () => {
     await page.getByText("Server exited with code 1.").waitFor();
     await button(page, "Run").click();
     await page.getByText("Starting, waiting for a URL…").waitFor();
+    // The page says so before the server has begun.
+    await expect.poll(() => status.startedAt).toBe(2);
     expect(opened()).toBe(0);
     status = { ...status, url: "http://localhost:1" };
     await page.getByRole("link", { name: "http://localhost:1" }).waitFor();
@@ -140,7 +142,8 @@ describe("the run panel", () => {
     await page.waitForTimeout(2000);
     expect(opened()).toBe(1);
     status = { ...status, startedAt: 3 };
-    await expect.poll(opened).toBe(2);
+    // The panel looks every second and a half.
+    await expect.poll(opened, { timeout: 10_000 }).toBe(2);
   });
 
   it("has nothing to run without a branch", async () => {

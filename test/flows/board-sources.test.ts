@@ -127,7 +127,9 @@ describe("From Email", () => {
     let starts = 0;
     const { site, page, dialog } = await openSource("From Email", {
       "gmail.fetchUnread": () => refuse("UNAUTHORIZED", "Gmail is not connected."),
+      "project.repoShape": () => ({ kind: "multi", repos: ["api"], branches: {}, defaults: {} }),
       "board.createCard": () => ({ id: "c1" }),
+      "board.updateCard": () => ({ id: "c1" }),
       "session.start": () => (starts++ === 0 ? refuse("PRECONDITION_FAILED", "No agent here.") : {}),
     });
     await dialog.getByText("Gmail is not connected.", { exact: true }).waitFor();
@@ -139,8 +141,10 @@ describe("From Email", () => {
     await dialog.getByText("No agent here.", { exact: true }).waitFor();
     // Read anew, the mail still belongs to its card.
     await dialog.getByRole("button", { name: "Refresh" }).click();
+    await dialog.getByRole("button", { name: "api", exact: true }).click();
     await respond.click();
     await row.waitFor({ state: "detached" });
+    expect(inputsOf(site, "board.updateCard")).toMatchObject([{ cardId: "c1", updates: { repos: ["api"] } }]);
     expect(await dialog.getByRole("listitem").count()).toBe(1);
     expect(inputsOf(site, "session.start")).toMatchObject([{ cardId: "c1" }, { cardId: "c1" }]);
     expect(inputsOf(site, "board.createCard")).toMatchObject([

@@ -109,13 +109,18 @@ describe("a new task", () => {
     await prompt.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(4, 4));
     const picture = { name: "shot.png", mimeType: "image/png", buffer: Buffer.from("picture") };
     const program = { name: "setup.exe", mimeType: "", buffer: Buffer.from("program") };
-    await page.locator('input[type="file"]').setInputFiles([program, picture]);
-    await page.getByRole("button", { name: "Remove shot.png" }).waitFor();
+    const plan = { ...picture, name: "plan.png" };
+    const chooser = page.waitForEvent("filechooser");
+    await page.getByRole("button", { name: "browse" }).click();
+    await (await chooser).setFiles([program, picture, plan]);
+    await page.getByRole("button", { name: "Remove plan.png" }).waitFor();
     await page.getByText("Blocked file type: setup.exe. Executable files cannot be uploaded.").waitFor();
     await page.keyboard.type("(new)");
-    expect(await prompt.inputValue()).toMatch(/^See {2}\/\S+shot\.png \(new\) for the colours$/);
+    const written = /^See {2}\/\S+shot\.png {2}\/\S+plan\.png \(new\) for the colours$/;
+    expect(await prompt.inputValue()).toMatch(written);
     await page.getByRole("button", { name: "Remove shot.png" }).click();
-    expect(await prompt.inputValue()).toBe("See  (new) for the colours");
+    await page.getByRole("button", { name: "Remove plan.png" }).click();
+    expect(await prompt.inputValue()).toBe("See   (new) for the colours");
 
     await page.getByLabel("Model").click();
     await page.keyboard.press("Escape");

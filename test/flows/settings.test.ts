@@ -22,8 +22,10 @@ async function startWithProject() {
   const place = openPlace();
   const repo = await makeRepo({ place });
   await runProgram(place, ["add", repo]);
-  const server = await startServer(place);
   const configFile = join(place.dataDir, "config.json");
+  // As somebody may have written it by hand, without what is usual.
+  await writeFile(configFile, "{}");
+  const server = await startServer(place);
   const stored = async () => JSON.parse(await readFile(configFile, "utf8"));
   return { place, url: server.url, configFile, stored };
 }
@@ -34,6 +36,7 @@ it("stores what is chosen and typed at once, for every window", async () => {
 
   // By keyboard alone.
   await openSettings(page, "You", "This machine");
+  await dialog(page).getByText("Backlog").waitFor();
   await page.getByLabel("Open links in").focus();
   await page.keyboard.press("Enter");
   await page.keyboard.type("fire");
@@ -83,6 +86,14 @@ it("keeps drafts while it is open, and what was saved for good", async () => {
   await button(page, "Edit Links").waitFor();
   await button(page, "Card defaults").click();
   await expect.poll(() => page.getByLabel("Effort Level").first().inputValue()).toBe("low");
+
+  // What is on its way is not lost, and nobody is asked about it.
+  await page.route(/config\.set/, (route) => setTimeout(() => void route.continue(), 500));
+  await page.getByLabel("Effort Level").first().selectOption("Max");
+  await button(page, "Save global defaults").click();
+  await page.keyboard.press("Escape");
+  await dialog(page).waitFor({ state: "detached" });
+  expect((await stored()).cardDefaults.effort).toBe("max");
 });
 
 it("shows what was refused beside the control, which shows what still holds", async () => {

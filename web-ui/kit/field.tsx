@@ -4,6 +4,8 @@ import { HelpTip } from "./help-tip.js";
 
 export interface FieldProps {
   label: ReactNode;
+  /** Where a heading right above says the same. */
+  isLabelHidden?: boolean;
   hint?: ReactNode;
   help?: ReactNode;
   /** Takes the place of the hint. */
@@ -14,7 +16,8 @@ export interface FieldProps {
 }
 
 /** A control with its label. The two are tied together without a word from the caller. */
-export function Field({ label, hint, help, error, htmlFor, children }: FieldProps) {
+export function Field(props: FieldProps) {
+  const { label, isLabelHidden, hint, help, error, htmlFor, children } = props;
   const ownId = useId();
   const id = htmlFor ?? ownId;
   const labelId = `${ownId}-label`;
@@ -24,7 +27,7 @@ export function Field({ label, hint, help, error, htmlFor, children }: FieldProp
   const describedBy = [help && helpId, note && noteId].filter(Boolean).join(" ") || undefined;
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <div className="flex items-center gap-1.5">
+      <div className={isLabelHidden ? "sr-only" : "flex items-center gap-1.5"}>
         <label id={labelId} htmlFor={id} className="text-label font-medium text-muted">
           {label}
         </label>

@@ -5,6 +5,7 @@ import { classNames } from "./class-names.js";
 import { FieldContext } from "./field-control.js";
 import { holdTab, tabStops } from "./hold-tab.js";
 import { Icon } from "./icon.js";
+import { useKeptFocus } from "./kept-focus.js";
 import { topmostModal, useLayer } from "./layer.js";
 
 export type ModalSize = "sm" | "md" | "lg" | "xl" | "reading";
@@ -54,6 +55,8 @@ function OpenModal(props: Omit<ModalProps, "open">) {
     // Notices lie beside the dialog as well.
     onPressOutside: (target) => closesBeside && target === scrim.current && close(),
   });
+
+  useKeptFocus(dialog);
 
   useLayoutEffect(() => {
     // A field that asks for the focus keeps it.

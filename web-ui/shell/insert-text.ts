@@ -20,8 +20,9 @@ export function insertAtCursor(field: HTMLTextAreaElement, insert: string): stri
   const mayFocus = !focused || focused === document.body || focused === field;
   // Once the caller has set the new text.
   setTimeout(() => {
-    if (!mayFocus || !field.isConnected) return;
-    field.focus();
+    if (!field.isConnected) return;
+    if (mayFocus) field.focus();
+    // Also where somebody else has the focus: the next file is named behind this one.
     field.setSelectionRange(cursor, cursor);
   });
   return value;

@@ -69,9 +69,7 @@ function SwatchButton({ label, title, active, onClick, children }: SwatchButtonP
       >
         {children}
       </span>
-      <span
-        className={classNames("w-full truncate text-center text-label", active ? "text-ink" : "text-muted")}
-      >
+      <span className={classNames("text-center text-label text-balance", active ? "text-ink" : "text-muted")}>
         {label}
       </span>
     </button>

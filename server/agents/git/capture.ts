@@ -13,6 +13,8 @@ export type { SyncedBugKeys } from "./brain-logs.js";
 export const CAPTURE_MESSAGE = "chore: uncommitted session work, captured on completion";
 /** Only files that git knows, and never a copy that the brain sync laid aside. */
 const STAGE_TRACKED = ["add", "-u", "--", ".", ":(exclude)*.conflict.*"];
+/** What agents remember. A capture has more to see to only when some of it changed. */
+const MEMORY_FILE = /\.skerrow\/|\.claude\/buglog\.json/;
 const MAX_FAILURE_CHARACTERS = 4_000;
 
 export type CaptureResult =
@@ -51,11 +53,14 @@ export async function captureUncommittedWork(
     // Staging would take the marks of the conflict for its solution.
     if (conflicts.length > 0) throw new Error(`Unresolved merge conflicts in ${conflicts.join(", ")}`);
 
-    await reconcileBrainLogsWithHead(worktree);
-    await leaveOutForeignBugRows(worktree, baseRef, syncedKeys);
+    if (MEMORY_FILE.test(status.stdout)) {
+      await reconcileBrainLogsWithHead(worktree);
+      await leaveOutForeignBugRows(worktree, baseRef, syncedKeys);
+    }
     await gitRun(worktree, STAGE_TRACKED, { check: true });
-    await unstageOutsideSymlinks(worktree);
-    if (isInMerge || (await isAnythingStaged(worktree))) {
+    const staged = await listStaged(worktree);
+    const leftOut = await unstageOutsideSymlinks(worktree, staged);
+    if (isInMerge || staged.length > leftOut) {
       await gitRun(worktree, ["commit", "-m", message], { check: true });
     } else log("worktree", `${worktree} is dirty but nothing is stageable; no capture commit`);
     return { ok: true };
@@ -66,11 +71,26 @@ export async function captureUncommittedWork(
   }
 }
 
-async function isAnythingStaged(worktree: string): Promise<boolean> {
-  const args = ["diff", "--cached", "--quiet", "--no-ext-diff", "--no-textconv"];
-  const result = await gitRead(worktree, args);
-  if (result.code > 1 || result.code < 0) throw new GitCommandError(args, result);
-  return result.code === 1;
+interface StagedFile {
+  /** Git's letter for what became of it. */
+  change: string;
+  mode: string;
+  objectId: string;
+  path: string;
+}
+
+async function listStaged(worktree: string): Promise<StagedFile[]> {
+  const args = ["diff", "--cached", "--raw", "--no-abbrev", "-z", "--no-ext-diff", "--no-textconv"];
+  const { stdout } = await gitRead(worktree, args, { check: true });
+  const fields = stdout.split("\0").filter(Boolean).values();
+  const staged: StagedFile[] = [];
+  for (const entry of fields) {
+    const [, mode = "", , objectId = "", change = ""] = entry.split(" ");
+    // A file that was moved or copied comes with the path that it had before.
+    if (/^[RC]/.test(change)) fields.next();
+    staged.push({ change, mode, objectId, path: fields.next().value ?? "" });
+  }
+  return staged;
 }
 
 /** What git said, for a person or an agent to act on; of a long text its beginning and its end. */
@@ -85,22 +105,21 @@ export function describeGitFailure(error: unknown): string {
 
 const LINK_MODE = "120000";
 
-/** A link out of the worktree leads nowhere for everybody else, and often to a file of this machine's user. */
-async function unstageOutsideSymlinks(worktree: string): Promise<void> {
-  const args = ["diff", "--cached", "--raw", "--no-abbrev", "-z", "--diff-filter=AMT"];
-  const { stdout } = await gitRead(worktree, args, { check: true });
+/**
+ * A link out of the worktree leads nowhere for everybody else, and often to a file of this machine's user. Gives the
+ * number of those that were left out.
+ */
+async function unstageOutsideSymlinks(worktree: string, staged: readonly StagedFile[]): Promise<number> {
+  const found = staged.filter(({ change, mode }) => mode === LINK_MODE && /^[AMT]/.test(change));
+  if (found.length === 0) return 0;
   const tops = [resolve(worktree), await realpath(worktree)];
-  const fields = stdout.split("\0").values();
   const links: string[] = [];
-  for (const entry of fields) {
-    const path = fields.next().value ?? "";
-    const [, mode, , objectId = ""] = entry.split(" ");
-    if (mode !== LINK_MODE) continue;
+  for (const { path, objectId } of found) {
     const target = await gitRead(worktree, ["cat-file", "blob", objectId], { check: true });
     const leadsTo = resolve(worktree, dirname(path), target.stdout);
     if (!tops.some((top) => leadsTo !== top && isInside(leadsTo, top))) links.push(path);
   }
-  if (links.length === 0) return;
+  if (links.length === 0) return 0;
   // Back to what HEAD holds: taking a known link out of the index would commit its deletion.
   await gitRun(worktree, ["--literal-pathspecs", "reset", "--quiet", "HEAD", "--", ...links], {
     check: true,
@@ -109,4 +128,5 @@ async function unstageOutsideSymlinks(worktree: string): Promise<void> {
     "worktree",
     `left out of the capture commit, symlinks pointing outside ${worktree}: ${links.join(", ")}`,
   );
+  return links.length;
 }

@@ -295,6 +295,23 @@ describe("mergeAndCleanWorktree", () => {
     expect(await readFile(join(card.repo, "a.txt"), "utf8")).toBe("a");
   });
 
+  it.each([
+    ["files in a submodule that is not checked out", true],
+    ["a repository of the agent's own", false],
+  ])("keeps the worktree for %s, and names it", async (_, isSubmodule) => {
+    const lib = await makeRepo();
+    const run = isSubmodule ? [["submodule", "--quiet", "add", lib, "lib"], "commit -qm Lib"] : [];
+    const card = await makeCard({ run });
+    if (!isSubmodule) await makeRepo({ at: join(card.worktree, "lib") });
+    await write(card.worktree, { "lib/new.txt": "n" });
+    if (!isSubmodule) {
+      await git(card.worktree, "add", "lib");
+      await git(card.worktree, "commit", "--quiet", "-m", "Add lib");
+    }
+    expect(await mergeBack(card)).toMatchObject({ ...merged, worktreeFiles: ["lib"] });
+    expect(await readFile(join(card.worktree, "lib/new.txt"), "utf8")).toBe("n");
+  });
+
   it("completes many cards of one repository at once", async () => {
     const repo = await makeRepo({ origin: true });
     const cards = await Promise.all(

@@ -4,6 +4,7 @@ import { branchForWorktree } from "../../../common/worktree-label.js";
 import { logFailure } from "../../lib/log.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { nestedReposWithWork } from "./nested-repos.js";
 import { parsePorcelainPaths } from "./porcelain.js";
 import { listChildRepos, repoShape } from "./repo-shape.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
@@ -29,6 +30,7 @@ export async function removeCompletedWorktree(
       const status = await gitRead(path, [...SHOW_UNTRACKED, "status", "--porcelain"]);
       if (status.code !== 0) return "failed";
       if (parsePorcelainPaths(status.stdout).length > 0) return "dirty";
+      if ((await nestedReposWithWork(path)).length > 0) return "dirty";
       await removeWorktree(repo, path);
       return "removed";
     });

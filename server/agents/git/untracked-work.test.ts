@@ -33,6 +33,14 @@ describe("untracked work", () => {
     await expect(includeUntrackedWork(repo, ["gone"])).rejects.toThrow(/^fatal: pathspec 'gone'/);
     expect(await listUntrackedWork(dirname(repo), [])).toEqual([]);
   });
+
+  it("never takes a repository inside for its files", async () => {
+    const repo = await makeRepoWith([]);
+    await makeRepo({ at: join(repo, "app") });
+    expect(await listUntrackedWork(repo, [])).toEqual(["app/"]);
+    await expect(includeUntrackedWork(repo, ["app/"])).rejects.toThrow(/^app\/ is a repository of its own\./);
+    expect(await git(repo, "diff", "--cached", "--name-only")).toBe("");
+  });
 });
 
 describe("quarantineSyncArtifacts", () => {

@@ -62,6 +62,9 @@ describe("createWorktree", () => {
       name: "GitCommandError",
       message: expect.stringContaining("gone"),
     });
+    await git(repo, "init", "--quiet", "empty");
+    const inEmpty = createWorktree(join(repo, "empty"), "c", "main", { worktreesDir });
+    await expect(inEmpty).rejects.toThrow("the repository has no commits yet");
     await expect(createWorktree(repo, "../b", "main", { worktreesDir })).rejects.toThrow("Invalid card id");
   });
 
@@ -172,6 +175,23 @@ describe("removeCompletedWorktree", () => {
     expect(await removeCompletedWorktree(repo, "a1b2c", worktreesDir)).toBe(expected);
     expect(await readdir(worktreesDir)).toHaveLength(expected === "removed" ? 0 : 1);
     expect(await git(repo, "branch", "--list", "plenara/*")).toContain("plenara/a1b2c");
+  });
+
+  it.each([
+    ["was never checked out, and an agent wrote into it", false, "dirty"],
+    ["has commits that no remote knows", true, "dirty"],
+    ["holds nothing of its own", null, "removed"],
+  ])("judges a worktree whose submodule %s", async (_, isCheckedOut, expected) => {
+    const lib = await makeRepo();
+    const repo = await makeRepo({ run: [["submodule", "--quiet", "add", lib, "lib"], "commit -qm Lib"] });
+    const path = await createWorktree(repo, "a1b2c", "main", { worktreesDir });
+    if (isCheckedOut !== false) await git(path, "submodule", "--quiet", "update", "--init");
+    if (isCheckedOut === false) await writeFile(join(path, "lib/new.txt"), "n");
+    if (isCheckedOut) {
+      await commit(join(path, "lib"), "new.txt");
+      await git(path, "commit", "--quiet", "--all", "-m", "Raise lib");
+    }
+    expect(await removeCompletedWorktree(repo, "a1b2c", worktreesDir)).toBe(expected);
   });
 
   it("tells a locked and a missing worktree", async () => {

@@ -6,7 +6,7 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { readRefs } from "./read-refs.js";
 import { DESIGN_BASE_BRANCH, findWorktree, listWorktrees, localBaseHoldsOrigin, refExists } from "./refs.js";
-import { gitRead, gitRun, withRepoLock } from "./run-git.js";
+import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
 
 export { cleanupTaskWorktree, type RemovalOutcome, removeCompletedWorktree } from "./remove-worktree.js";
@@ -57,10 +57,20 @@ export function addTaskWorktree(repo: string, { path, branch, baseRef }: TaskWor
       startPoint,
     });
     if (plan.action === "reuse") return;
-    await gitRun(repo, plan.args, { check: true });
+    try {
+      await gitRun(repo, plan.args, { check: true });
+    } catch (error) {
+      const isEmpty = error instanceof GitCommandError && !(await hasCommits(repo));
+      throw isEmpty ? new Error("the repository has no commits yet") : error;
+    }
     // An earlier push may have tied the branch to a remote one; a new branch begins without.
     if (branchExists) await gitRead(repo, ["branch", "--unset-upstream", branch]);
   });
+}
+
+async function hasCommits(repo: string): Promise<boolean> {
+  const { code, stdout } = await gitRead(repo, ["rev-list", "--all", "--max-count=1"]);
+  return code !== 0 || stdout !== "";
 }
 
 /**

@@ -29,13 +29,14 @@ export async function launchAgent(
   const { agent, args, env, newSessionId } = command;
   // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
   const before = (await sessions.get(cardId))?.state ?? "idle";
-  if (newSessionId) await sessions.setClaudeSession(cardId, newSessionId);
-  await sessions.setTmuxSocket(cardId, tmuxSocket(cardId));
-  const transport = ctx.config.cloud?.mcpTransport ?? "http";
-  await sessions.setBrainTokenFingerprint(cardId, tokenFingerprint(getBrainToken()), transport);
-  await sessions.setPendingPrompt(cardId, prompts);
-  if (prompts.length === 0) await sessions.markTurnStarted(cardId);
-  await sessions.setState(cardId, "running", { pid: null, exitCode: null, workspacePath: workspace });
+  await sessions.setLaunched(cardId, {
+    claudeSessionId: newSessionId,
+    tmuxSocket: tmuxSocket(cardId),
+    brainTokenFingerprint: tokenFingerprint(getBrainToken()),
+    mcpTransport: ctx.config.cloud?.mcpTransport ?? "http",
+    prompts,
+    workspacePath: workspace,
+  });
   try {
     const options = { cwd: workspace, env, useTmux: true, folderScanned: true };
     await ctx.terminalManager.spawn(cardId, agent.bin, args, options);

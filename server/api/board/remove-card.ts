@@ -2,6 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
 import { killOrphanedChromeProcesses } from "../../agents/agent/browser-reset.js";
+import { removeTaskMcpConfig } from "../../agents/agent/task-mcp-config.js";
 import { cleanupTaskWorktree } from "../../agents/git/worktrees.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
@@ -90,6 +91,7 @@ async function endSession(ctx: ServerContext, slug: string, cardId: string): Pro
   await ctx.terminalManager.killSession(cardId);
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
   await ctx.terminalManager.cleanBufferFromDisk(cardId);
+  await removeTaskMcpConfig(cardId);
   await (await ctx.getSessionManager(slug)).remove(cardId);
 }
 

@@ -77,6 +77,15 @@ const now = expect.stringMatching(/^2\d{3}-.*Z$/);
 
 describe("changes of a record", () => {
   type Change = (on: SessionManager) => Promise<unknown>;
+  const launch = {
+    ...{ claudeSessionId: "id", tmuxSocket: "s", workspacePath: "/w2", prompts: ["one"] },
+    ...{ brainTokenFingerprint: null, mcpTransport: "http" as const },
+  };
+  const running = {
+    ...({ state: "running", pid: null, exitCode: null } as const),
+    ...({ tmuxSocket: "s", workspacePath: "/w2", mcpTransport: "http" } as const),
+  };
+
   it.each<[string, Change[], Partial<SessionRecord>]>([
     ["a state alone", [(on) => on.setState("a", "paused")], { state: "paused" }],
     [
@@ -110,6 +119,24 @@ describe("changes of a record", () => {
         (on) => on.markTurnStarted("a"),
       ],
       {},
+    ],
+    [
+      "an agent that is about to live",
+      [(on) => on.setBrainTokenFingerprint("a", "f"), (on) => on.setLaunched("a", launch)],
+      {
+        ...running,
+        ...{ claudeSessionId: "id", claudeSessionCapturedAt: now },
+        ...{ pendingPrompt: ["one"], awaitingFirstTurn: true },
+      },
+    ],
+    [
+      "an agent that goes on without a prompt",
+      [
+        (on) => on.setPendingPrompt("a", ["old"]),
+        (on) => on.markPromptEntered("a"),
+        (on) => on.setLaunched("a", { ...launch, claudeSessionId: null, prompts: [] }),
+      ],
+      running,
     ],
     ["background work", [(on) => on.setBackgroundWork("a", work)], { backgroundWork: work }],
     [

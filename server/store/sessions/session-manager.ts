@@ -22,6 +22,18 @@ export const HOOK_LOCK_PATIENCE_MS = 7_400;
 
 type StateExtras = Partial<Pick<SessionRecord, "pid" | "exitCode" | "checkpoint" | "workspacePath">>;
 
+/** What has to be known of an agent before it lives. */
+export interface AgentLaunch {
+  /** Of a new conversation; null leaves the one that there is. */
+  claudeSessionId: string | null;
+  tmuxSocket: string;
+  brainTokenFingerprint: string | null;
+  mcpTransport: SessionRecord["mcpTransport"];
+  /** Texts that the agent gets with its first turn. */
+  prompts: readonly string[];
+  workspacePath: string;
+}
+
 /** What a change sets in a record; `undefined` removes a field. Null when there is nothing to write. */
 type Edit = (record: SessionRecord, now: string) => Partial<SessionRecord> | null;
 
@@ -150,6 +162,22 @@ export class SessionManager {
         ? { pendingPrompt: [...texts], promptEntered: undefined, awaitingFirstTurn: true }
         : { pendingPrompt: undefined, promptEntered: undefined },
     );
+  }
+
+  /** One change for all of it, since each takes its time and a start waits for them. */
+  async setLaunched(taskId: string, { claudeSessionId, prompts, ...launch }: AgentLaunch): Promise<void> {
+    await this.editExisting(taskId, (record, now) => ({
+      ...launch,
+      ...(claudeSessionId && { claudeSessionId, claudeSessionCapturedAt: now }),
+      brainTokenFingerprint: launch.brainTokenFingerprint || undefined,
+      mcpTransport: launch.mcpTransport ?? record.mcpTransport,
+      pendingPrompt: prompts.length > 0 ? [...prompts] : undefined,
+      promptEntered: undefined,
+      awaitingFirstTurn: prompts.length > 0 || undefined,
+      state: "running",
+      pid: null,
+      exitCode: null,
+    }));
   }
 
   async markPromptEntered(taskId: string): Promise<void> {

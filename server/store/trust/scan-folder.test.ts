@@ -47,6 +47,7 @@ describe("scanFolder", () => {
     ["nothing", async () => undefined, true],
     ["a file of the work tree", (repo) => writeFile(join(repo, "README.md"), "x"), true],
     ["a new file in the index", (repo) => stage(repo), true],
+    ["a deleted branch", (repo) => git(repo, "branch", "-d", "old"), true],
     ["a hook's text", (repo) => writeProgram(join(repo, ".git/hooks/pre-commit"), "two"), false],
     ["a new hook", (repo) => writeProgram(join(repo, ".git/hooks/pre-push")), false],
     ["a hook's mode", (repo) => chmod(join(repo, ".git/hooks/pre-commit"), 0o644), false],
@@ -56,7 +57,7 @@ describe("scanFolder", () => {
     ["a submodule in the index", (repo) => embed(repo), false],
     ["the repository itself", (repo) => rename(join(repo, ".git"), join(repo, "git")), false],
   ])("scans again only for what it looked at: %s", async (_, change, isKept) => {
-    const repo = await makeRepo();
+    const repo = await makeRepo({ run: ["branch old"] });
     await writeProgram(join(repo, ".git/hooks/pre-commit"), "one");
     await settle();
     const first = await scanFolder(repo);

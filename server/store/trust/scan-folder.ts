@@ -9,7 +9,14 @@ import { createIndexLister, type IndexLister } from "./git-scan/list-index.js";
 import { locateRepository, type Repository } from "./git-scan/locate-repository.js";
 import { scanRepository, WHOLE_SCAN_MS } from "./git-scan/scan-git-settings.js";
 import type { FolderTrustScan, GitPart } from "./types.js";
-import { areUnchanged, isPresent, type WatchedFile, watchAll, watchPresence } from "./watched-file.js";
+import {
+  areUnchanged,
+  isPresent,
+  type WatchedFile,
+  watchAll,
+  watchPresence,
+  withDigest,
+} from "./watched-file.js";
 
 export interface ScanOptions {
   /** Reads everything again, whatever the last scan found. */
@@ -73,6 +80,8 @@ async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed:
 
   const gitEntries = Object.freeze([...(git?.entries ?? [])]);
   const entries = Object.freeze([...gitEntries, ...agent.entries]);
+  const watched = distinct([...surroundings(git), ...(git?.watched ?? []), ...agent.watched]);
+  const settings = git && join(git.commonDir, "config");
   const scan: FolderTrustScan = Object.freeze({
     key: git?.commonDir ?? root,
     root,
@@ -81,7 +90,9 @@ async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed:
     gitEntries,
     entries,
     fingerprint: fingerprintOf(entries),
-    watched: distinct([...surroundings(git), ...(git?.watched ?? []), ...agent.watched]),
+    watched: await Promise.all(
+      watched.map((record) => (record.path === settings ? withDigest(record) : record)),
+    ),
   });
   return { scan, failed: agent.failed || (git?.failed ?? false) };
 }

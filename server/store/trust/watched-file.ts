@@ -1,7 +1,9 @@
 import { stat } from "node:fs/promises";
+import { digestOf } from "./entry.js";
 import { gitlinksDigest, LIST_INDEX } from "./git-scan/index-listing.js";
+import { listFromIndex } from "./git-scan/read-index.js";
 import { MAX_INDEX_BYTES, runScanGit } from "./git-scan/run-scan-git.js";
-import { isRegular } from "./regular-file.js";
+import { isRegular, readRegularFile } from "./regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "./side-by-side.js";
 
 /** A path that a scan depended on, and what it looked like then. */
@@ -11,6 +13,8 @@ interface ContentRecord {
   readonly kind: "content";
   readonly path: string;
   readonly sig: string;
+  /** What the file held during the whole scan. */
+  readonly digest?: string;
 }
 
 /** For a `.git`: whether one is there matters, not what happens inside it. */
@@ -68,6 +72,21 @@ export function watchGitlinks(
   return { kind: "gitlinks", path, sig, ...repository, gitlinks: gitlinksDigest(listing, tracked), tracked };
 }
 
+/**
+ * Lets a file count as unchanged when it was only written anew, as git does with a repository's settings whenever a
+ * branch is deleted. For the end of a scan: what stayed the same from its beginning until now is what it read.
+ */
+export async function withDigest(record: WatchedFile): Promise<WatchedFile> {
+  if (record.kind !== "content") return record;
+  const digest = await digestOfFile(record.path);
+  const isSame = digest !== null && (await contentSignature(record.path)) === record.sig;
+  return isSame ? { ...record, digest } : record;
+}
+
+async function digestOfFile(path: string): Promise<string | null> {
+  return readRegularFile(path).then(digestOf, () => null);
+}
+
 export async function contentSignature(path: string): Promise<string> {
   const stats = await stat(path, { bigint: true }).catch(() => null);
   return stats ? contentSig(stats) : MISSING;
@@ -102,12 +121,21 @@ async function isUnchanged(record: WatchedFile): Promise<boolean> {
   if (record.kind === "presence") return (await presenceSignature(record.path)) === record.sig;
   const sig = await contentSignature(record.path);
   if (sig === record.sig) return true;
-  if (record.kind === "content" || !(await isRegular(record.path))) return false;
-
-  const index = await runScanGit(record.top, [...record.gitArgs, ...LIST_INDEX], {
-    maxBytes: MAX_INDEX_BYTES,
-  });
-  if (index.code !== 0 || gitlinksDigest(index.stdout, record.tracked) !== record.gitlinks) return false;
+  if (record.kind === "content") {
+    return record.digest !== undefined && (await digestOfFile(record.path)) === record.digest;
+  }
+  const listing = await listGitlinks(record);
+  if (listing === null || gitlinksDigest(listing, record.tracked) !== record.gitlinks) return false;
   record.sig = sig;
   return true;
+}
+
+/** At least the lines that count. Null when the index can't be read. */
+async function listGitlinks({ path, top, gitArgs, tracked }: GitlinksRecord): Promise<string | null> {
+  if (!(await isRegular(path))) return null;
+  const index = await readRegularFile(path).catch(() => null);
+  const lines = index && listFromIndex(index, tracked);
+  if (lines !== null) return lines;
+  const listing = await runScanGit(top, [...gitArgs, ...LIST_INDEX], { maxBytes: MAX_INDEX_BYTES });
+  return listing.code === 0 ? listing.stdout : null;
 }

@@ -69,6 +69,12 @@ describe("statusLine", () => {
     ["landed work that goes on", { landed, session: running }, "Thinking...", "running"],
     ["what it waits for", { blocker: "X", session: running }, "Blocked by: X", "blocked"],
     ["a finished agent", { session: session({ state: "review" }) }, "Awaiting review", "neutral"],
+    [
+      "an agent that failed",
+      { session: session({ state: "failed" }) },
+      "Failed — claude exited with an error.",
+      "blocked",
+    ],
     ["where it will run", {}, "worktree/main", "neutral"],
   ])("%s", (_, part, text, tone) => {
     expect(statusLine(situation(part))).toMatchObject({ text, tone });

@@ -58,6 +58,7 @@ export function statusLine({ card, session, landed, focus, blocker }: CardSituat
   if (blocker !== undefined) return { text: `Blocked by: ${blocker}`, tone: "blocked", icon: "lock" };
   if (isRunning) return runningLine(session);
   if (session?.state === "review") return reviewLine(session);
+  if (session?.state === "failed") return { text: "Failed — claude exited with an error.", tone: "blocked" };
   return { text: `${card.isolation}/${card.baseRef}`, tone: "neutral", icon: "branch", isMono: true };
 }
 

@@ -1,12 +1,11 @@
 import { useRef } from "react";
-import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
-import { Spinner } from "../../kit/loading.js";
+import { UploadFailure, UploadProgress } from "../../shell/cards/prompt-tools.js";
 import { useFileDrop } from "../../shell/cards/use-file-drop.js";
 import type { PromptAttachment } from "./form-state.js";
 import { removeAttachment } from "./prompt-files.js";
-import { type Progress, type TaskDraft, useDraftState } from "./task-draft.js";
+import { type TaskDraft, useDraftState } from "./task-draft.js";
 
 interface AttachmentZoneProps {
   draft: TaskDraft;
@@ -45,16 +44,22 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
           const files = Array.from(event.target.files ?? []);
           // So that the same file can be chosen again.
           event.target.value = "";
-          if (files.length > 0) onFiles(files);
+          if (files.length === 0) return;
+          onFiles(files);
+          // Where their paths go.
+          draft.promptField?.focus();
         }}
       />
-      <UploadStatus
-        upload={progress.upload}
-        errors={progress.uploadErrors}
-        onDismiss={(error) =>
-          draft.report({ uploadErrors: progress.uploadErrors.filter((other) => other !== error) })
-        }
-      />
+      {progress.uploadErrors.map((error) => (
+        <UploadFailure
+          key={error}
+          sentence={error}
+          onDismiss={() =>
+            draft.report({ uploadErrors: progress.uploadErrors.filter((other) => other !== error) })
+          }
+        />
+      ))}
+      {progress.upload && <UploadProgress {...progress.upload} />}
       {form.attachments.length > 0 && (
         <ul className="flex flex-wrap gap-2">
           {form.attachments.map((attachment) => (
@@ -67,42 +72,6 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
         </ul>
       )}
     </div>
-  );
-}
-
-interface UploadStatusProps {
-  upload: Progress["upload"];
-  errors: readonly string[];
-  onDismiss: (error: string) => void;
-}
-
-function UploadStatus({ upload, errors, onDismiss }: UploadStatusProps) {
-  return (
-    <>
-      {errors.map((error) => (
-        <p key={error} role="alert" className="flex items-center gap-1 text-label text-blocked">
-          <span className="min-w-0 wrap-anywhere">{error}</span>
-          <Button
-            type="button"
-            variant="icon"
-            aria-label="Dismiss"
-            title="Dismiss"
-            onClick={() => onDismiss(error)}
-            className="size-6!"
-          >
-            <Icon name="close" />
-          </Button>
-        </p>
-      ))}
-      {upload && (
-        <p className="flex items-center gap-2 text-label text-muted">
-          {upload.isDone ? <Icon name="check" className="text-running" /> : <Spinner />}
-          <span className="min-w-0 truncate">
-            {upload.isDone ? ` Attached ${upload.name}` : `Uploading ${upload.name}…`}
-          </span>
-        </p>
-      )}
-    </>
   );
 }
 

@@ -2,16 +2,13 @@ import { type KeyboardEvent, useId } from "react";
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
-import { Spinner } from "../../kit/loading.js";
+import { EnhanceFailure, FileDropCover, PromptTools } from "../../shell/cards/prompt-tools.js";
 import { useFileDrop } from "../../shell/cards/use-file-drop.js";
 import { pastedFile } from "../../shell/terminal/pasted-files.js";
 import { AttachmentZone } from "./attachment-zone.js";
 import { enhancePrompt } from "./enhance-prompt.js";
 import { attachFiles } from "./prompt-files.js";
 import { type TaskDraft, useDraftState } from "./task-draft.js";
-
-const ENHANCE_HELP =
-  "Enhance this prompt: adds acceptance criteria, testing instructions, and structure. You review before saving.";
 
 interface PromptFieldProps {
   draft: TaskDraft;
@@ -40,35 +37,19 @@ export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
           Prompt
         </label>
         <span className="text-label text-faint">⌘ + Enter to start</span>
-        <div className="ml-auto flex items-center gap-1">
-          {previousPrompt !== null && (
-            <Button
-              type="button"
-              variant="ghost"
-              size="sm"
-              onClick={() => draft.change({ prompt: previousPrompt, previousPrompt: null })}
-            >
-              Revert
-            </Button>
-          )}
-          <Button
-            type="button"
-            variant="ghost"
-            size="sm"
-            title={ENHANCE_HELP}
-            disabled={progress.isEnhancing || !prompt.trim()}
-            onClick={() => void enhancePrompt(draft, slug)}
-          >
-            {progress.isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
-            {progress.isEnhancing ? "Enhancing…" : "Enhance"}
-          </Button>
-        </div>
+        <PromptTools
+          isEnhancing={progress.isEnhancing}
+          canEnhance={prompt.trim() !== ""}
+          enhanceNote="You review before saving."
+          onEnhance={() => void enhancePrompt(draft, slug)}
+          onRevert={
+            previousPrompt === null
+              ? undefined
+              : () => draft.change({ prompt: previousPrompt, previousPrompt: null })
+          }
+        />
       </div>
-      {progress.enhanceError && (
-        <p role="alert" className="text-label text-blocked wrap-anywhere">
-          {`Enhance failed: ${progress.enhanceError}`}
-        </p>
-      )}
+      {progress.enhanceError && <EnhanceFailure message={progress.enhanceError} />}
       <div {...drop.handlers} className="relative">
         <Textarea
           ref={(field) => {
@@ -98,12 +79,7 @@ export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
         >
           <Icon name={isPromptExpanded ? "angles-up" : "angles-down"} />
         </Button>
-        {drop.isOver && (
-          <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-control border border-dashed border-accent bg-surface-2">
-            <p className="font-medium">Drop file to attach</p>
-            <p className="text-label text-muted">Images · PDFs · Docs · ZIPs · up to 50 MB</p>
-          </div>
-        )}
+        {drop.isOver && <FileDropCover />}
       </div>
       <AttachmentZone draft={draft} onFiles={attach} />
     </div>

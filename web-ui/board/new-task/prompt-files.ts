@@ -43,9 +43,11 @@ async function attachFile(draft: TaskDraft, slug: string, file: File): Promise<v
   }
 }
 
-export function addUploadError(draft: TaskDraft, message: string): void {
+function addUploadError(draft: TaskDraft, message: string): void {
   const sentence = message ? `Upload failed: ${message}` : "Upload failed";
-  draft.report({ upload: null, uploadErrors: [...draft.progress.uploadErrors, sentence] });
+  // Several files may fail for one reason.
+  const uploadErrors = [...new Set([...draft.progress.uploadErrors, sentence])];
+  draft.report({ upload: null, uploadErrors });
 }
 
 /** Waits for all uploads. False when one failed meanwhile: the prompt then lacks a file that it is meant to name. */

@@ -53,7 +53,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
       title="New Task"
       onClose={onCancel}
       footer={
-        <div className="flex flex-1 flex-wrap items-center justify-end gap-2 border-t border-hairline pt-4">
+        <div className="flex flex-1 flex-wrap items-center justify-end gap-2">
           <span className="mr-auto">
             <Switch
               checked={form.isKeptOpen}

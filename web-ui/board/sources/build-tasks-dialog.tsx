@@ -39,7 +39,7 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
       title="Build Tasks"
       onClose={onClose}
       footer={
-        <div className="flex flex-1 justify-end gap-2 border-t border-hairline pt-4">
+        <>
           <Button type="button" variant="ghost" onClick={onClose}>
             Cancel
           </Button>
@@ -54,7 +54,7 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
           >
             Analyze & Create Tasks
           </Button>
-        </div>
+        </>
       }
     >
       <div className="flex flex-col gap-5">

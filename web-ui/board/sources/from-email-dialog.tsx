@@ -111,7 +111,7 @@ function SenderSearch({ mail }: { mail: MailImportState }) {
 function Footer({ mail }: { mail: MailImportState }) {
   const { mode, rows, step } = mail;
   return (
-    <div className="flex flex-1 flex-wrap items-center justify-end gap-2 border-t border-hairline pt-4">
+    <div className="flex flex-1 flex-wrap items-center justify-end gap-2">
       {mode === "sender" && rows.length > 0 && <LabelNote rows={rows} />}
       <Button type="button" variant="ghost" onClick={mail.cancel}>
         Cancel

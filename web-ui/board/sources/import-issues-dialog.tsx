@@ -56,7 +56,7 @@ export function IssueImportDialog({ slug, provider, onClose, onImported }: Issue
       isBusy={tasks.isBusy}
       onClose={onClose}
       footer={
-        <div className="flex flex-1 items-center justify-end gap-2 border-t border-hairline pt-4">
+        <div className="flex flex-1 items-center justify-end gap-2">
           {ticked.size > 0 && <span className="mr-auto text-muted">{`${ticked.size} selected`}</span>}
           <Button type="button" variant="ghost" disabled={tasks.isBusy} onClick={onClose}>
             Cancel

@@ -20,28 +20,26 @@ interface Reply {
 export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promise<boolean> {
   if (!(await askAboutUpdate())) return false;
   const name = `${slug} ${row.email.messageId}`;
+  const tellFailure = (error: unknown) => {
+    // Somebody removed the card.
+    if (error instanceof TRPCClientError && error.data?.code === "NOT_FOUND") waitingCards.delete(name);
+    onFailed(error);
+  };
   let cardId = waitingCards.get(name);
-  if (!cardId) {
-    try {
+  try {
+    if (cardId) {
+      // The start may have been refused for want of them.
+      await server.board.updateCard.mutate({ slug, cardId, updates: { repos: [...repos] } });
+    } else {
       cardId = await createReplyCard(slug, row, repos);
-    } catch (error) {
-      onFailed(error);
-      return false;
+      waitingCards.set(name, cardId);
+      void refreshCards();
     }
-    waitingCards.set(name, cardId);
-    void refreshCards();
+  } catch (error) {
+    tellFailure(error);
+    return false;
   }
-  const isStarted = await startCard(
-    { slug, cardId },
-    {
-      isUpdateAsked: true,
-      onFailed: (error) => {
-        // Somebody removed the card.
-        if (error instanceof TRPCClientError && error.data?.code === "NOT_FOUND") waitingCards.delete(name);
-        onFailed(error);
-      },
-    },
-  );
+  const isStarted = await startCard({ slug, cardId }, { isUpdateAsked: true, onFailed: tellFailure });
   if (isStarted) waitingCards.delete(name);
   return isStarted;
 }

@@ -3,9 +3,13 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { noteLinkTarget } from "./note-link.js";
 import { addressOf, MAX_DEPTH, type NoteNode, noteParser, wordsOf } from "./note-syntax.js";
 
+/** The list shows four lines of a note. Hundreds of long ones would take seconds to draw what nobody sees. */
+const DRAWN_CHARS = 2_000;
+
 /** A note as it reads. Raw HTML in it stays text. */
 export const NoteMarkdown = memo(function NoteMarkdown({ text }: { text: string }) {
-  return renderNoteMarkdown(text);
+  const end = text.indexOf("\n", DRAWN_CHARS);
+  return renderNoteMarkdown(end === -1 ? text : text.slice(0, end));
 });
 
 export function renderNoteMarkdown(text: string): ReactNode {

@@ -1,9 +1,13 @@
 import { useId } from "react";
-import { Button } from "../../kit/button.js";
-import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
-import { Spinner } from "../../kit/loading.js";
 import type { CardEdits } from "../../shell/cards/card-edits.js";
+import {
+  EnhanceFailure,
+  FileDropCover,
+  PromptTools,
+  UploadFailure,
+  UploadProgress,
+} from "../../shell/cards/prompt-tools.js";
 import { useFileDrop } from "../../shell/cards/use-file-drop.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { pastedFile } from "../../shell/terminal/pasted-files.js";
@@ -18,9 +22,6 @@ import {
   revertPrompt,
   type UploadStatus,
 } from "./prompt-work.js";
-
-const ENHANCE_HELP =
-  "Enhance this prompt: adds acceptance criteria, testing instructions, and structure. Saved automatically; use Revert to undo.";
 
 interface PromptFieldProps {
   slug: string;
@@ -41,27 +42,18 @@ export function PromptField({ slug, edits, stored }: PromptFieldProps) {
   return (
     <div className="flex flex-col gap-1.5">
       <div className="flex min-h-7 items-center gap-1">
-        <label htmlFor={id} className="mr-auto text-label font-medium text-muted">
+        <label htmlFor={id} className="text-label font-medium text-muted">
           Prompt
         </label>
-        {work.previous !== null && (
-          <Button type="button" variant="ghost" size="sm" onClick={() => revertPrompt(edits)}>
-            Revert
-          </Button>
-        )}
-        <Button
-          type="button"
-          variant="ghost"
-          size="sm"
-          title={ENHANCE_HELP}
-          disabled={work.isEnhancing || !text.trim()}
-          onClick={() => void enhancePrompt(edits, slug)}
-        >
-          {work.isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
-          {work.isEnhancing ? "Enhancing…" : "Enhance"}
-        </Button>
+        <PromptTools
+          isEnhancing={work.isEnhancing}
+          canEnhance={text.trim() !== ""}
+          enhanceNote="Saved automatically; use Revert to undo."
+          onEnhance={() => void enhancePrompt(edits, slug)}
+          onRevert={work.previous === null ? undefined : () => revertPrompt(edits)}
+        />
       </div>
-      {work.enhanceError && <Failure>{`Enhance failed: ${work.enhanceError}`}</Failure>}
+      {work.enhanceError && <EnhanceFailure message={work.enhanceError} />}
       <div {...drop.handlers} className="relative">
         <Textarea
           {...control}
@@ -77,12 +69,7 @@ export function PromptField({ slug, edits, stored }: PromptFieldProps) {
             attach(file);
           }}
         />
-        {drop.isOver && (
-          <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-control border border-dashed border-accent bg-surface-2">
-            <p className="font-medium">Drop file to attach</p>
-            <p className="text-label text-muted">Images · PDFs · Docs · ZIPs · up to 50 MB</p>
-          </div>
-        )}
+        {drop.isOver && <FileDropCover />}
       </div>
       <div className="flex min-h-4 items-start justify-between gap-4 text-label">
         <p id={`${id}-note`} className={error ? "text-blocked" : "text-faint"}>
@@ -94,32 +81,13 @@ export function PromptField({ slug, edits, stored }: PromptFieldProps) {
   );
 }
 
-function Failure({ children }: { children: string }) {
-  return (
-    <p role="alert" className="text-label text-blocked wrap-anywhere">
-      {children}
-    </p>
-  );
-}
-
 function UploadNote({ status, onDismiss }: { status: UploadStatus; onDismiss: () => void }) {
-  return (
-    <output className="flex min-w-0 items-center gap-1.5 text-muted">
-      {status.kind === "uploading" && `Uploading ${status.name}…`}
-      {status.kind === "ok" && (
-        <>
-          <Icon name="check" className="size-3 text-running" />
-          {` Attached ${status.name}`}
-        </>
-      )}
-      {status.kind === "error" && (
-        <>
-          <span className="text-blocked wrap-anywhere">{`Upload failed: ${status.message}`}</span>
-          <button type="button" aria-label="Dismiss" title="Dismiss" onClick={onDismiss}>
-            <Icon name="close" className="size-3" />
-          </button>
-        </>
-      )}
-    </output>
-  );
+  switch (status.kind) {
+    case "idle":
+      return null;
+    case "error":
+      return <UploadFailure sentence={`Upload failed: ${status.message}`} onDismiss={onDismiss} />;
+    default:
+      return <UploadProgress name={status.name} isDone={status.kind === "ok"} />;
+  }
 }

@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from "react";
+import { type ReactNode, type Ref, useEffect, useRef } from "react";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
@@ -20,9 +20,18 @@ interface PanelTabsProps {
 export function PanelTabs(props: PanelTabsProps) {
   const { tabs, activeTerminal, isExpanded } = props;
   const action = isExpanded ? "Collapse terminal" : "Expand terminal";
+  const strip = useRef<HTMLDivElement>(null);
+  const place = tabs.findIndex(({ taskId }) => taskId === activeTerminal);
+  // Sessions change places with their state, and the shown one must not slip out of sight.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks whenever the shown tab has another place.
+  useEffect(() => {
+    const shown = strip.current?.querySelector("[aria-pressed=true]");
+    shown?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [activeTerminal, place, isExpanded]);
   return (
     <div ref={props.ref} className="flex h-9 shrink-0 items-center gap-1 px-2">
       <div
+        ref={strip}
         className={classNames(
           "flex min-w-0 items-center gap-1 overflow-x-auto",
           // Folded, the bar holds the notes and clips in its middle.

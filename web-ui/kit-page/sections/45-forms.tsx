@@ -155,10 +155,7 @@ function DefaultsForm(props: {
           variant="primary"
           size="sm"
           disabled={!draft.isChanged}
-          onClick={() => {
-            props.onSave(draft.value);
-            draft.settle(draft.value);
-          }}
+          onClick={() => void draft.save(async (value) => props.onSave(value))}
         >
           Save global defaults
         </Button>

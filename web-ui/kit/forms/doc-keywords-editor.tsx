@@ -2,11 +2,11 @@ import { useState } from "react";
 import { Badge } from "../badge.js";
 import { Button } from "../button.js";
 import { classNames } from "../class-names.js";
-import { errorSentence } from "../error-sentence.js";
 import { Field } from "../field.js";
 import { Input } from "../input.js";
 import { Spinner } from "../loading.js";
 import { applyProposals, type KeywordProposal, parseKeywords, summarizeProposals } from "./doc-keywords.js";
+import { useSavedChoice } from "./saved-choice.js";
 import { useSavedText } from "./saved-field.js";
 
 /** From here on the dependencies get a search. */
@@ -26,22 +26,12 @@ export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
   const { keywords, label = "Documentation keywords (project-wide)", onSave, onSuggest } = props;
   const text = useSavedText(keywords.join(", "), (typed) => onSave(parseKeywords(typed)));
   const [proposals, setProposals] = useState<KeywordProposal[] | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
-
-  const run = async (work: () => Promise<KeywordProposal[] | null>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      setProposals(await work());
-    } catch (reason) {
-      setError(errorSentence(reason));
-    }
-    setBusy(false);
-  };
-  const suggest = () => run(async () => ((await text.send()) ? onSuggest() : null));
+  const action = useSavedChoice(async (work: () => Promise<KeywordProposal[] | null>) =>
+    setProposals(await work()),
+  );
+  const suggest = () => action.choose(async () => ((await text.send()) ? onSuggest() : null));
   const apply = (list: string[]) =>
-    run(async () => {
+    action.choose(async () => {
       await onSave(list);
       return null;
     });
@@ -49,7 +39,7 @@ export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
     <div className="flex flex-col gap-3">
       <Field
         label={label}
-        error={text.error ?? error}
+        error={text.error ?? action.error}
         hint="Comma-separated. The Docs Service pre-warms these and Claude looks up current docs for each before starting every task in this project."
       >
         <Input
@@ -64,16 +54,13 @@ export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
       {proposals ? (
         <Proposals
           proposals={proposals}
-          isBusy={isBusy}
+          isBusy={action.isSaving}
           onApply={apply}
-          onCancel={() => {
-            setProposals(null);
-            setError(null);
-          }}
+          onCancel={() => action.choose(async () => null)}
         />
       ) : (
-        <Button size="sm" type="button" disabled={isBusy} onClick={suggest} className="self-start">
-          {isBusy && <Spinner />} Suggest updates
+        <Button size="sm" type="button" disabled={action.isSaving} onClick={suggest} className="self-start">
+          {action.isSaving && <Spinner />} Suggest updates
         </Button>
       )}
     </div>

@@ -19,10 +19,32 @@ describe("leaving a dialog with drafts", () => {
   it("asks nothing about forms that are untouched, saved or switched off", async () => {
     const { scope, first, second } = open();
     first.change("typed");
-    first.settle("typed");
+    await first.save("typed", async () => {});
     second.change("typed");
     second.isUsed = false;
     expect(await scope.confirmLeave()).toBe(true);
+  });
+
+  it.each<[string, () => Promise<unknown>, number]>([
+    ["nothing when the save under way is through", async () => {}, 0],
+    ["when that save is refused", () => Promise.reject(new Error("No")), 1],
+    ["when that save left something out", async () => false, 1],
+  ])("asks %s", async (_, answer, asked) => {
+    const { scope, first } = open();
+    let answerNow = () => {};
+    const gate = new Promise<void>((done) => {
+      answerNow = done;
+    });
+    first.change("typed");
+    const saving = first.save("typed", () => gate.then(answer)).catch(() => {});
+    const leaving = scope.confirmLeave();
+    expect(await scope.confirmLeave()).toBe(false);
+    expect(questions).toHaveLength(0);
+    answerNow();
+    await saving;
+    await expect.poll(() => questions.length).toBe(asked);
+    for (const { id } of questions) resolveDialog(id, true);
+    expect(await leaving).toBe(true);
   });
 
   it.each([
@@ -42,10 +64,11 @@ describe("leaving a dialog with drafts", () => {
   });
 });
 
-it("keeps what was typed during a save", () => {
+it("keeps what was typed during a save", async () => {
   const draft = new DraftEntry<{ name: string }>();
   draft.change({ name: "sent" });
+  const saving = draft.save({ name: "sent" }, async () => {});
   draft.change({ name: "typed since" });
-  draft.settle({ name: "sent" });
+  await saving;
   expect(draft.typed?.value).toEqual({ name: "typed since" });
 });

@@ -10,8 +10,11 @@ export interface Draft<Value> {
   isChanged: boolean;
   change(value: Value): void;
   discard(): void;
-  /** Call it after a save, with what was sent, once `stored` is the new value: else the form jumps back. */
-  settle(saved: Value): void;
+  /**
+   * Sends what the form shows. `send` ends once `stored` is the new value: else the form jumps back. It answers false
+   * when something of it was not stored, and is still unsaved.
+   */
+  save(send: (value: Value) => Promise<unknown>): Promise<void>;
 }
 
 /**
@@ -34,11 +37,12 @@ export function useDraft<Value>(
   useLayoutEffect(() => {
     entry.isUsed = isUsed;
   }, [entry, isUsed]);
+  const value = typed ? typed.value : stored;
   return {
-    value: typed ? typed.value : stored,
+    value,
     isChanged: typed !== null,
-    change: (value) => entry.change(value),
+    change: (next) => entry.change(next),
     discard: () => entry.discard(),
-    settle: (saved) => entry.settle(saved),
+    save: (send) => entry.save(value, send),
   };
 }

@@ -4,7 +4,6 @@ import { DraftScope } from "../../kit/forms/drafts.js";
 import { DraftContext } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { showToast } from "../../kit/toast-store.js";
-import { useKeptFocus } from "../dialog/kept-focus.js";
 import { BrainStep } from "./brain-step.js";
 import { ConfigureStep } from "./configure-step.js";
 import type { FilesChoice } from "./files-choice.js";
@@ -30,7 +29,6 @@ export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps)
   const [files, setFiles] = useState<FilesChoice | null>(null);
   const [registered, setRegistered] = useState<RegisteredProject | null>(null);
   const [drafts] = useState(() => new DraftScope());
-  const isAsking = useRef(false);
 
   const filesStep = useFilesStep();
   const brainStep = useBrainStep(files, filesStep.isCloudOn === true, (project) => {
@@ -40,11 +38,7 @@ export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps)
   });
 
   const close = async () => {
-    if (isAsking.current) return;
-    isAsking.current = true;
-    const mayLeave = await drafts.confirmLeave();
-    isAsking.current = false;
-    if (!mayLeave) return;
+    if (!(await drafts.confirmLeave())) return;
     if (registered) onDone(registered.id);
     else onClose();
   };
@@ -123,7 +117,6 @@ export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps)
 function StepBody({ name, isFirst, children }: { name: string; isFirst: boolean; children: ReactNode }) {
   const body = useRef<HTMLElement>(null);
   const takesFocus = useRef(!isFirst);
-  useKeptFocus(body);
   useLayoutEffect(() => {
     if (!takesFocus.current) return;
     body.current?.focus({ preventScroll: true });

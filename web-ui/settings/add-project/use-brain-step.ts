@@ -188,9 +188,11 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
     },
     create(input: Parameters<typeof adding.run>[0]) {
       setFailure(null);
-      adding.run(input, ({ id, slug, cloudSynced, cloudError }) =>
-        onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError }),
-      );
+      adding.run(input, ({ id, slug, cloudSynced, cloudError }) => {
+        // The next step would have said it.
+        if (!isOpen.current && cloudError) showToast(cloudError, "error");
+        else onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError });
+      });
     },
   };
 }

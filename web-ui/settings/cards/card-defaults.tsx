@@ -53,15 +53,13 @@ const globalDrafts = new DraftKind<CompleteCardDefaults>();
 function GlobalDefaults({ config, save }: Pick<ConfiguredPaneProps, "config" | "save">) {
   const form = useDraft(globalDrafts, "", mergeCardDefaults(null, config.cardDefaults));
   const storing = useMutation({
-    mutationFn: async (value: CompleteCardDefaults) => {
-      // Another window may have changed what this form does not show.
-      const { cardDefaults } = await server.config.get.query();
-      await save("cardDefaults", defaultsToStore(value, cardDefaults));
-    },
-    onSuccess: (_, value) => {
-      form.settle(value);
-      showToast("Global card defaults saved", "success");
-    },
+    mutationFn: () =>
+      form.save(async (value) => {
+        // Another window may have changed what this form does not show.
+        const { cardDefaults } = await server.config.get.query();
+        await save("cardDefaults", defaultsToStore(value, cardDefaults));
+      }),
+    onSuccess: () => showToast("Global card defaults saved", "success"),
     onError: (error) => showToast(`Save failed: ${errorSentence(error)}`, "error"),
   });
   return (
@@ -76,7 +74,7 @@ function GlobalDefaults({ config, save }: Pick<ConfiguredPaneProps, "config" | "
           size="sm"
           variant="primary"
           disabled={storing.isPending || !form.isChanged}
-          onClick={() => storing.mutate(form.value)}
+          onClick={() => storing.mutate()}
         >
           {storing.isPending ? "Saving…" : "Save global defaults"}
         </Button>

@@ -82,11 +82,11 @@ function OverrideForm({ project, global }: OverrideFormProps) {
   const isClearing = change.isPending && change.variables.cardDefaults === null;
 
   const save = async (slug: string) => {
-    const { value } = form;
     try {
-      const { cardDefaults } = await server.project.get.query({ slug });
-      await change.mutateAsync({ slug, cardDefaults: defaultsToStore(value, cardDefaults) });
-      form.settle(value);
+      await form.save(async (value) => {
+        const { cardDefaults } = await server.project.get.query({ slug });
+        await change.mutateAsync({ slug, cardDefaults: defaultsToStore(value, cardDefaults) });
+      });
       override.discard();
       showToast("Project card defaults saved", "success");
     } catch (error) {

@@ -55,6 +55,7 @@ function OpenDialog(props: TemplateDialogProps & { scope: DraftScope }) {
       open
       size="lg"
       title={title}
+      isBusy={isSaving}
       onClose={() => void leave()}
       footer={
         isReadOnly ? (
@@ -63,7 +64,7 @@ function OpenDialog(props: TemplateDialogProps & { scope: DraftScope }) {
           </Button>
         ) : (
           <>
-            <Button type="button" variant="ghost" onClick={onClose}>
+            <Button type="button" variant="ghost" disabled={isSaving} onClick={onClose}>
               Cancel
             </Button>
             <Button type="button" variant="primary" disabled={isSaving} onClick={save}>

@@ -1,9 +1,10 @@
+import { defaultConfig } from "../../../common/records/default-config.js";
 import { Field } from "../../kit/field.js";
+import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Icon } from "../../kit/icon.js";
 import { Select } from "../../kit/select.js";
 import { FolderField } from "../machine/folder-field.js";
 import type { ConfiguredPaneProps } from "./panes.js";
-import { useSavedChoice } from "./saved-choice.js";
 import { SavedSwitch } from "./saved-switch.js";
 import { SettingsRow, SettingsSection } from "./settings-section.js";
 
@@ -21,6 +22,8 @@ export default function MachinePane({ config, save, isSaving }: ConfiguredPanePr
   const browser = useSavedChoice((choice: string) =>
     save("linkBrowser", choice === "system" ? undefined : choice),
   );
+  // A file that somebody wrote by hand may hold but a few settings.
+  const { port, defaultAgent, defaultColumns } = { ...defaultConfig(), ...config };
   return (
     <>
       <SettingsSection title="Preferences" hint="How this machine behaves.">
@@ -63,15 +66,15 @@ export default function MachinePane({ config, save, isSaving }: ConfiguredPanePr
         <SettingsRow
           label="Port"
           hint="Change via CLI: plenara config set port 8080"
-          control={<span className="digits">{config.port}</span>}
+          control={<span className="digits">{port}</span>}
         />
-        <SettingsRow label="Default Agent" control={config.defaultAgent} />
+        <SettingsRow label="Default Agent" control={defaultAgent} />
         <SettingsRow
           label="Default Columns"
           hint="These columns are created when you add a new project."
           control={
             <ul className="flex flex-wrap justify-end gap-x-3 gap-y-1">
-              {config.defaultColumns.map(({ id, title, locked }) => (
+              {defaultColumns.map(({ id, title, locked }) => (
                 <li key={id} className="flex items-center gap-1.5">
                   {title}
                   {locked && (

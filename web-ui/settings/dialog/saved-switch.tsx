@@ -1,5 +1,6 @@
+import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Switch, type SwitchProps } from "../../kit/switch.js";
-import { useSavedChoice } from "./saved-choice.js";
+import { Refusal } from "./refusal.js";
 
 export interface SavedSwitchProps extends Omit<SwitchProps, "onChange"> {
   /** Resolves when `checked` is the new value. */
@@ -12,11 +13,7 @@ export function SavedSwitch({ onSave, disabled, ...rest }: SavedSwitchProps) {
   return (
     <div>
       <Switch {...rest} disabled={disabled || isSaving} onChange={choose} />
-      {error && (
-        <p role="alert" className="mt-1 pl-12 text-label text-blocked wrap-anywhere">
-          {error}
-        </p>
-      )}
+      <Refusal text={error} className="mt-1 pl-12" />
     </div>
   );
 }

@@ -5,7 +5,6 @@ import { DraftContext } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { Tabs } from "../../kit/tabs.js";
-import { useKeptFocus } from "./kept-focus.js";
 import { settingsPanes } from "./panes.js";
 import type { BodyKey, SettingsSectionRecord } from "./sections.js";
 import { TabBodies } from "./tab-bodies.js";
@@ -38,7 +37,6 @@ function OpenDialog({ section, onSection, onClose }: OpenDialogProps) {
   const [drafts] = useState(() => new DraftScope());
   const [pickedTabs, setPickedTabs] = useState<Readonly<Record<string, string>>>({});
   const content = useRef<HTMLDivElement>(null);
-  useKeptFocus(content);
 
   const tabs = visibleTabs(section, hasPane, useSettingsRights(section.key));
   const tab = tabs.find(({ key }) => key === pickedTabs[section.key]) ?? tabs[0];

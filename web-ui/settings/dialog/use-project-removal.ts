@@ -1,22 +1,29 @@
+import { useState } from "react";
 import { confirmDialog } from "../../kit/dialog-queue.js";
-import { rpc } from "../../kit/rpc.js";
-import { useAction } from "../../kit/use-action.js";
+import { useSavedChoice } from "../../kit/forms/saved-choice.js";
+import { server } from "../../kit/rpc.js";
+import { pageCache } from "../../shell/page-cache.js";
 import { leaveProject } from "../../shell/window-events.js";
 
 /** For the list of all projects: asks, then takes one off this machine. Its repository stays. */
-export function useProjectRemoval(): (id: string, name: string) => Promise<void> {
-  const cache = rpc.useUtils();
-  const removal = useAction(rpc.project.remove, {
-    onDone: (_, { slug }) => {
-      leaveProject(slug);
-      return cache.project.list.invalidate();
-    },
+export function useProjectRemoval() {
+  /** The one that was to go last. */
+  const [asked, setAsked] = useState<string | null>(null);
+  const removal = useSavedChoice(async (id: string) => {
+    await server.project.remove.mutate({ slug: id });
+    leaveProject(id);
+    await pageCache.project.list.invalidate();
   });
-  return async (id, name) => {
-    const isMeant = await confirmDialog(
-      `Remove "${name}" from Plenara? This doesn't delete the repo.\n\nThis unregisters the project and deletes its plenara state (board, sessions, history).`,
-      { danger: true },
-    );
-    if (isMeant) removal.run({ slug: id });
+  return {
+    refusalOf: (id: string) => (id === asked ? removal.error : null),
+    async remove(id: string, name: string): Promise<void> {
+      const isMeant = await confirmDialog(
+        `Remove "${name}" from Plenara? This doesn't delete the repo.\n\nThis unregisters the project and deletes its plenara state (board, sessions, history).`,
+        { danger: true },
+      );
+      if (!isMeant) return;
+      setAsked(id);
+      removal.choose(id);
+    },
   };
 }

@@ -2,11 +2,11 @@ import type { ReactNode } from "react";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { type RpcInputs, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
-import { useAction } from "../../kit/use-action.js";
 import { ReadState } from "../dialog/read-state.js";
-import { useSavedChoice } from "../dialog/saved-choice.js";
+import { Refusal } from "../dialog/refusal.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
 import { ChromeDevtoolsRecovery } from "./chrome-devtools-recovery.js";
 
@@ -41,10 +41,12 @@ export default function ClaudeCliSettings() {
 function LoadedSettings({ status }: { status: Status }) {
   const cache = rpc.useUtils();
   const readAgain = () => cache.claudeUpdate.status.invalidate();
-  const check = useAction(rpc.claudeUpdate.checkNow, { onDone: readAgain });
-  const dismissal = useAction(rpc.claudeUpdate.dismissVersion, { onDone: readAgain });
   // The new values are there before the control is free again.
+  const { mutateAsync: checkNow } = rpc.claudeUpdate.checkNow.useMutation({ onSuccess: readAgain });
+  const { mutateAsync: dismiss } = rpc.claudeUpdate.dismissVersion.useMutation({ onSuccess: readAgain });
   const { mutateAsync: setPrefs } = rpc.claudeUpdate.setPrefs.useMutation({ onSuccess: readAgain });
+  const check = useSavedChoice(() => checkNow());
+  const dismissal = useSavedChoice((version: string) => dismiss({ version }));
   const method = useSavedChoice((choice: string) =>
     setPrefs({ installMethodOverride: methods.find(({ value }) => value === choice)?.value }),
   );
@@ -69,11 +71,12 @@ function LoadedSettings({ status }: { status: Status }) {
           type="button"
           size="sm"
           className="mt-3"
-          disabled={check.isBusy}
-          onClick={() => check.run(undefined)}
+          disabled={check.isSaving}
+          onClick={() => check.choose(undefined)}
         >
-          {check.isBusy ? "Checking…" : "Check for updates now"}
+          {check.isSaving ? "Checking…" : "Check for updates now"}
         </Button>
+        <Refusal text={check.error} className="mt-2" />
       </Block>
       <Field
         label="Install method override"
@@ -107,12 +110,13 @@ function LoadedSettings({ status }: { status: Status }) {
             <Button
               type="button"
               size="sm"
-              disabled={dismissal.isBusy}
-              onClick={() => dismissal.run({ version: "" })}
+              disabled={dismissal.isSaving}
+              onClick={() => dismissal.choose("")}
             >
               Reset
             </Button>
           </div>
+          <Refusal text={dismissal.error} className="mt-2" />
         </Block>
       )}
     </>

@@ -1,16 +1,14 @@
 import { skipToken } from "@tanstack/react-query";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../kit/button.js";
-import { Field } from "../../kit/field.js";
+import { Field, type FieldProps } from "../../kit/field.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { rpc } from "../../kit/rpc.js";
 import { FolderChooserDialog } from "./folder-chooser-dialog.js";
 
-export interface FolderFieldProps {
-  label: ReactNode;
-  hint?: ReactNode;
+export interface FolderFieldProps extends Pick<FieldProps, "label" | "isLabelHidden" | "hint"> {
   placeholder?: string;
   stored: string;
   /** Gets the trimmed path, and only a changed one. Resolves when `stored` has the new value. */
@@ -20,7 +18,8 @@ export interface FolderFieldProps {
 }
 
 /** A folder of this machine, typed or chosen. It is saved when the field is left, with Enter, or when chosen. */
-export function FolderField({ label, hint, placeholder, stored, onSave, browseFrom }: FolderFieldProps) {
+export function FolderField(props: FolderFieldProps) {
+  const { placeholder, stored, onSave, browseFrom, ...field } = props;
   const { control, error, send } = useSavedText(stored, onSave);
   const [isChoosing, setChoosing] = useState(false);
   const isShowingStored = control.value.trim() === stored;
@@ -32,7 +31,7 @@ export function FolderField({ label, hint, placeholder, stored, onSave, browseFr
     void send();
   };
   return (
-    <Field label={label} hint={hint} error={error ?? (isShowingStored && problem)}>
+    <Field {...field} error={error ?? (isShowingStored && problem)}>
       <div className="flex items-center gap-1">
         <Input
           {...control}

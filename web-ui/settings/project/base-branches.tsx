@@ -2,13 +2,14 @@ import { useMutation } from "@tanstack/react-query";
 import { type ReactNode, useId } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { Field } from "../../kit/field.js";
+import { Field, type FieldProps } from "../../kit/field.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
+import { ReadState } from "../dialog/read-state.js";
 import type { ProjectGroupProps } from "./groups.js";
 import { useProjectChange } from "./project-changes.js";
 
@@ -16,30 +17,29 @@ const FRESH = { staleTime: 60_000 };
 
 /** From which branches new cards of a project start. Draws nothing for a project without a repository. */
 export function BaseBranches({ project }: ProjectGroupProps) {
-  const shape = rpc.project.repoShape.useQuery({ slug: project.id }, FRESH).data;
-  if (shape?.kind === "single") return <OneRepository project={project} />;
-  return shape?.kind === "multi" && <SeveralRepositories projectId={project.id} shape={shape} />;
+  const query = rpc.project.repoShape.useQuery({ slug: project.id }, FRESH);
+  const { data: shape, errorUpdateCount } = query;
+  if (!shape) return errorUpdateCount > 0 && <ReadState query={query}>{() => null}</ReadState>;
+  if (shape.kind === "single") return <OneRepository project={project} />;
+  return shape.kind === "multi" && <SeveralRepositories projectId={project.id} shape={shape} />;
 }
 
 const branchDrafts = new DraftKind<string>();
 
 function OneRepository({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
-  const listing = rpc.project.branches.useQuery({ slug: project.id }, FRESH).data;
+  const branches = rpc.project.branches.useQuery({ slug: project.id }, FRESH);
   const draft = useDraft(branchDrafts, project.id, project.cardDefaults?.baseRef ?? "");
   const saving = useMutation({
-    mutationFn: async (baseRef: string) => {
-      // Another window may have changed what else is in the record.
-      const { cardDefaults } = await server.project.get.query({ slug: project.id });
-      await change({ cardDefaults: { ...cardDefaults, baseRef } });
-    },
-    onSuccess: (_, baseRef) => {
-      draft.settle(baseRef);
-      showToast("Saved. New cards on this project start from this branch.", "success");
-    },
+    mutationFn: () =>
+      draft.save(async (baseRef) => {
+        // Another window may have changed what else is in the record.
+        const { cardDefaults } = await server.project.get.query({ slug: project.id });
+        await change({ cardDefaults: { ...cardDefaults, baseRef } });
+      }),
+    onSuccess: () => showToast("Saved. New cards on this project start from this branch.", "success"),
     onError: (error) => showToast(errorSentence(error, "Could not save the base branch"), "error"),
   });
-  const local = listing?.branches.filter(({ isRemote }) => !isRemote).map(({ name }) => name) ?? [];
   return (
     <BranchForm
       title="Default base branch"
@@ -47,15 +47,20 @@ function OneRepository({ project }: ProjectGroupProps) {
       saveLabel="Save"
       draft={draft}
       isSaving={saving.isPending}
-      onSave={saving.mutate}
+      onSave={() => saving.mutate()}
     >
-      <BranchSelect
-        label={<span className="sr-only">Default base branch</span>}
-        value={draft.value}
-        current={listing?.current}
-        branches={local}
-        onChange={draft.change}
-      />
+      <ReadState query={branches}>
+        {(listing) => (
+          <BranchSelect
+            label="Default base branch"
+            isLabelHidden
+            value={draft.value}
+            current={listing.current}
+            branches={listing.branches.filter(({ isRemote }) => !isRemote).map(({ name }) => name)}
+            onChange={draft.change}
+          />
+        )}
+      </ReadState>
     </BranchForm>
   );
 }
@@ -72,12 +77,13 @@ interface SeveralRepositoriesProps {
 function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
   const cache = rpc.useUtils();
   const draft = useDraft<BaseRefs>(refsDrafts, projectId, shape.defaults);
-  const saving = rpc.project.setRepoBaseRefs.useMutation({
-    onSuccess: async (_, { repoBaseRefs }) => {
-      await cache.project.repoShape.invalidate();
-      draft.settle(repoBaseRefs);
-      showToast("Saved. New cards on this project start from these branches.", "success");
-    },
+  const saving = useMutation({
+    mutationFn: () =>
+      draft.save(async (repoBaseRefs) => {
+        await server.project.setRepoBaseRefs.mutate({ slug: projectId, repoBaseRefs });
+        await cache.project.repoShape.invalidate();
+      }),
+    onSuccess: () => showToast("Saved. New cards on this project start from these branches.", "success"),
     onError: (error) => showToast(errorSentence(error, "Could not save the base branches"), "error"),
   });
   const choose = (repo: string, branch: string) => {
@@ -91,7 +97,7 @@ function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
       saveLabel="Save base branches"
       draft={draft}
       isSaving={saving.isPending}
-      onSave={(repoBaseRefs) => saving.mutate({ slug: projectId, repoBaseRefs })}
+      onSave={() => saving.mutate()}
     >
       {shape.repos.map((repo) => (
         <BranchSelect
@@ -107,17 +113,17 @@ function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
   );
 }
 
-interface BranchFormProps<Value> {
+interface BranchFormProps {
   title: string;
   text: string;
   saveLabel: string;
-  draft: Draft<Value>;
+  draft: Pick<Draft<unknown>, "isChanged">;
   isSaving: boolean;
-  onSave: (value: Value) => void;
+  onSave: () => void;
   children: ReactNode;
 }
 
-function BranchForm<Value>(props: BranchFormProps<Value>) {
+function BranchForm(props: BranchFormProps) {
   const { title, text, saveLabel, draft, isSaving, onSave, children } = props;
   const id = useId();
   return (
@@ -130,12 +136,7 @@ function BranchForm<Value>(props: BranchFormProps<Value>) {
       </div>
       {children}
       <div className="flex flex-wrap items-center gap-3">
-        <Button
-          type="button"
-          size="sm"
-          disabled={!draft.isChanged || isSaving}
-          onClick={() => onSave(draft.value)}
-        >
+        <Button type="button" size="sm" disabled={!draft.isChanged || isSaving} onClick={onSave}>
           {isSaving ? "Saving…" : saveLabel}
         </Button>
         <UnsavedMark isShown={draft.isChanged} />
@@ -144,8 +145,7 @@ function BranchForm<Value>(props: BranchFormProps<Value>) {
   );
 }
 
-interface BranchSelectProps {
-  label: ReactNode;
+interface BranchSelectProps extends Pick<FieldProps, "label" | "isLabelHidden"> {
   /** Empty: whatever the repository is on. */
   value: string;
   current: string | undefined;
@@ -153,11 +153,12 @@ interface BranchSelectProps {
   onChange: (branch: string) => void;
 }
 
-function BranchSelect({ label, value, current, branches, onChange }: BranchSelectProps) {
+function BranchSelect(props: BranchSelectProps) {
+  const { label, isLabelHidden, value, current, branches, onChange } = props;
   // A branch that is gone is still what new cards would start from.
   const names = value && !branches.includes(value) ? [value, ...branches] : branches;
   return (
-    <Field label={label}>
+    <Field label={label} isLabelHidden={isLabelHidden}>
       <Select value={value} onChange={({ target }) => onChange(target.value)}>
         <option value="">{current ? `Its current branch (${current})` : "Its current branch"}</option>
         {names.map((name) => (

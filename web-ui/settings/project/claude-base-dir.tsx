@@ -6,7 +6,8 @@ export default function ClaudeBaseDir({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
   return (
     <FolderField
-      label={<span className="sr-only">Claude base dir</span>}
+      label="Claude base dir"
+      isLabelHidden
       hint="Spawned sessions load this folder's CLAUDE.md / .claude config. Leave blank to inherit the global default."
       placeholder="(inherit global)"
       stored={project.claudeBaseDir ?? ""}

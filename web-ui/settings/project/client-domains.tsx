@@ -6,7 +6,8 @@ export default function ClientDomains({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
   return (
     <SavedField
-      label={<span className="sr-only">Client email domains</span>}
+      label="Client email domains"
+      isLabelHidden
       placeholder="client.example, client-mail.example"
       hint="Used to auto-suggest which projects to pull knowledge from when drafting replies."
       stored={(project.clientDomains ?? []).join(", ")}

@@ -13,7 +13,7 @@ const ProjectSetupWizard = dialogOnDemand(() =>
 export default function ProjectsPane() {
   const cache = rpc.useUtils();
   const projects = rpc.project.list.useQuery();
-  const remove = useProjectRemoval();
+  const removal = useProjectRemoval();
   const [isAdding, setAdding] = useState(false);
   return (
     <>
@@ -21,7 +21,8 @@ export default function ProjectsPane() {
         {(list) => (
           <ProjectsSettingsList
             projects={list}
-            onRemove={(id, name) => void remove(id, name)}
+            refusalOf={removal.refusalOf}
+            onRemove={(id, name) => void removal.remove(id, name)}
             onAdd={() => setAdding(true)}
           />
         )}

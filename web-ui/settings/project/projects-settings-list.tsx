@@ -1,7 +1,8 @@
 import { useId, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
-import { Input } from "../../kit/input.js";
+import { SearchInput } from "../../kit/search-input.js";
+import { Refusal } from "../dialog/refusal.js";
 import type { ProjectGroupProps, ProjectRecord } from "./groups.js";
 import { ProjectSettingsPanel } from "./project-settings-panel.js";
 import { matchingProjects } from "./search-projects.js";
@@ -9,11 +10,14 @@ import { useSeen } from "./use-seen.js";
 
 interface ProjectsSettingsListProps {
   projects: readonly ProjectRecord[];
+  /** Why a project could not be removed. */
+  refusalOf: (id: string) => string | null;
   onRemove: (id: string, name: string) => void;
   onAdd: () => void;
 }
 
-export function ProjectsSettingsList({ projects, onRemove, onAdd }: ProjectsSettingsListProps) {
+export function ProjectsSettingsList(props: ProjectsSettingsListProps) {
+  const { projects, refusalOf, onRemove, onAdd } = props;
   const [search, setSearch] = useState("");
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const addButton = (
@@ -66,6 +70,7 @@ export function ProjectsSettingsList({ projects, onRemove, onAdd }: ProjectsSett
           project={project}
           isExpanded={expanded.has(project.id)}
           onToggle={() => toggle([project.id], !expanded.has(project.id))}
+          refusal={refusalOf(project.id)}
           onRemove={() => onRemove(project.id, project.name)}
         />
       ))}
@@ -80,49 +85,31 @@ interface SearchBoxProps {
 }
 
 function SearchBox({ count, value, onChange }: SearchBoxProps) {
-  const field = useRef<HTMLInputElement>(null);
   const placeholder = `Search ${count} ${count === 1 ? "project" : "projects"}…`;
   return (
-    <div className="relative">
-      <Input
-        ref={field}
-        value={value}
-        placeholder={placeholder}
-        aria-label={placeholder}
-        className="pr-9!"
-        onChange={({ target }) => onChange(target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== "Escape" || event.nativeEvent.isComposing || !value) return;
-          // Taken, so that it does not close the dialog too.
-          event.preventDefault();
-          onChange("");
-        }}
-      />
-      {value && (
-        <button
-          type="button"
-          title="Clear search"
-          aria-label="Clear search"
-          onClick={() => {
-            onChange("");
-            field.current?.focus();
-          }}
-          className="absolute top-1 right-1.5 flex size-6.5 items-center justify-center rounded-control text-muted transition-colors hover:text-ink"
-        >
-          <Icon name="close" />
-        </button>
-      )}
-    </div>
+    <SearchInput
+      value={value}
+      placeholder={placeholder}
+      aria-label={placeholder}
+      onChange={onChange}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || event.nativeEvent.isComposing || !value) return;
+        // Taken, so that it does not close the dialog too.
+        event.preventDefault();
+        onChange("");
+      }}
+    />
   );
 }
 
 interface ProjectCardProps extends ProjectGroupProps {
   isExpanded: boolean;
   onToggle: () => void;
+  refusal: string | null;
   onRemove: () => void;
 }
 
-function ProjectCard({ project, isExpanded, onToggle, onRemove }: ProjectCardProps) {
+function ProjectCard({ project, isExpanded, onToggle, refusal, onRemove }: ProjectCardProps) {
   const panelId = useId();
   const { name, repoPath } = project;
   return (
@@ -147,6 +134,7 @@ function ProjectCard({ project, isExpanded, onToggle, onRemove }: ProjectCardPro
           Remove
         </Button>
       </div>
+      <Refusal text={refusal} className="px-3 pb-2" />
       {isExpanded && (
         <div id={panelId} className="border-t border-hairline px-4 pt-2 pb-4">
           <SeenPanel project={project} />

@@ -29,39 +29,32 @@ export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
     onFailed: () => {},
   });
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons do the same.
-    <div
-      className="contents"
-      onMouseDown={({ target }) => {
-        if (target instanceof Element && !target.closest('[role="dialog"]')) onCancel();
-      }}
+    <Modal
+      open
+      closesBeside
+      size="sm"
+      title={`${existingName} is the primary`}
+      onClose={onCancel}
+      footer={
+        <>
+          <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            size="sm"
+            disabled={!me || change.isBusy}
+            onClick={() => me && change.run({ slug, cardId, userId: me.id, name: me.name })}
+          >
+            Take over
+          </Button>
+        </>
+      }
     >
-      <Modal
-        open
-        size="sm"
-        title={`${existingName} is the primary`}
-        onClose={onCancel}
-        footer={
-          <>
-            <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
-              Cancel
-            </Button>
-            <Button
-              type="button"
-              variant="primary"
-              size="sm"
-              disabled={!me || change.isBusy}
-              onClick={() => me && change.run({ slug, cardId, userId: me.id, name: me.name })}
-            >
-              Take over
-            </Button>
-          </>
-        }
-      >
-        <p className="text-muted">
-          {`Taking over reassigns the primary to ${me?.name ?? "you"}. Time tracking from this point forward will attribute to the new primary.`}
-        </p>
-      </Modal>
-    </div>
+      <p className="text-muted">
+        {`Taking over reassigns the primary to ${me?.name ?? "you"}. Time tracking from this point forward will attribute to the new primary.`}
+      </p>
+    </Modal>
   );
 }

@@ -4,6 +4,7 @@ import { ToneStripe } from "../../kit/surface-card.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
+import { offerFolderTrust } from "../refusal.js";
 import { completionClient } from "../session-procedures.js";
 import { useIsCompleting, whileCompleting } from "./completing.js";
 import { handleCompletionOutcome, showCompletionFailure, showPushNotice } from "./handle-outcome.js";
@@ -93,7 +94,10 @@ function RetryPush({ slug, label, branch }: Extract<FollowUp, { kind: "retryPush
   const [answer, setAnswer] = useState<"sending" | "sent" | "failed" | null>(null);
   const send = async () => {
     setAnswer("sending");
-    const push = await completionClient.retryPush({ slug, branch }).catch(() => null);
+    const push = await completionClient.retryPush({ slug, branch }).catch((error: unknown) => {
+      offerFolderTrust(error);
+      return null;
+    });
     setAnswer(push?.state === "pushed" ? "sent" : "failed");
   };
   return (

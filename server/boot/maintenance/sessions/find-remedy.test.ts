@@ -48,10 +48,26 @@ describe("what is to be done about a session", () => {
     ["its agent has ended", {}, {}, "gone", { kind: "settle", state: "paused" }],
     [
       "its agent has ended and its card wants a review",
-      { state: "failed" },
+      {},
       { autoReview: true },
       "gone",
       { kind: "settle", columnId: "review", state: "review" },
+    ],
+    [
+      "its agent failed and its card wants a review",
+      { state: "failed" },
+      { autoReview: true },
+      "gone",
+      { kind: "settle", columnId: "review", state: "failed" },
+    ],
+    ["its agent failed", { state: "failed" }, {}, "gone", null],
+    ["its agent failed, in Review", { state: "failed" }, { columnId: "review" }, "gone", null],
+    [
+      "its agent failed and its card was put back",
+      { state: "failed" },
+      { columnId: "backlog" },
+      "gone",
+      { kind: "settle", state: "paused" },
     ],
     ["its agent has ended in Done", {}, { columnId: "done" }, "gone", { kind: "settle", state: "completed" }],
     [

@@ -71,8 +71,10 @@ function findSettlement(
   if (columnId === DONE_COLUMN) return { kind: "settle", state: "completed" };
   // This server or a person goes on with it.
   if (state === "running" && interruptedAt) return { kind: "look-again" };
-  if (isInProgress(columnId) && autoReview)
-    return { kind: "settle", columnId: REVIEW_COLUMN, state: "review" };
+  // That an agent ended with an error is for its user to see, until the work goes on.
+  const ended = state === "failed" ? state : "review";
+  if (isInProgress(columnId) && autoReview) return { kind: "settle", columnId: REVIEW_COLUMN, state: ended };
+  if (state === "failed" && (isInProgress(columnId) || columnId === REVIEW_COLUMN)) return null;
   return { kind: "settle", state: columnId === REVIEW_COLUMN ? "review" : "paused" };
 }
 

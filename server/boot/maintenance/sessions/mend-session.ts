@@ -1,5 +1,6 @@
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
+import { removeTaskMcpConfig } from "../../../agents/agent/task-mcp-config.js";
 import { approveCard } from "../../../agents/completion/approve-card.js";
 import { resolveWorktreePath } from "../../../agents/git/worktrees.js";
 import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../../../agents/session/adopt-session.js";
@@ -79,6 +80,7 @@ async function tearDown({ terminalManager }: ServerContext, place: SessionPlace)
   const reported = terminalManager.isAlive(cardId) && reportSessionUsage(sessions, board, cardId);
   await Promise.all([terminalManager.killSession(cardId), Promise.resolve(reported).catch(() => undefined)]);
   void stopCardEmulator(cardId);
+  await Promise.all([terminalManager.cleanBufferFromDisk(cardId), removeTaskMcpConfig(cardId)]);
   await sessions.remove(cardId);
   invalidateActiveSessionCards(project.id);
 }

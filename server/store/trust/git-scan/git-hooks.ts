@@ -34,9 +34,9 @@ const SHOWN_BYTES = 65_536;
 export async function scanHooks(place: HooksFolder): Promise<HooksFound> {
   const names = (await readdir(place.folder).catch(() => [])).sort();
   const paths = names.map((name) => join(place.folder, name));
-  const watched = await watchAll([place.folder, ...paths]);
-
   const candidates = paths.filter((path) => !path.endsWith(".sample"));
+  const watched = await watchAll([place.folder, ...candidates]);
+
   const runnable = await mapSideBySide(candidates, FILES_AT_ONCE, isRunnable);
   const hooks = candidates.filter((_, index) => runnable[index]);
   const { tracked, failed } = await findTracked(hooks, place);

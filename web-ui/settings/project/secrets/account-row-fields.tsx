@@ -1,3 +1,4 @@
+import type { Ref } from "react";
 import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
 import { Input } from "../../../kit/input.js";
@@ -5,11 +6,12 @@ import { type AccountRow, isRenamed } from "./account-rows.js";
 
 interface AccountRowFieldsProps {
   row: AccountRow;
+  firstField: Ref<HTMLInputElement> | undefined;
   onChange: (change: Partial<AccountRow>) => void;
   onRemove: () => void;
 }
 
-export function AccountRowFields({ row, onChange, onRemove }: AccountRowFieldsProps) {
+export function AccountRowFields({ row, firstField, onChange, onRemove }: AccountRowFieldsProps) {
   const text = (field: keyof Omit<AccountRow, "storedLabel">, name: string) => ({
     "aria-label": name,
     // A filled field says no longer what it holds.
@@ -24,7 +26,7 @@ export function AccountRowFields({ row, onChange, onRemove }: AccountRowFieldsPr
       className="flex flex-col gap-2 rounded-card border border-hairline p-3"
     >
       <div className="flex items-center gap-2">
-        <Input {...text("label", "label")} spellCheck={false} />
+        <Input ref={firstField} {...text("label", "label")} spellCheck={false} />
         <Button
           type="button"
           variant="icon"

@@ -3,12 +3,12 @@ import { Button } from "../../../kit/button.js";
 import { confirmDialog } from "../../../kit/dialog-queue.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
+import { useSavedChoice } from "../../../kit/forms/saved-choice.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input } from "../../../kit/input.js";
 import { type RpcOutputs, server } from "../../../kit/rpc.js";
 import { ReadState } from "../../dialog/read-state.js";
-import { useSavedChoice } from "../../dialog/saved-choice.js";
 import type { ProjectGroupProps } from "../groups.js";
 import { SaveLine } from "./save-line.js";
 import { changeSecrets, type StoredSecrets, useStoredSecrets } from "./stored-secrets.js";
@@ -56,18 +56,18 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
     setTest(null);
     return work();
   });
-  const save = async () => {
-    const link = { project: value.project.trim(), config: value.config.trim() };
-    const serviceToken = value.serviceToken.trim();
-    await changeSecrets(
-      server.secrets.updateDoppler.mutate({
-        slug: projectId,
-        ...link,
-        ...(serviceToken && { serviceToken }),
-      }),
-    );
-    draft.settle(value);
-  };
+  const save = () =>
+    draft.save((typed) => {
+      const link = { project: typed.project.trim(), config: typed.config.trim() };
+      const serviceToken = typed.serviceToken.trim();
+      return changeSecrets(
+        server.secrets.updateDoppler.mutate({
+          slug: projectId,
+          ...link,
+          ...(serviceToken && { serviceToken }),
+        }),
+      );
+    });
   const tryOut = async () => setTest(await server.secrets.testDoppler.mutate({ slug: projectId }));
   const unlink = async () => {
     const isMeant = await confirmDialog(

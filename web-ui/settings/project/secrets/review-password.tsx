@@ -2,10 +2,10 @@ import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
+import { useSavedChoice } from "../../../kit/forms/saved-choice.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input } from "../../../kit/input.js";
 import { server } from "../../../kit/rpc.js";
-import { useSavedChoice } from "../../dialog/saved-choice.js";
 import type { ProjectGroupProps } from "../groups.js";
 
 const drafts = new DraftKind<string>();
@@ -14,20 +14,25 @@ export default function ReviewPasswordField({ project }: ProjectGroupProps) {
   const draft = useDraft(drafts, project.id, "");
   const [isEnabled, setEnabled] = useState<boolean | null>(null);
   // A plain call: the page's cache would keep the password.
-  const saving = useSavedChoice(async (typed: string | null) => {
-    setEnabled(null);
-    const password = typed?.trim() ?? null;
+  const store = async (password: string | null) => {
     const { enabled } = await server.review.setPassword.mutate({ slug: project.id, password });
     setEnabled(enabled);
-    if (typed === null) draft.discard();
-    else draft.settle(typed);
+  };
+  const saving = useSavedChoice((work: () => Promise<void>) => {
+    setEnabled(null);
+    return work();
   });
   const canSave = draft.value.trim() !== "" && !saving.isSaving;
-  const save = () => canSave && saving.choose(draft.value);
+  const save = () => canSave && saving.choose(() => draft.save((typed) => store(typed.trim())));
+  const clear = async () => {
+    await store(null);
+    draft.discard();
+  };
   return (
     <div className="flex flex-col gap-1.5">
       <Field
-        label={<span className="sr-only">Review password</span>}
+        label="Review password"
+        isLabelHidden
         hint="Clients use this password to view and mark up this project's published designs."
         error={saving.error}
       >
@@ -50,7 +55,7 @@ export default function ReviewPasswordField({ project }: ProjectGroupProps) {
             size="sm"
             variant="ghost"
             disabled={saving.isSaving}
-            onClick={() => saving.choose(null)}
+            onClick={() => saving.choose(clear)}
           >
             Clear
           </Button>

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Refusal } from "../../dialog/refusal.js";
 
 interface SaveLineProps {
   /** What keeps the form from being saved. */
@@ -10,11 +11,7 @@ interface SaveLineProps {
 export function SaveLine({ error, children }: SaveLineProps) {
   return (
     <div className="flex flex-col gap-2">
-      {error && (
-        <p role="alert" className="text-label text-blocked wrap-anywhere">
-          {error}
-        </p>
-      )}
+      <Refusal text={error} />
       <div className="flex flex-wrap items-center gap-2">{children}</div>
     </div>
   );

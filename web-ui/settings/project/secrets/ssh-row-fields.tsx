@@ -1,3 +1,4 @@
+import type { Ref } from "react";
 import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
 import { Input } from "../../../kit/input.js";
@@ -6,6 +7,7 @@ import type { SshTest } from "./use-ssh-tests.js";
 
 interface SshRowFieldsProps {
   row: SshRow;
+  firstField: Ref<HTMLInputElement> | undefined;
   /** Marks what is missing. */
   isShowingGaps: boolean;
   onChange: (change: Partial<SshRow>) => void;
@@ -16,7 +18,7 @@ interface SshRowFieldsProps {
 }
 
 export function SshRowFields(props: SshRowFieldsProps) {
-  const { row, isShowingGaps, onChange, onRemove, test, onTest } = props;
+  const { row, firstField, isShowingGaps, onChange, onRemove, test, onTest } = props;
   const text = (field: keyof SshRow, name: string, placeholder = name) => ({
     "aria-label": name,
     // A filled field says no longer what it holds.
@@ -36,7 +38,7 @@ export function SshRowFields(props: SshRowFieldsProps) {
       className="flex flex-col gap-2 rounded-card border border-hairline p-3"
     >
       <div className="flex gap-2">
-        <Input {...needed("alias", "alias")} />
+        <Input ref={firstField} {...needed("alias", "alias")} />
         <Input {...needed("user", "user")} />
       </div>
       <div className="flex gap-2">

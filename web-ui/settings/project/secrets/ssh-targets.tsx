@@ -1,16 +1,17 @@
 import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
+import { useSavedChoice } from "../../../kit/forms/saved-choice.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { server } from "../../../kit/rpc.js";
 import { ReadState } from "../../dialog/read-state.js";
-import { useSavedChoice } from "../../dialog/saved-choice.js";
 import type { ProjectGroupProps } from "../groups.js";
 import { SaveLine } from "./save-line.js";
 import { SshRowFields } from "./ssh-row-fields.js";
 import { emptySshRow, type SshEntry, type SshRow, sshEntriesOf, sshEntryOf, sshRowOf } from "./ssh-rows.js";
 import { changeSecrets, useStoredSecrets } from "./stored-secrets.js";
+import { useAddedRow } from "./use-added-row.js";
 import { useSshTests } from "./use-ssh-tests.js";
 
 export default function SshTargetsEditor({ project }: ProjectGroupProps) {
@@ -41,14 +42,23 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
   const draft = useDraft(drafts, projectId, stored.map(sshRowOf));
   const rows = draft.value;
   const [isShowingGaps, showGaps] = useState(false);
-  const saving = useSavedChoice(async (saved: SshRow[]) => {
-    const entries = sshEntriesOf(saved);
-    await changeSecrets(server.secrets.updateSsh.mutate({ slug: projectId, entries }));
-    // A row that lacks something was not sent, and must not vanish.
-    if (entries.length === saved.length) draft.settle(saved);
-    showGaps(entries.length < saved.length);
-  });
+  const saving = useSavedChoice(() =>
+    draft.save(async (typed) => {
+      const entries = sshEntriesOf(typed);
+      await changeSecrets(server.secrets.updateSsh.mutate({ slug: projectId, entries }));
+      // A row that lacks something was not sent, and must not vanish.
+      const isWhole = entries.length === typed.length;
+      showGaps(!isWhole);
+      return isWhole;
+    }),
+  );
   const tests = useSshTests(projectId);
+  const { setAdded, fieldRef } = useAddedRow<SshRow>();
+  const add = () => {
+    const row = { ...emptySshRow };
+    setAdded(row);
+    draft.change([...rows, row]);
+  };
   const isStored = isSameList(rows, stored.map(sshRowOf));
   return (
     <>
@@ -60,6 +70,7 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a row holds nothing of its own.
             key={index}
             row={row}
+            firstField={fieldRef(row)}
             isShowingGaps={isShowingGaps}
             onChange={(change) =>
               draft.change(rows.map((other) => (other === row ? { ...row, ...change } : other)))
@@ -76,11 +87,11 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
           size="sm"
           variant="primary"
           disabled={!draft.isChanged || saving.isSaving}
-          onClick={() => saving.choose(rows)}
+          onClick={() => saving.choose(undefined)}
         >
           {saving.isSaving ? "Saving…" : "Save"}
         </Button>
-        <Button type="button" size="sm" onClick={() => draft.change([...rows, { ...emptySshRow }])}>
+        <Button type="button" size="sm" onClick={add}>
           + Add SSH target
         </Button>
         <UnsavedMark isShown={draft.isChanged} />

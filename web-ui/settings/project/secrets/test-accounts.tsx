@@ -1,10 +1,10 @@
 import { Button } from "../../../kit/button.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
+import { useSavedChoice } from "../../../kit/forms/saved-choice.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { server } from "../../../kit/rpc.js";
 import { ReadState } from "../../dialog/read-state.js";
-import { useSavedChoice } from "../../dialog/saved-choice.js";
 import type { ProjectGroupProps } from "../groups.js";
 import { AccountRowFields } from "./account-row-fields.js";
 import {
@@ -16,6 +16,7 @@ import {
 } from "./account-rows.js";
 import { SaveLine } from "./save-line.js";
 import { changeSecrets, type StoredSecrets, useStoredSecrets } from "./stored-secrets.js";
+import { useAddedRow } from "./use-added-row.js";
 
 export default function TestAccountsEditor({ project }: ProjectGroupProps) {
   const secrets = useStoredSecrets(project.id);
@@ -44,14 +45,20 @@ interface TestAccountsProps {
 function TestAccounts({ projectId, stored }: TestAccountsProps) {
   const draft = useDraft(drafts, projectId, stored.map(accountRowOf));
   const rows = draft.value;
-  const action = useSavedChoice((work: () => Promise<void>) => work());
-  const save = async () => {
-    const fault = accountFault(rows);
-    if (fault) throw new Error(fault);
-    const entries = rows.map(accountEntryOf);
-    await changeSecrets(server.secrets.updateTestAccounts.mutate({ slug: projectId, entries }));
-    draft.settle(rows);
+  const { setAdded, fieldRef } = useAddedRow<AccountRow>();
+  const add = () => {
+    const row = { ...emptyAccountRow };
+    setAdded(row);
+    draft.change([...rows, row]);
   };
+  const action = useSavedChoice((work: () => Promise<void>) => work());
+  const save = () =>
+    draft.save(async (typed) => {
+      const fault = accountFault(typed);
+      if (fault) throw new Error(fault);
+      const entries = typed.map(accountEntryOf);
+      await changeSecrets(server.secrets.updateTestAccounts.mutate({ slug: projectId, entries }));
+    });
   return (
     <>
       {rows.length === 0 && <p className="text-muted">No test accounts configured for this project.</p>}
@@ -60,6 +67,7 @@ function TestAccounts({ projectId, stored }: TestAccountsProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: a row holds nothing of its own.
           key={index}
           row={row}
+          firstField={fieldRef(row)}
           onChange={(change) =>
             draft.change(rows.map((other) => (other === row ? { ...row, ...change } : other)))
           }
@@ -85,7 +93,7 @@ function TestAccounts({ projectId, stored }: TestAccountsProps) {
         >
           Cancel
         </Button>
-        <Button type="button" size="sm" onClick={() => draft.change([...rows, { ...emptyAccountRow }])}>
+        <Button type="button" size="sm" onClick={add}>
           + Add test account
         </Button>
         <UnsavedMark isShown={draft.isChanged} />

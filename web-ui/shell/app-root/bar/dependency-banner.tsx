@@ -65,17 +65,18 @@ export function DependencyBanner() {
           type="button"
           variant="ghost"
           size="sm"
+          className="px-1.5!"
           disabled={recheck.isBusy}
           onClick={() => recheck.run()}
         >
           {recheck.isBusy ? "Checking…" : "Check again"}
         </Button>
-        <Button type="button" variant="ghost" size="sm" onClick={dismiss}>
+        <Button type="button" variant="ghost" size="sm" className="px-1.5!" onClick={dismiss}>
           Dismiss
         </Button>
       </div>
-      {/* Two of them deep, side by side where there is room: the board below is what people came for. */}
-      <ul className="focus-inset grid max-h-[clamp(2.25rem,10vh,4.5rem)] grid-cols-[repeat(auto-fit,minmax(min(20rem,100%),1fr))] gap-x-6 gap-y-1.5 overflow-y-auto text-label">
+      {/* A row, and the first line of the next: the board below is what people came for. */}
+      <ul className="focus-inset grid max-h-15.5 grid-cols-[repeat(auto-fit,minmax(min(20rem,100%),1fr))] gap-x-6 gap-y-1.5 overflow-y-auto text-label">
         {banner.problems.map((problem) => (
           <ProblemRow
             key={problem.id}
@@ -113,28 +114,28 @@ interface ProblemRowProps {
 function ProblemRow({ problem, canInstall, installing, onInstall }: ProblemRowProps) {
   const { id, label, consequence, remedy } = problem;
   return (
-    <li className="flex min-w-0 items-center gap-2">
-      <div className="min-w-0 flex-1 text-muted">
-        <p title={consequence ?? undefined} className="truncate">
-          <span className="font-mono text-ink">{label}</span>
-          {consequence && ` — ${consequence}`}
-        </p>
-        {remedy && (
+    <li className="min-w-0 text-muted">
+      <p title={consequence ?? undefined} className="truncate">
+        <span className="font-mono text-ink">{label}</span>
+        {consequence && ` — ${consequence}`}
+      </p>
+      {remedy && (
+        <div className="flex h-6 items-center gap-2">
           <p title={remedy} className="truncate">
             Fix: <span className="font-mono">{remedy}</span>
           </p>
-        )}
-      </div>
-      {remedy && canInstall && (
-        <Button
-          type="button"
-          size="sm"
-          className="min-h-6!"
-          disabled={installing !== null}
-          onClick={onInstall}
-        >
-          {installing === id ? "Installing…" : "Install"}
-        </Button>
+          {canInstall && (
+            <Button
+              type="button"
+              size="sm"
+              className="min-h-6!"
+              disabled={installing !== null}
+              onClick={onInstall}
+            >
+              {installing === id ? "Installing…" : "Install"}
+            </Button>
+          )}
+        </div>
       )}
     </li>
   );

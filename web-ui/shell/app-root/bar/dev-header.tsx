@@ -15,7 +15,11 @@ import { useFirstRun } from "./use-first-run.js";
 
 export function DevHeader(props: DevHeaderProps) {
   const { slug, settingsOpen, settingsInitialTab, onOpenSettings, onCloseSettings, onOpenAdmin } = props;
-  const isPlatform = useFirstRun(useCallback(() => onOpenSettings("gettingStarted"), [onOpenSettings]));
+  const getStarted = useCallback(() => {
+    // Whoever opened the settings meanwhile wants something else there.
+    if (!settingsOpen) onOpenSettings("gettingStarted");
+  }, [settingsOpen, onOpenSettings]);
+  const isPlatform = useFirstRun(getStarted);
   const project = rpc.project.get.useQuery(slug === null ? skipToken : { slug }).data;
   const switchMode = (mode: AppMode) => {
     switch (mode) {

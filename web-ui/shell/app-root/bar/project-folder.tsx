@@ -60,7 +60,7 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           disabled={isBusy}
           onSelect={switchTo}
           button={switcher}
-          className={classNames(growth.branch, notice && "@max-lg:basis-14")}
+          className={classNames(growth.branch, notice && "@max-lg:basis-13.5")}
         />
       )}
       {notice && (

@@ -62,7 +62,12 @@ export function ProjectButton({ project, notes, isActive, isIndented, onSelect }
         )}
       </span>
       {hasSecondLine && (
-        <span className={classNames("flex w-full items-center gap-1", isIndented && "pl-5.5")}>
+        <span
+          className={classNames(
+            "flex w-full flex-wrap items-center gap-1",
+            isIndented && "@min-[15rem]:pl-5.5",
+          )}
+        >
           <WorkBadges notes={notes} isActive={isActive} />
           {people.length > 0 && <People names={people} isActive={isActive} />}
         </span>

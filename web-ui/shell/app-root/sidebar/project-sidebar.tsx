@@ -23,7 +23,7 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
         ref={root}
         aria-label="Projects"
         // Narrower in a small window, where the board needs the room more.
-        className="flex w-[clamp(13.5rem,30vw,16rem)] shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1"
+        className="@container flex w-[clamp(13.5rem,30vw,16rem)] shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1"
       >
         <ExpandedSidebar
           {...props}

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
-import { errorSentence } from "../../kit/error-sentence.js";
-import { showToast } from "../../kit/toast-store.js";
+import { errorSentence } from "../error-sentence.js";
+import { showToast } from "../toast-store.js";
 
 /**
  * For a switch or a select that is saved at once. The control shows the stored value; a refused change leaves the

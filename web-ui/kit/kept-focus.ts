@@ -1,16 +1,17 @@
 import { type RefObject, useEffect } from "react";
-import { tabStops } from "../../kit/hold-tab.js";
+import { tabStops } from "./hold-tab.js";
+import { topmostModal } from "./layer.js";
 
 /**
- * Gives the focus back to a control that was disabled while it saved, and to what stands around one that went, such
- * as the button that removed its own row. From one that stays disabled, such as the Save button of a saved form, the
- * next Tab goes on. Without all that it begins at the top of the dialog.
+ * For a dialog. Gives the focus back to a control that was disabled while it saved, and to what stands around one that
+ * went, such as the button that removed its own row. From one that stays disabled, such as the Save button of a saved
+ * form, the next Tab goes on. Without all that it begins at the top of the dialog.
  */
-export function useKeptFocus(area: RefObject<HTMLElement | null>): void {
+export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
   useEffect(() => {
-    const element = area.current;
+    const element = dialog.current;
     if (!element) return;
-    /** The focused control, then what it lies in, up to the area. */
+    /** The focused control, then what it lies in, up to the dialog. */
     let way: Element[] = [];
     const remember = ({ target }: FocusEvent) => {
       way = [];
@@ -18,7 +19,9 @@ export function useKeptFocus(area: RefObject<HTMLElement | null>): void {
         way.push(at);
       }
     };
-    const isLost = () => !document.activeElement || document.activeElement === document.body;
+    // A dialog over this one sees to its own.
+    const isLost = () =>
+      (!document.activeElement || document.activeElement === document.body) && topmostModal() === element;
     const giveBack = () => {
       const [last] = way;
       if (!last || !isLost()) return;
@@ -48,5 +51,5 @@ export function useKeptFocus(area: RefObject<HTMLElement | null>): void {
       document.removeEventListener("keydown", goOn, true);
       element.removeEventListener("focusin", remember);
     };
-  }, [area]);
+  }, [dialog]);
 }

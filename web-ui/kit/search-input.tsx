@@ -1,0 +1,43 @@
+import { useRef } from "react";
+import { classNames } from "./class-names.js";
+import { Icon } from "./icon.js";
+import { Input, type InputProps } from "./input.js";
+
+interface SearchInputProps extends Omit<InputProps, "value" | "onChange" | "ref"> {
+  value: string;
+  onChange: (value: string) => void;
+  /** For a caller that moves the focus here. */
+  field?: React.RefObject<HTMLInputElement | null>;
+  clearTitle?: string;
+}
+
+/** A search with a button that empties it. */
+export function SearchInput(props: SearchInputProps) {
+  const own = useRef<HTMLInputElement>(null);
+  const { value, onChange, field = own, clearTitle = "Clear search", className, ...rest } = props;
+  return (
+    <div className="relative">
+      <Input
+        {...rest}
+        ref={field}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        className={classNames(value && "pr-8!", className)}
+      />
+      {value && (
+        <button
+          type="button"
+          aria-label="Clear search"
+          title={clearTitle}
+          onClick={() => {
+            onChange("");
+            field.current?.focus();
+          }}
+          className="absolute inset-y-0 right-1 my-auto flex size-6 items-center justify-center rounded-control text-muted transition-colors hover:text-ink"
+        >
+          <Icon name="close" />
+        </button>
+      )}
+    </div>
+  );
+}

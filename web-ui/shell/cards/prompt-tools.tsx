@@ -1,0 +1,86 @@
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+
+/*
+ * What a card's prompt has around it, in the form for new cards and on the card's own screen.
+ */
+
+interface PromptToolsProps {
+  isEnhancing: boolean;
+  canEnhance: boolean;
+  /** What becomes of the new text. */
+  enhanceNote: string;
+  onEnhance: () => void;
+  /** Missing while there is nothing to go back to. */
+  onRevert?: () => void;
+}
+
+export function PromptTools(props: PromptToolsProps) {
+  const { isEnhancing, canEnhance, enhanceNote, onEnhance, onRevert } = props;
+  return (
+    <div className="ml-auto flex items-center gap-1">
+      {onRevert && (
+        <Button type="button" variant="ghost" size="sm" onClick={onRevert}>
+          Revert
+        </Button>
+      )}
+      <Button
+        type="button"
+        variant="ghost"
+        size="sm"
+        title={`Enhance this prompt: adds acceptance criteria, testing instructions, and structure. ${enhanceNote}`}
+        disabled={isEnhancing || !canEnhance}
+        onClick={onEnhance}
+      >
+        {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
+        {isEnhancing ? "Enhancing…" : "Enhance"}
+      </Button>
+    </div>
+  );
+}
+
+export function EnhanceFailure({ message }: { message: string }) {
+  return (
+    <p role="alert" className="text-label text-blocked wrap-anywhere">
+      {`Enhance failed: ${message}`}
+    </p>
+  );
+}
+
+/** Lies over the prompt while files are dragged there. */
+export function FileDropCover() {
+  return (
+    <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-control border border-dashed border-accent bg-surface-2">
+      <p className="font-medium">Drop file to attach</p>
+      <p className="text-label text-muted">Images · PDFs · Docs · ZIPs · up to 50 MB</p>
+    </div>
+  );
+}
+
+export function UploadProgress({ name, isDone }: { name: string; isDone: boolean }) {
+  return (
+    <output className="flex min-w-0 items-center gap-2 text-label text-muted">
+      {isDone ? <Icon name="check" className="text-running" /> : <Spinner />}
+      <span className="min-w-0 truncate">{isDone ? ` Attached ${name}` : `Uploading ${name}…`}</span>
+    </output>
+  );
+}
+
+export function UploadFailure({ sentence, onDismiss }: { sentence: string; onDismiss: () => void }) {
+  return (
+    <p role="alert" className="flex items-center gap-1 text-label text-blocked">
+      <span className="min-w-0 wrap-anywhere">{sentence}</span>
+      <Button
+        type="button"
+        variant="icon"
+        aria-label="Dismiss"
+        title="Dismiss"
+        onClick={onDismiss}
+        className="size-6!"
+      >
+        <Icon name="close" />
+      </Button>
+    </p>
+  );
+}
