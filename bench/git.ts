@@ -72,7 +72,7 @@ const largeRepo = once(() =>
 );
 
 const longestStop = (during: "scan" | "start" | "merge", words: string): Row => ({
-  path: `longest stop, ${words}, ${LARGE_REPO_FILES} files`,
+  path: `longest stop: ${words}, ${LARGE_REPO_FILES} files`,
   tool: "a process without work",
   unit: "ms",
   aim: { atMost: 50 },

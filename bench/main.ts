@@ -3,7 +3,7 @@ import { discardPlace, placesOpen, sweepAbandonedPlaces } from "../test/bench/pl
 import { limitOf, type Measured, type Row } from "./measure.js";
 import { rows } from "./rows.js";
 
-const WIDTHS = [46, 34, 11, 11, 13] as const;
+const WIDTHS = [54, 35, 9, 9, 9] as const;
 
 /** Measures the rows whose texts hold all of the words, and prints them. Gives the exit code. */
 export async function runBench(words: readonly string[]): Promise<number> {

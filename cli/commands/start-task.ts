@@ -63,7 +63,7 @@ async function startHere(
 ): Promise<Started | null> {
   const project = await context.registry.get(slug);
   if (!project) throw new Error(`Project "${slug}" not found`);
-  assertWorkingFolder(project, "start");
+  await assertWorkingFolder(project, "start");
   const { repoPath: cwd } = project;
   if (!(await confirmFolderTrust(cwd, prompter))) return null;
 

@@ -69,7 +69,7 @@ function SwatchButton({ label, title, active, onClick, children }: SwatchButtonP
       >
         {children}
       </span>
-      <span className={classNames("text-center text-label text-balance", active ? "text-ink" : "text-muted")}>
+      <span className={classNames("max-w-full truncate text-label", active ? "text-ink" : "text-muted")}>
         {label}
       </span>
     </button>

@@ -3,6 +3,7 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { AgentsContext } from "../context.js";
 
 /** Where a card's session is kept. */
@@ -33,9 +34,21 @@ export async function sessionPlace(
   return { slug, project, cardId, board, sessions };
 }
 
-/** A project that is only browsed has no folder for an agent to work in. */
-export function assertWorkingFolder({ repoPath }: Pick<ProjectMeta, "repoPath">, verb: "start" | "resume") {
-  if (repoPath) return;
+/**
+ * A project that is only browsed has no folder for an agent to work in, and one on a disk that is not there must not
+ * get an empty one in its place.
+ */
+export async function assertWorkingFolder(
+  { repoPath }: Pick<ProjectMeta, "repoPath">,
+  verb: "start" | "resume",
+): Promise<void> {
+  if (repoPath && (await exists(repoPath))) return;
+  if (repoPath) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      `${repoPath} does not exist. Bring it back, then ${verb} the task.`,
+    );
+  }
   throw new RpcError(
     "PRECONDITION_FAILED",
     "This project has no working folder. For a site you work on through its admin login, open a task and choose " +

@@ -73,7 +73,7 @@ async function restart(
   feedback: string | undefined,
 ): Promise<void> {
   const { cardId, card, project, sessions } = session;
-  assertWorkingFolder(project, "resume");
+  await assertWorkingFolder(project, "resume");
   const problem = await findAgentProblem(card);
   if (problem) throw new RpcError("PRECONDITION_FAILED", problem.refusal);
   const agent = getAgentDescriptor(card.agent);

@@ -60,7 +60,7 @@ export async function startAllSessions(ctx: AgentsContext, input: { slug: string
   const slug = await slugOf(ctx, input.slug);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", `Project "${input.slug}" not found`);
-  assertWorkingFolder(project, "start");
+  await assertWorkingFolder(project, "start");
   await assertFolderTrusted(project.repoPath, "all", { fresh: true });
 
   const board = await ctx.getBoardManager(slug);

@@ -88,6 +88,8 @@ describe("a card that may not start", () => {
     await expect(start("site", "../x")).rejects.toMatchObject({ code: "BAD_REQUEST" });
     const browsed = await addCard({}, "browsed");
     await expect(start("browsed", browsed)).rejects.toThrow("This project has no working folder. For a site");
+    await ctx.registry.setRepoPath("browsed", "/unmounted/repo");
+    await expect(start("browsed", browsed)).rejects.toThrow("/unmounted/repo does not exist.");
 
     const board = await ctx.getBoardManager("site");
     await board.addDependency(await addCard(), cardId);

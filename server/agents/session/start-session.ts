@@ -44,7 +44,7 @@ async function openCard(ctx: AgentsContext, { slug: name, cardId }: StartInput):
   const slug = await slugOf(ctx, name);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", `Project "${name}" not found`);
-  assertWorkingFolder(project, "start");
+  await assertWorkingFolder(project, "start");
   await assertFolderTrusted(project.repoPath, "all", { fresh: true });
   const place = await sessionPlace(ctx, slug, project, cardId);
   const card = await place.board.getCard(cardId);

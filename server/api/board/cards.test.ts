@@ -1,7 +1,9 @@
+import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
+import { getMcpOverridesDir, taskMcpConfigPath } from "../../agents/agent/task-mcp-config.js";
 import { isCardInTurn } from "../../agents/session/card-queue.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { getCardAssetsDir } from "../../store/paths.js";
@@ -178,11 +180,14 @@ describe("cards that go", () => {
     const cardId = await site.add("One", { prompt: "until: never" });
     const starting = startSession(site.ctx, { slug, cardId });
     await expect.poll(() => isCardInTurn(cardId)).toBe(true);
+    await mkdir(getMcpOverridesDir(), { recursive: true });
+    await writeFile(taskMcpConfigPath(cardId), "{}");
 
     await site.call.trashCard({ slug, cardId });
     await starting;
     expect(site.ctx.terminalManager.isAlive(cardId)).toBe(false);
     expect(await sessionOf(cardId)).toBeNull();
+    expect(existsSync(taskMcpConfigPath(cardId))).toBe(false);
     expect(await site.board.getCard(cardId)).toMatchObject({
       columnId: "trash",
       trashedAt: expect.any(Number),
