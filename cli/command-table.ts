@@ -36,16 +36,16 @@ interface HookRow extends Row {
 }
 
 /**
- * Serves an agent and needs nothing of the configuration. With "optional" a damaged one does not cost the agent its
- * tools; with "none" the data directory is not even looked at.
+ * Does its work without the configuration too. With "optional" a damaged one does not cost an agent its tools; with
+ * "none" the data directory is not even looked at.
  */
-interface ToolsRow extends Row {
+interface UnconfiguredRow extends Row {
   isHook?: false;
   startUp: "optional" | "none";
   load(): Promise<Action>;
 }
 
-export type CommandRow = OrdinaryRow | HookRow | ToolsRow;
+export type CommandRow = OrdinaryRow | HookRow | UnconfiguredRow;
 
 /** Words that have commands below them. */
 export const GROUPS: Readonly<Record<string, string>> = {
@@ -192,6 +192,7 @@ export const COMMANDS: readonly CommandRow[] = [
     path: "doctor",
     description:
       "Check that everything Plenara needs is installed and configured, and say what breaks when it is not.",
+    startUp: "optional",
     load: async () => (await import("./maintenance/doctor.js")).doctor,
   },
   {

@@ -1,4 +1,4 @@
-import { Command, CommanderError } from "commander";
+import { Command, CommanderError, Help } from "commander";
 import { getPkgVersion } from "../server/lib/program.js";
 import { COMMANDS, type CommandRow, GROUPS } from "./command-table.js";
 
@@ -11,7 +11,11 @@ export interface CommandCall {
 /** Null when the words were refused or asked for help or the version: that has been answered then. */
 export function parseCommandLine(words: readonly string[]): CommandCall | null {
   let call: CommandCall | null = null;
-  const program = new Command("plenara").version(getPkgVersion()).exitOverride();
+  const program = new Command("plenara")
+    .version(getPkgVersion())
+    .exitOverride()
+    .showHelpAfterError('See "plenara help".')
+    .configureHelp({ subcommandTerm });
   // With an action of its own the program would take a mistyped command for an argument, and have no `help`.
   const namesCommand = words.some((word) => !word.startsWith("-"));
 
@@ -32,6 +36,8 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
       if (option.isRequired) command.requiredOption(option.flags, option.description);
       else command.option(option.flags, option.description, option.default);
     }
+    if (command !== program) command.showHelpAfterError(`Usage: plenara ${row.path} ${command.usage()}`);
+    if (row.isHook || row.isService) command.helpGroup("Called by agents:");
     if (command === program && namesCommand) continue;
     command.action((...input: unknown[]) => {
       // The last one is the parser's own command object.
@@ -46,4 +52,9 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
     process.exitCode = error.exitCode;
   }
   return call;
+}
+
+/** Nearly every command has options. To say so for each would leave little room for what they do. */
+function subcommandTerm(command: Command): string {
+  return new Help().subcommandTerm(command).replace(" [options]", "");
 }

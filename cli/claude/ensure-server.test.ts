@@ -7,7 +7,7 @@ import { ensureServerRunning } from "./ensure-server.js";
 /** What each look finds: a healthy server, one that does not answer (yet, or any more), or none. */
 type Look = "healthy" | "silent" | "none";
 
-function machine(looks: Look[], { endsAtLook = Number.POSITIVE_INFINITY } = {}) {
+function machine(looks: Look[], { endsAtLook = Number.POSITIVE_INFINITY, logStart = 0 } = {}) {
   let time = 0;
   let at = -1;
   const look = () => looks[Math.min(at, looks.length - 1)];
@@ -17,7 +17,7 @@ function machine(looks: Look[], { endsAtLook = Number.POSITIVE_INFINITY } = {}) 
       return look() === "none" ? null : { port: 4000 };
     },
     probe: async () => (look() === "healthy" ? { version: "1.2.0" } : null),
-    start: vi.fn(async (_logPath: string) => ({ hasEnded: () => at >= endsAtLook })),
+    start: vi.fn(async (_logPath: string) => ({ hasEnded: () => at >= endsAtLook, logStart })),
     now: () => time,
     sleep: async (ms: number) => {
       time += ms;
@@ -36,18 +36,24 @@ it.each<[string, Look[], { starts: number; isFreshlyBooted: boolean }]>([
   expect(deps.start).toHaveBeenCalledTimes(starts);
 });
 
-it.each<[string, Look[], object, number]>([
-  ["after its time", ["silent"], {}, 30_000],
-  ["when its own server has ended and there is no other", ["none"], { endsAtLook: 2 }, 750],
-])("gives up %s, with the end of the log", async (_, looks, options, ms) => {
+const lines = Array.from({ length: 25 }, (_, index) => `line ${index}`);
+
+it.each<[string, Look[], object, { ms: number; shown: string[] }]>([
+  ["after its time", ["silent"], {}, { ms: 30_000, shown: lines.slice(-20) }],
+  [
+    "when its own server has ended and there is no other",
+    ["none"],
+    { endsAtLook: 2, logStart: lines.slice(0, 23).join("\n").length + 1 },
+    { ms: 750, shown: lines.slice(-2) },
+  ],
+])("gives up %s, with the end of the log", async (_, looks, options, { ms, shown }) => {
   const folder = join(filePlace().dataDir, "logs");
   mkdirSync(folder, { recursive: true });
-  const lines = Array.from({ length: 25 }, (_, index) => `line ${index}`);
   writeFileSync(join(folder, "server.log"), `${lines.join("\n")}\n`);
   const deps = machine(looks, options);
   const path = join(folder, "server.log");
   await expect(ensureServerRunning(deps)).rejects.toThrow(
-    [`The Plenara server did not become ready. Log: ${path}`, ...lines.slice(-20)].join("\n"),
+    [`The Plenara server did not become ready. Log: ${path}`, ...shown].join("\n"),
   );
   expect(deps.now()).toBe(ms);
 });

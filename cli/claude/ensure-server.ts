@@ -23,6 +23,8 @@ export interface ReadyServer {
 /** A server that this command started. */
 export interface StartedServer {
   hasEnded(): boolean;
+  /** Where its part of the log begins. */
+  logStart: number;
 }
 
 export interface ServerDeps {
@@ -58,15 +60,16 @@ export async function ensureServerRunning(deps: ServerDeps = realDeps): Promise<
     const owner = await deps.findOwner();
     const health = owner && (await deps.probe(owner.port));
     if (health) return { port: owner.port, version: health.version, isFreshlyBooted: !isFirstLook };
-    if ((hasFailed && !owner) || deps.now() >= deadline) throw await notReady(logPath);
+    if ((hasFailed && !owner) || deps.now() >= deadline) throw await notReady(logPath, started?.logStart);
     if (!owner) started ??= await deps.start(logPath);
     await deps.sleep(POLL_MS);
   }
 }
 
-async function notReady(logPath: string): Promise<ClaudeCommandError> {
-  const log = await readFile(logPath, "utf8").catch(() => "");
-  const lines = log.trimEnd().split("\n").slice(-LOG_LINES_SHOWN);
+/** What earlier servers wrote would hide why this one did not start. */
+async function notReady(logPath: string, logStart = 0): Promise<ClaudeCommandError> {
+  const log = await readFile(logPath).catch(() => Buffer.of());
+  const lines = log.toString("utf8", logStart).trimEnd().split("\n").slice(-LOG_LINES_SHOWN);
   return new ClaudeCommandError(
     [`The Plenara server did not become ready. Log: ${logPath}`, ...lines].join("\n").trimEnd(),
   );
@@ -95,6 +98,7 @@ export async function spawnDetachedServer(logPath: string): Promise<StartedServe
   let hasEnded = false;
   try {
     await log.chmod(0o600);
+    const { size: logStart } = await log.stat();
     const child = spawn(exec, [...args, "--no-open"], {
       cwd: homedir(),
       detached: true,
@@ -109,8 +113,8 @@ export async function spawnDetachedServer(logPath: string): Promise<StartedServe
       appendFile(logPath, `Could not start ${exec}: ${error.message}\n`).catch(() => undefined);
     });
     child.unref();
+    return { hasEnded: () => hasEnded, logStart };
   } finally {
     await log.close();
   }
-  return { hasEnded: () => hasEnded };
 }

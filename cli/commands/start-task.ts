@@ -1,5 +1,6 @@
 import type { Card } from "../../common/records/board.js";
 import { IN_PROGRESS_COLUMN } from "../../common/records/columns.js";
+import { resolveClaudeBinary } from "../../server/agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../server/agents/agent/claude-settings.js";
 import { withCard } from "../../server/agents/session/card-queue.js";
 import { assertWorkingFolder, sessionPlace } from "../../server/agents/session/card-session.js";
@@ -64,6 +65,9 @@ async function startHere(
   const project = await context.registry.get(slug);
   if (!project) throw new Error(`Project "${slug}" not found`);
   await assertWorkingFolder(project, "start");
+  if (!(await resolveClaudeBinary())) {
+    throw new Error("Claude Code is not installed on this machine. See: plenara doctor");
+  }
   const { repoPath: cwd } = project;
   if (!(await confirmFolderTrust(cwd, prompter))) return null;
 

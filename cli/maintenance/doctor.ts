@@ -1,3 +1,4 @@
+import { defaultConfig } from "../../common/records/default-config.js";
 import { dependencyCheckInput, runBootDependencyCheck } from "../../server/api/machine/dependencies/check.js";
 import {
   type DependencyLevel,
@@ -13,7 +14,12 @@ const INDENT = " ".repeat(9);
 /** Says what this machine lacks, since when, and how to get it. */
 export async function doctor(): Promise<void> {
   let problem = "";
-  const check = await runBootDependencyCheck(dependencyCheckInput(await loadConfig()), {
+  const config = await loadConfig().catch(() => {
+    // The start has said why. Whatever is wrong with the data directory is for this command to find.
+    process.exitCode = 1;
+    return defaultConfig();
+  });
+  const check = await runBootDependencyCheck(dependencyCheckInput(config), {
     // All else that it would log is printed here.
     log: (line) => {
       problem = line;

@@ -10,6 +10,8 @@ import { oneLine, print } from "../output.js";
 import { readStatus } from "./read-status.js";
 
 const COMMITS_SHOWN = 5;
+/** The others are counted all the same. */
+const ALL_COMMITS = -1;
 
 export type Finding = "undetermined" | "merged" | "unmerged";
 
@@ -46,7 +48,10 @@ async function inspect(name: string, path: string): Promise<InspectedWorktree> {
   const unknown = { branch: null, base: null, files: [], commits: [], lastCommitAt: null };
   const origin = { forkedFrom: null, source: "none" as const, parentMerged: null };
   try {
-    const [inspection, status] = await Promise.all([inspectWorktree(path), readStatus(path)]);
+    const [inspection, status] = await Promise.all([
+      inspectWorktree(path, { maxCommits: ALL_COMMITS }),
+      readStatus(path),
+    ]);
     // Work that was never committed is not in the base either.
     const files = [...new Set([...inspection.files, ...parsePorcelainPaths(status ?? "")])];
     const undetermined = inspection.undetermined ?? (status === null ? "could not read git status" : null);

@@ -251,7 +251,8 @@ describe("a damaged configuration", () => {
     [["help"], 0, /^Usage: plenara .*\n {2}task /s, /^$/],
     [["task", "--help"], 0, /--direct/, /^$/],
     [["lsit"], 1, /^$/, /unknown command 'lsit'/],
-    [["add"], 1, /^$/, /missing required argument 'dir'/],
+    [["add"], 1, /^$/, /missing required argument 'dir'\nUsage: plenara add \[options\] <dir>\n$/],
+    [["doctor"], 1, /^ {2}\[ok {2}\] git/, /config\.json exists but could not be read/],
     [["task", "site", "Fix it", "--begin"], 1, /^$/, /unknown option '--begin'/],
   ])("leaves %j its answer", async (words, code, stdout, stderr) => {
     expect(await plenara(...words)).toMatchObject({

@@ -93,6 +93,16 @@ describe("task --start without a server", () => {
     );
     expect(startsOf(site.place)).toEqual([]);
   });
+
+  it("does not call an agent started that is not there", async () => {
+    const site = await openSite();
+    const { code, stderr } = await runProgram(site.place, task("Go on"), { env: { PATH: "/nowhere" } });
+    const { id, columnId } = (await onlyCard(site)) ?? {};
+    expect({ code, columnId }).toEqual({ code: 1, columnId: "backlog" });
+    expect(stderr).toBe(
+      `Claude Code is not installed on this machine. See: plenara doctor\nNot started. Card ${id} stays in Backlog.\n`,
+    );
+  });
 });
 
 describe("remove", () => {
