@@ -2,7 +2,7 @@ import { fork } from "node:child_process";
 import { once } from "node:events";
 import { appendFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { buildSync } from "esbuild";
+import { build, stop } from "esbuild";
 import type { Place } from "../test/bench/place.js";
 import { type Measured, type Row, sideBySide } from "./measure.js";
 import type { MergeOrder } from "./merge-worker.js";
@@ -28,9 +28,9 @@ git -C "$2" branch -d "$3"
  * A process of the size of the server: the larger one is, the longer it takes to start others, and this one holds
  * all tools of the measurement.
  */
-function startWorker(place: Place) {
+async function startWorker(place: Place) {
   const outfile = join(place.root, "merge-worker.mjs");
-  buildSync({
+  await build({
     entryPoints: [resolve(import.meta.dirname, "merge-worker.ts")],
     outfile,
     bundle: true,
@@ -38,6 +38,8 @@ function startWorker(place: Place) {
     format: "esm",
     logLevel: "error",
   });
+  // Its own process, which would count as left behind.
+  await stop();
   const worker = fork(outfile, { env: place.env, stdio: ["ignore", "ignore", "inherit", "ipc"] });
   place.onClose(() => worker.kill("SIGKILL"));
   return async (order: MergeOrder): Promise<number> => {
@@ -52,7 +54,7 @@ function mergeBack(): Promise<Measured> {
   return withSite(async (site) => {
     const { place, repo } = site;
     await fillRepo(site, FILES);
-    const merge = startWorker(place);
+    const merge = await startWorker(place);
     let count = 0;
     /** A worktree with open work, while its base went on. */
     async function work(): Promise<MergeOrder> {

@@ -18,8 +18,6 @@ type Of<Types, Name> = Name extends `${infer Group}.${infer Own}`
     : never
   : never;
 
-export type AnswerOf<Name extends Procedure> = Of<Outputs, Name>;
-
 export type ServerClient = ReturnType<typeof serverRpcClient>;
 
 /** Asks the server of this machine. Its refusals are errors with its own sentences. */

@@ -1,3 +1,4 @@
+import { parseJson } from "./json.js";
 import type { Card } from "./records/board.js";
 
 /** The design, and its version, that a feedback card revises. */
@@ -27,9 +28,5 @@ const BLANK_LINE = /\n[^\S\n]*\n/;
  */
 export function notesData(notes: string | null | undefined): Record<string, unknown> {
   const [data = ""] = (notes ?? "").trimStart().split(BLANK_LINE, 1);
-  try {
-    return Object(JSON.parse(data));
-  } catch {
-    return {};
-  }
+  return Object(parseJson(data));
 }

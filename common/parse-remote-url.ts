@@ -5,7 +5,7 @@ export interface IssueRemote {
 }
 
 const WEB_OR_SSH = /^.*?(?:https?|ssh):\/\/(?:[^/@]*@)?([^/:]+)(?::\d+)?\/+(.+)$/s;
-const SCP_FORM = /^.*?git@([^/:]+)[:/]\/*(.+)$/s;
+const SCP_FORM = /^.*?git@([^@/:]+)[:/]\/*(.+)$/s;
 
 /** The place of a repository on a service that keeps issues; a server of one's own counts by its name. */
 export function parseRemoteUrl(url: string): IssueRemote | null {

@@ -1,3 +1,5 @@
+import { compareNumbers } from "./compare-numbers.js";
+
 export type ReleaseEntryType = "new" | "improved" | "fixed" | "security";
 
 /** In the order in which they are counted and shown. */
@@ -22,14 +24,8 @@ export interface Release {
 
 /** Orders dotted versions by their numbers; a missing part is 0. Knows nothing of pre-releases. */
 export function compareReleaseVersions(a: string, b: string): number {
-  const [left, right] = [a, b].map((version) =>
-    version.split(".").map((part) => Number.parseInt(part, 10) || 0),
-  );
-  for (let part = 0; part < Math.max(left?.length ?? 0, right?.length ?? 0); part++) {
-    const difference = (left?.[part] ?? 0) - (right?.[part] ?? 0);
-    if (difference !== 0) return difference;
-  }
-  return 0;
+  const numbersOf = (version: string) => version.split(".").map((part) => Number.parseInt(part, 10));
+  return compareNumbers(numbersOf(a), numbersOf(b));
 }
 
 const newestFirst = (a: Release, b: Release) => compareReleaseVersions(b.version, a.version);
@@ -56,7 +52,7 @@ export interface ReleaseFilter {
 }
 
 /** Every word has to occur, in any order. */
-export function matchesReleaseFilter(entry: ReleaseEntry, { type, query }: ReleaseFilter): boolean {
+function matchesReleaseFilter(entry: ReleaseEntry, { type, query }: ReleaseFilter): boolean {
   if (type !== "all" && type !== entry.type) return false;
   const text = `${entry.title} ${entry.summary}`.toLowerCase();
   return query

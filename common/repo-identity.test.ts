@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { parseRemoteUrl } from "./parse-remote-url.js";
 import { isRemoteRepoUrl, normalizeRemoteUrl, normalizeRepoIdentity } from "./repo-identity.js";
 
 describe("normalizeRepoIdentity", () => {
@@ -19,6 +20,13 @@ describe("normalizeRepoIdentity", () => {
     expect(normalizeRepoIdentity(address)).toBe(key);
     expect(isRemoteRepoUrl(address)).toBe(key !== null);
   });
+});
+
+it("is not held up by an endless address, which a repository's own settings may hold", () => {
+  const start = Date.now();
+  normalizeRepoIdentity(`https://code.test/a${"/".repeat(100_000)}b`);
+  parseRemoteUrl("git@a".repeat(100_000));
+  expect(Date.now() - start).toBeLessThan(2_000);
 });
 
 describe("normalizeRemoteUrl", () => {

@@ -37,7 +37,7 @@ function keyOf(host: string, path: string): string {
 export function withoutEnding(text: string): string {
   return text
     .trim()
-    .replace(/\/+$/, "")
+    .replace(/(?<!\/)\/+$/, "")
     .replace(/\.git$/i, "");
 }
 

@@ -1,3 +1,4 @@
+import { isObject, type JsonObject } from "./json.js";
 import type { CardDefaults } from "./records/project.js";
 
 /** A named starting point for a new card. */
@@ -19,7 +20,7 @@ const FLAG_OPTIONS = [...OLD_OPTIONS, "skipPermissions", "skerrow"];
 
 /** Reads a template as it was stored, built in or sent by the team cloud, in any of its forms. */
 export function normalizeTemplate(entry: unknown): TaskTemplate {
-  const stored = isRecord(entry) ? entry : {};
+  const stored = isObject(entry) ? entry : {};
   const group = textOf(stored.group);
   const options = optionsOf(stored);
   return {
@@ -32,7 +33,7 @@ export function normalizeTemplate(entry: unknown): TaskTemplate {
   };
 }
 
-function optionsOf(stored: Record<string, unknown>): CardDefaults | undefined {
+function optionsOf(stored: JsonObject): CardDefaults | undefined {
   if (isCardDefaults(stored.options)) return stored.options;
   const old: CardDefaults = {};
   for (const key of OLD_OPTIONS) {
@@ -43,13 +44,9 @@ function optionsOf(stored: Record<string, unknown>): CardDefaults | undefined {
 }
 
 function isCardDefaults(value: unknown): value is CardDefaults {
-  if (!isRecord(value)) return false;
+  if (!isObject(value)) return false;
   const isA = (type: string) => (key: string) => value[key] === undefined || typeof value[key] === type;
   return TEXT_OPTIONS.every(isA("string")) && FLAG_OPTIONS.every(isA("boolean"));
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function textOf(value: unknown): string {

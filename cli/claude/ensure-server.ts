@@ -5,12 +5,12 @@ import { get } from "node:http";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { json } from "node:stream/consumers";
+import { isObject } from "../../common/json.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
 import { cliInvocation } from "../../server/lib/self-invocation.js";
 import { wait } from "../../server/lib/wait.js";
 import { ensureDir } from "../../server/store/json-file.js";
 import { getDataDir } from "../../server/store/paths.js";
-import { isObject } from "../../server/store/trust/json-object.js";
 import { ClaudeCommandError } from "./command-error.js";
 
 export interface ReadyServer {

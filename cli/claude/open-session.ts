@@ -1,7 +1,7 @@
 import { mergeCardDefaults } from "../../common/card-defaults.js";
+import { isObject } from "../../common/json.js";
 import { cardDefaultsSchema } from "../../common/records/project.js";
 import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
-import { isObject } from "../../server/store/trust/json-object.js";
 import { startWithTrustPrompt } from "../folder-trust-prompt.js";
 import { buildNewCardInput } from "./new-card.js";
 import type { SessionPlan } from "./plan.js";

@@ -1,8 +1,9 @@
 import type { Readable } from "node:stream";
+import { isObject, type JsonObject, parseJson } from "../../common/json.js";
 import { truncateText } from "../../common/truncate-text.js";
 
 /** What the agent writes to the standard input of a hook. */
-export type HookPayload = Record<string, unknown>;
+export type HookPayload = JsonObject;
 
 const IDLE_MS = 100;
 const MAX_BYTES = 256 * 1024;
@@ -19,16 +20,8 @@ export async function readHookPayload(
 ): Promise<HookPayload | null> {
   if (stream.isTTY) return null;
   const bytes = await readUntilSilent(stream, idleMs, maxBytes);
-  try {
-    const payload: unknown = JSON.parse(bytes?.toString("utf8") ?? "");
-    return isObject(payload) ? payload : null;
-  } catch {
-    return null;
-  }
-}
-
-function isObject(value: unknown): value is HookPayload {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
+  const payload = parseJson(bytes?.toString("utf8") ?? "");
+  return isObject(payload) ? payload : null;
 }
 
 /** Null when there is more than wanted, or the stream fails. */

@@ -23,7 +23,6 @@ export const cloudSectionSchema = z.looseObject({
   isPlatform: flag,
   mcpTransport: mcpTransport.default("http"),
 });
-export type CloudSection = z.infer<typeof cloudSectionSchema>;
 
 export const clientOrganizationSchema = z.looseObject({
   name: z.string(),

@@ -1,3 +1,4 @@
+import { parseJson } from "../json.js";
 import type { LinkedTask } from "./board.js";
 
 const PROVIDERS: readonly unknown[] = ["github", "gitlab", "teamwork"];
@@ -5,12 +6,8 @@ const PROVIDERS: readonly unknown[] = ["github", "gitlab", "teamwork"];
 /** The team cloud keeps a linked task as JSON text; what does not hold together is no linked task. */
 export function parseLinkedTask(text: unknown): LinkedTask | undefined {
   if (typeof text !== "string") return undefined;
-  try {
-    const value: unknown = JSON.parse(text);
-    return isLinkedTask(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  return isLinkedTask(value) ? value : undefined;
 }
 
 function isLinkedTask(value: unknown): value is LinkedTask {

@@ -103,7 +103,6 @@ export const scopeStatusSchema = z.object({
   project: z.enum(["behind", "at_risk", "on_track", "no_dates"]),
   today: z.string(),
 });
-export type ScopeStatus = z.infer<typeof scopeStatusSchema>;
 
 export const scopeStateSchema = z.object({
   scope: scopeRecordSchema.nullable(),

@@ -1,12 +1,12 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { isObject } from "../../common/json.js";
 import { replaceFile } from "../lib/atomic-write.js";
 import { errorCode } from "../lib/file-error.js";
 import { STATE_FILE_LOCK, takeFileLock, withFileLock } from "../lib/file-lock.js";
 import { isPortFree } from "../lib/is-port-free.js";
 import { ensureDir, readJsonFile } from "../store/json-file.js";
 import { getDataDir } from "../store/paths.js";
-import { isObject } from "../store/trust/json-object.js";
 
 /** Which server works on the data directory. */
 export interface OwnerRecord {

@@ -1,3 +1,5 @@
+import { isObject, parseJson } from "../../common/json.js";
+
 /** What a viewer sends over the terminal socket, one JSON object for each message. */
 export type TerminalRequest =
   | { type: "input"; taskId: string; data: string }
@@ -20,8 +22,8 @@ const MAX_SIZE = 1_000;
 
 /** Null for everything that is no such request. */
 export function parseTerminalRequest(text: string): TerminalRequest | null {
-  const message = parseObject(text);
-  if (typeof message?.taskId !== "string") return null;
+  const message = parseJson(text);
+  if (!isObject(message) || typeof message.taskId !== "string") return null;
   const { type, taskId, data, cols, rows } = message;
   switch (type) {
     case "input":
@@ -34,15 +36,6 @@ export function parseTerminalRequest(text: string): TerminalRequest | null {
       return { type, taskId };
     default:
       return null;
-  }
-}
-
-function parseObject(text: string): Record<string, unknown> | null {
-  try {
-    const value = JSON.parse(text);
-    return typeof value === "object" ? value : null;
-  } catch {
-    return null;
   }
 }
 

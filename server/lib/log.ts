@@ -9,7 +9,8 @@ export function logToStandardOutput(): void {
 
 /** One line that begins with the tag of the component, as "[sessions] lock compromised". */
 export function log(tag: string, message: string, level: Level = "info"): void {
-  const line = `[${tag}] ${message}`;
+  // File names and git's words come from elsewhere; the person's terminal would obey what they hold.
+  const line = `[${tag}] ${message}`.replace(/[^\P{Cc}\t\n]/gu, "\uFFFD");
   if (isServer && level === "info") console.log(line);
   else console.error(line);
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { readFileSync, realpathSync } from "node:fs";
 import { dirname, join, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 import { once } from "./once.js";
@@ -54,8 +54,4 @@ export function isPackagedBuild(): boolean {
 /** The built program, which other processes start. */
 export function programFile(): string {
   return join(programRoot(), "dist", "cli.js");
-}
-
-export function isBuilt(): boolean {
-  return existsSync(programFile());
 }

@@ -19,8 +19,8 @@ export class StateCache<T extends object> {
   /** Null when there is no file, whatever was there before. */
   async read(): Promise<T | null> {
     const path = this.path();
-    const signature = await signatureOf(path).catch(() => null);
-    if (signature !== null && signature === this.kept.signature) return this.kept.value;
+    const { signature, value } = this.kept;
+    if (signature !== null && signature === (await signatureOf(path).catch(() => null))) return value;
     const found = await readStateFile<T>(path);
     this.kept = { ...found, value: found.value && this.complete(found.value) };
     return this.kept.value;

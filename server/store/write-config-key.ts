@@ -1,10 +1,10 @@
+import { isObject, type JsonObject, ownEntries } from "../../common/json.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { readConfigForUpdate, updateConfig } from "./config.js";
 import { HIDDEN_SECRET, restoreSecrets } from "./tokens/hidden-secrets.js";
 import { mintedTokensReady, setMintedToken } from "./tokens/minted-tokens.js";
-import { isObject, type JsonObject, ownEntries } from "./trust/json-object.js";
 
-export const KEYCHAIN_READ_ERROR =
+const KEYCHAIN_READ_ERROR =
   "Plenara couldn't read its saved credentials from the macOS Keychain. Unlock the Keychain and restart the app.";
 
 /**

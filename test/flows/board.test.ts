@@ -10,6 +10,7 @@ import {
   serveBoard,
   titlesIn,
 } from "./board-page.js";
+import { frameProjects } from "./frame-page.js";
 
 const board = (...cards: BoardState["cards"]): BoardState => ({ cards, dependencies: [] });
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
@@ -215,4 +216,12 @@ it("draws nothing while nothing changes, with 500 cards", async () => {
     asked + 1,
   );
   expect(changes).toEqual([]);
+});
+
+it("is left when its project is removed in another window", async () => {
+  let projects = frameProjects;
+  const site = await serveBoard(board(), { "project.list": () => projects });
+  const page = await openBoard(site.url);
+  projects = projects.filter(({ name }) => name !== "Site");
+  await page.getByRole("heading", { name: "All Projects" }).waitFor();
 });

@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import type { AppRouter } from "../../server/api/app-router.js";
 import { git, openPage, startServer } from "../bench/index.js";
-import { openServedCard } from "./card-page.js";
+import { cardAnswers, openServedCard } from "./card-page.js";
 import { serveFrame } from "./frame-page.js";
 import { openSite } from "./session-server.js";
 import { openBoard } from "./terminal-page.js";
@@ -151,16 +151,35 @@ it("leaves the card its room in a narrow window", async () => {
   await button(page, "Comments").click();
 });
 
+it("tells why there are no commits to see", async () => {
+  const refuse = () => {
+    throw new Error("The folder is away");
+  };
+  const { site, page } = await openServedCard({ "project.branches": refuse, "project.gitOpenPRs": refuse });
+  await button(page, "← Back to board").click();
+  await button(page, "Git").click();
+  const commits = page.getByRole("region", { name: "Commits" });
+  await commits.getByText("The folder is away").waitFor();
+  site.procedures.set("project.branches", () => ({ current: "main", branches: [] }));
+  site.procedures.set("project.gitLog", () => []);
+  await commits.getByRole("button", { name: "Try again" }).click();
+  await commits.getByText("No commits found").waitFor();
+});
+
 it("leads from the comments of all projects to their cards", async () => {
   const comment = (id: number, part = {}) => ({
     ...{ id, body: `Words ${id}`, created_at: new Date().toISOString(), author_name: "Cleo" },
     ...{ project_slug: "site", project_name: "Site", card_id: "c1", card_title: "Homepage", ...part },
   });
   const site = await serveFrame({
+    ...cardAnswers,
     "board.allComments": () => [
       comment(1),
       comment(2, { project_slug: "shop-2", project_name: "Shop", card_id: "c9", card_title: "Cart" }),
     ],
+    "board.getCard": () => {
+      throw new Error('Project "shop-2" not found');
+    },
   });
   const page = await openPage(site.url);
   await button(page, "Comments").click();
@@ -172,6 +191,11 @@ it("leads from the comments of all projects to their cards", async () => {
   await expect
     .poll(() => site.calls.findLast(({ procedure }) => procedure === "board.getCard")?.input)
     .toMatchObject({ cardId: "c9" });
+  // Others in the team have projects that this machine has not.
+  await page
+    .getByRole("region", { name: "Card", exact: true })
+    .getByText(/not found/)
+    .waitFor();
 });
 
 it("shows a card's files and neighbours, and what happened in the repository", async () => {

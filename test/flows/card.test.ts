@@ -102,3 +102,16 @@ it("keeps the last of quick choices, and the last words of a page that closes", 
   await page.reload();
   await expect.poll(async () => (await site.card(id))?.prompt).toBe("Last words");
 });
+
+it("leaves the keyboard to the board that it came from, not to the agent below", async () => {
+  const { page } = await openCard();
+  await button(page, "Start Task").click();
+  await terminalShows(page, "Fixed.");
+  await page.getByRole("button", { name: /Back to board/ }).click();
+  await terminalShows(page, "Fixed.");
+  await page.keyboard.press("c");
+  await page.getByRole("dialog", { name: "New Task" }).waitFor();
+  await page.keyboard.press("Escape");
+  const card = page.getByRole("group", { name: /^Fix the login/ });
+  await expect.poll(() => card.evaluate((element) => element === document.activeElement)).toBe(true);
+});

@@ -79,6 +79,10 @@ it("lists what was copied in the terminals", async () => {
   const terminal = panelTerminal(page);
   await terminal.open("Terminal");
   await terminal.shows(/\$|#/);
+  // The strip of both buttons hides no line.
+  const strip = await page.getByRole("group", { name: "Notes and clips" }).boundingBox();
+  const lines = await terminal.panel.locator(".xterm-screen").boundingBox();
+  expect(lines?.y).toBeGreaterThanOrEqual((strip?.y ?? 0) + (strip?.height ?? 0));
   await button(page, "Clip").click();
   await drawer(page, "Clip").getByText("Text you copy in this project's terminals appears here.").waitFor();
   await terminal.panel.locator("textarea").focus();

@@ -135,8 +135,15 @@ function CardBody({ open, tab, onTab, resumeCount }: CardBodyProps) {
         </Reading>
       );
     case "details":
+      // The terminal waits for nothing, but of a card that can't be read and never ran there is none.
+      if (!card && failure && !open.session) {
+        return (
+          <Reading>
+            <p className="text-blocked wrap-anywhere">{failure}</p>
+          </Reading>
+        );
+      }
       if (open.isLive) return <CardLiveView open={open} focusTrigger={resumeCount} />;
-      if (!card && failure) return <Reading>{<p className="text-blocked">{failure}</p>}</Reading>;
       return <CardDetailsForm open={open} />;
   }
 }

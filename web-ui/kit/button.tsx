@@ -20,6 +20,12 @@ const variantClasses: Record<ButtonVariant, string> = {
   icon: "size-8.5 text-muted hover:bg-surface-2 hover:text-ink active:bg-hairline",
 };
 
+/** One of several choices: the filled look stays with the view's main action. */
+const choiceClasses = {
+  chosen: "border border-accent/60 bg-accent-soft text-ink",
+  open: "border border-hairline-strong text-muted hover:bg-surface-2 hover:text-ink active:bg-hairline",
+};
+
 const sizeClasses: Record<ButtonSize, string> = {
   sm: "min-h-7 px-2.5 text-label",
   md: "min-h-8.5 px-3.5 text-body",
@@ -27,13 +33,14 @@ const sizeClasses: Record<ButtonSize, string> = {
 
 /** Gives no type of its own: a button in a form that must not submit it says `type="button"`. */
 export function Button({ variant = "secondary", size = "md", className, ...rest }: ButtonProps) {
+  const isChoice = rest["aria-pressed"] !== undefined && (variant === "primary" || variant === "secondary");
   return (
     <button
       {...rest}
       className={classNames(
         "inline-flex shrink-0 items-center max-w-full justify-center gap-1.5 rounded-control font-medium",
         "transition-colors disabled:pointer-events-none disabled:opacity-50",
-        variantClasses[variant],
+        isChoice ? choiceClasses[rest["aria-pressed"] ? "chosen" : "open"] : variantClasses[variant],
         variant !== "icon" && sizeClasses[size],
         className,
       )}

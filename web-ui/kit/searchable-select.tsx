@@ -21,6 +21,8 @@ export interface SearchableSelectProps {
   clearable?: boolean;
   disabled?: boolean;
   id?: string;
+  /** Of the closed form. */
+  className?: string;
   "aria-label"?: string;
   "aria-describedby"?: string;
 }
@@ -58,6 +60,7 @@ export function SearchableSelect(props: SearchableSelectProps) {
         aria-describedby={props["aria-describedby"]}
         aria-controls={isOpen ? listId : undefined}
         disabled={props.disabled}
+        className={props.className}
         isOpen={isOpen}
         text={chosen?.label ?? ""}
         placeholder={props.placeholder}

@@ -37,6 +37,7 @@ export function Select({ className, ...rest }: SelectProps) {
         clearable={empty !== undefined}
         disabled={rest.disabled}
         id={rest.id}
+        className={className}
         aria-label={rest["aria-label"]}
         aria-describedby={rest["aria-describedby"]}
         onChange={(choice) => {

@@ -4,14 +4,7 @@ import { type FindOptions, findAgentOnPath } from "../../lib/process/find-progra
 import { runProcess } from "../../lib/process/run-process.js";
 import { type SpawnForm, windowsShimSpawn } from "../../lib/process/windows-shim.js";
 
-export { agentCandidateNames, type FindOptions, findAgentOnPath } from "../../lib/process/find-program.js";
-export {
-  cmdArgument,
-  cmdExeSpawn,
-  resolveCmdShim,
-  type SpawnForm,
-  windowsShimSpawn,
-} from "../../lib/process/windows-shim.js";
+export { findAgentOnPath } from "../../lib/process/find-program.js";
 
 const LOOKUP_LIMIT_MS = 3_000;
 

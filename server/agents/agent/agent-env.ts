@@ -3,7 +3,7 @@ import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 
 /** Tokens of the team's own services, by the names under which the agent's MCP servers look for them. */
 export const CLOUD_TOKEN = "VOXBURY_API_TOKEN";
-export const TICKET_TOKEN = "MARROWBY_API_TOKEN";
+const TICKET_TOKEN = "MARROWBY_API_TOKEN";
 
 /** For agents that work on words of strangers: without the tokens of the team's services. */
 export function stripInternalEnv(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {

@@ -2,12 +2,12 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { openPlace } from "../../../test/bench/index.js";
+import { isAppHookCommand } from "../../lib/self-invocation.js";
 import {
   agentHooksSettings,
   installAgentHooks,
   installMemoryCaptureHook,
   installScopeCheckHook,
-  isAppHookCommand,
   removeScopeCheckHook,
   settingsLocalPath,
 } from "./agent-hooks.js";

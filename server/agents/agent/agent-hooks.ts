@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { isObject, type JsonObject } from "../../../common/json.js";
 import {
   AGENT_HOOK_EVENTS,
   type CliInvocation,
@@ -7,10 +8,7 @@ import {
   cliShellCommand,
 } from "../../lib/self-invocation.js";
 import { readJsonFile, UnreadableFileError } from "../../store/json-file.js";
-import { isObject, type JsonObject } from "../../store/trust/json-object.js";
 import { changeForeignJson } from "./foreign-json.js";
-
-export { AGENT_HOOK_EVENTS, isAppHookCommand } from "../../lib/self-invocation.js";
 
 /** Which card the activity of an agent belongs to. */
 export interface HookTarget {

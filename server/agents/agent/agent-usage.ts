@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
+import { isObject, ownEntries, parseJson } from "../../../common/json.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
-import { isObject, ownEntries } from "../../store/trust/json-object.js";
 import { teamCloud } from "../usage/usage-capture.js";
 
 /** What one run of the agent in print mode used up. */
@@ -32,14 +32,6 @@ export function parseAgentUsage(stdout: string): AgentUsage | null {
   };
 }
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
-
 /** Tells the team cloud what a run used up, when it is set up. Never fails. */
 export async function uploadUsageEvent(
   usage: AgentUsage,
@@ -56,11 +48,11 @@ export async function uploadUsageEvent(
       endedAt: new Date().toISOString(),
       machineId: cloud.machineId,
     };
-    const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/usage/event`, {
-      method: "POST",
-      headers: { "content-type": "application/json" },
-      body: JSON.stringify(event),
-    });
+    const response = await cloudFetch(
+      cloud,
+      `${withoutTrailingSlashes(cloud.workersUrl)}/usage/event`,
+      jsonRequest("POST", event),
+    );
     await response.body?.cancel();
   } catch (error) {
     logWarning("model-usage", `capture failed: ${errorMessage(error)}`);

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { isObject } from "../../../common/json.js";
 import { readJsonFile } from "../../store/json-file.js";
-import { isObject } from "../../store/trust/json-object.js";
 import { claudeUserFile } from "./claude-settings.js";
 import { listMcpServers, type McpServer, mcpServersInFiles } from "./mcp-discovery.js";
 

@@ -1,5 +1,5 @@
+import { isObject, parseJson } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
-import { isObject } from "../../store/trust/json-object.js";
 import { runClaudePrint } from "./claude-print.js";
 
 export interface EnhanceRequest {
@@ -68,12 +68,7 @@ export async function enhanceClaudeMd(request: EnhanceRequest): Promise<Enhanced
 }
 
 function readAnswer(output: string): EnhancedFile {
-  let answer: unknown;
-  try {
-    answer = JSON.parse(output);
-  } catch {
-    return { enhancedContent: output };
-  }
+  const answer = parseJson(output);
   if (!isObject(answer)) return { enhancedContent: output };
   const { result, total_cost_usd: cost } = answer;
   if (answer.is_error === true) {

@@ -14,10 +14,10 @@ import { getConfigPath } from "../../store/paths.js";
 import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
 import { resetClaudeBinCache } from "./agent-binary.js";
 import { stopAgentRuns } from "./agent-run.js";
-import { type AgentUsage, parseAgentUsage, uploadUsageEvent } from "./agent-usage.js";
+import { type AgentUsage, parseAgentUsage, setUsageCapturer, uploadUsageEvent } from "./agent-usage.js";
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
-import { extractJson, runHeadlessClaude, setUsageCapturer } from "./headless-claude.js";
+import { extractJson, runHeadlessClaude } from "./headless-claude.js";
 
 const noKeychain = {
   available: () => false,

@@ -1,14 +1,12 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { isObject, type JsonObject, parseJson } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import { untrustedAgentFlags } from "../../store/trust/folder-trust.js";
-import { isObject, type JsonObject } from "../../store/trust/json-object.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { type AgentRun, runClaude } from "./agent-run.js";
 import { type AgentUsage, captureUsage, parseAgentUsage, type UsageCapturer } from "./agent-usage.js";
-
-export { setUsageCapturer } from "./agent-usage.js";
 
 export interface HeadlessOptions {
   /** A folder that exists only for this run when absent. */
@@ -72,7 +70,7 @@ export async function runHeadlessClaude(
 }
 
 /** The error output, and in a line of its own why the agent did not end by itself. */
-export function stderrWithEnd({ end, stderr }: AgentRun): string {
+function stderrWithEnd({ end, stderr }: AgentRun): string {
   if (end === "exited") return stderr;
   return end === "not-started" ? spawnError(stderr) : `${stderr}\n[${end}]`;
 }
@@ -93,17 +91,9 @@ export function buildHeadlessResult(
 
 /** The object in an answer of the agent, which likes to put words around it; null when there is none. */
 export function extractJson(text: string): JsonObject | null {
-  const answer = parse(text);
+  const answer = parseJson(text);
   const result = isObject(answer) && "result" in answer ? answer.result : text;
   const words = typeof result === "string" ? result : JSON.stringify(result ?? "");
-  const found = parse(words.slice(words.indexOf("{"), words.lastIndexOf("}") + 1));
+  const found = parseJson(words.slice(words.indexOf("{"), words.lastIndexOf("}") + 1));
   return isObject(found) ? found : null;
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { ownEntries } from "../../../common/json.js";
 import { readJsonFile } from "../../store/json-file.js";
-import { ownEntries } from "../../store/trust/json-object.js";
 import { runClaude } from "./agent-run.js";
 import { claudeUserFile } from "./claude-settings.js";
 import { claudeConfigDir } from "./transcripts.js";

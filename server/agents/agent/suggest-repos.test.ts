@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "./agent-binary.js";
-import { setUsageCapturer } from "./headless-claude.js";
+import { setUsageCapturer } from "./agent-usage.js";
 import { repoFacts, sanitiseSuggestion, suggestRepos } from "./suggest-repos.js";
 
 let place: Place;

@@ -1,6 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isObject } from "../../store/trust/json-object.js";
+import { isObject, parseJson } from "../../../common/json.js";
 import { extractJson, runHeadlessClaude } from "./headless-claude.js";
 
 /** What can be told of a repository at a glance. */
@@ -66,21 +66,17 @@ async function describedByManifest(folder: string): Promise<string> {
     if (text) return text;
   }
   for (const name of TOML_MANIFESTS) {
-    const line = /^\s*(?:name|description)\s*=\s*"([^"]+)"/m.exec(await readText(join(folder, name)));
+    const line = /^[ \t]*(?:name|description)\s*=\s*"([^"]+)"/m.exec(await readText(join(folder, name)));
     if (line?.[1]) return line[1];
   }
   return "";
 }
 
 function describeJson(text: string): string {
-  try {
-    const manifest: unknown = JSON.parse(text);
-    if (!isObject(manifest)) return "";
-    const words = [manifest.name, manifest.description];
-    return words.filter((word) => typeof word === "string" && word !== "").join(DASH);
-  } catch {
-    return "";
-  }
+  const manifest = parseJson(text);
+  if (!isObject(manifest)) return "";
+  const words = [manifest.name, manifest.description];
+  return words.filter((word) => typeof word === "string" && word !== "").join(DASH);
 }
 
 async function describedByReadme(folder: string): Promise<string> {

@@ -89,10 +89,7 @@ export async function newestConversation(workspace: string): Promise<Conversatio
 const START_SLACK_MS = 1_000;
 
 /** The one conversation that began since a session started; null when there are several to choose from. */
-export async function onlyConversationSince(
-  workspace: string,
-  startedAt: string,
-): Promise<Conversation | null> {
+async function onlyConversationSince(workspace: string, startedAt: string): Promise<Conversation | null> {
   const start = Date.parse(startedAt) - START_SLACK_MS;
   if (Number.isNaN(start)) return null;
   const [first, ...others] = (await conversationsOf(workspace)).filter(

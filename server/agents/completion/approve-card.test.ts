@@ -10,7 +10,8 @@ import {
 } from "../../../test/flows/card-work.fixture.js";
 import { getHistory } from "../../store/projects/task-history.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { approveCard, completionProgressOf } from "./approve-card.js";
+import { approveCard } from "./approve-card.js";
+import { completionProgressOf } from "./progress.js";
 import { pushAgain } from "./push-again.js";
 
 vi.setConfig({ testTimeout: 60_000 });

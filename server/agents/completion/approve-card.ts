@@ -22,12 +22,6 @@ import {
 import { repairWorktreeHeads } from "./repair-heads.js";
 import type { ApproveOptions, ApproveResult, Blocked, Completed } from "./results.js";
 
-export { handBackToSession } from "./hand-back.js";
-export { type CompletionProgress, completionProgressOf } from "./progress.js";
-export { repairWorktreeHeads } from "./repair-heads.js";
-export type { ApproveOptions, ApproveResult } from "./results.js";
-export { mergeFailureText } from "./sentences.js";
-
 /**
  * Completes a card: brings its work onto the base, closes the session and moves the card to Done. A blocked result
  * has closed nothing and says what a person can decide; they call again with that as an option.

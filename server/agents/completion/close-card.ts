@@ -1,10 +1,10 @@
 import type { Card } from "../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
-import { errorMessage, log, logFailure, logWarning } from "../../lib/log.js";
+import { errorMessage, log, logFailure } from "../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { logHistory } from "../../store/projects/task-history.js";
-import { killOrphanedChromeProcesses } from "../agent/browser-reset.js";
+import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
 import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
 import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
@@ -12,14 +12,11 @@ import { forgetLanded } from "../git/landed-upstream.js";
 import { autoAdvanceDependents } from "../session/auto-advance.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { stopCardEmulator } from "../session/emulator.js";
-import { listAllCards } from "../session/list-all-cards.js";
 import { reportColumnChange } from "../session/move-card.js";
 import { projectCloud } from "../session/project-cloud.js";
+import { removeChipFiles } from "../session/remove-chip-files.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { setCompletionStep } from "./progress.js";
-
-/** An agent's browsers need a moment to see that it is gone. */
-const BROWSER_SWEEP_DELAY_MS = 1_500;
 
 export interface Closing {
   /** As the card was before, if there is one. */
@@ -55,8 +52,12 @@ export async function closeCard(
   forgetLanded(cardId);
   await ctx.terminalManager.cleanBufferFromDisk(cardId);
   await removeTaskMcpConfig(cardId);
-  if (card) await removeChipFiles(ctx, card);
-  setTimeout(() => void sweepBrowsers(ctx, cardId), BROWSER_SWEEP_DELAY_MS).unref();
+  if (card) {
+    await removeChipFiles(ctx, card).catch((error: unknown) => {
+      logFailure("approve", `the run's files of ${cardId} stay`, error);
+    });
+  }
+  sweepBrowsersSoon(ctx.terminalManager, cardId, "approve");
   void autoAdvanceDependents(ctx, slug, cardId);
   if (card && markTeamworkComplete && teamworkFlags(project).stageSync) {
     setCompletionStep(cardId, "Updating Teamwork…");
@@ -84,24 +85,4 @@ async function noteInHistory(slug: string, { id, title, prompt }: Readonly<Card>
   await logHistory(slug, event).catch((error: unknown) => {
     logFailure("approve", `${id} is missing in the project's history`, error);
   });
-}
-
-async function removeChipFiles(ctx: AgentsContext, card: Readonly<Card>): Promise<void> {
-  try {
-    // The others only matter for folders that they may share with this one.
-    const cards = card.addDirs?.length ? await listAllCards(ctx).catch(() => null) : null;
-    await ctx.chips.removeChipRunFiles(card, cards);
-  } catch (error) {
-    logFailure("approve", `the run's files of ${card.id} stay`, error);
-  }
-}
-
-async function sweepBrowsers({ terminalManager }: AgentsContext, cardId: string): Promise<void> {
-  try {
-    const count = await killOrphanedChromeProcesses(terminalManager.listLivePids());
-    if (count > 0)
-      log("chrome-cleanup", `closed ${count} orphan Chrome process(es) after approve of ${cardId}`);
-  } catch (error) {
-    logWarning("chrome-cleanup", `orphan sweep failed for ${cardId}: ${errorMessage(error)}`);
-  }
 }

@@ -4,7 +4,8 @@ import { expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { openCardPlace } from "../../../test/flows/card-work.fixture.js";
 import type { PushResult } from "../git/results.js";
-import { finishCard, pushSummary, sessionWorktrees } from "./finish-card.js";
+import { pushSummary, sessionWorktrees } from "./commit-session-work.js";
+import { finishCard } from "./finish-card.js";
 
 vi.setConfig({ testTimeout: 60_000 });
 

@@ -16,8 +16,6 @@ import { beginCompletion } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
 import type { ApproveResult } from "./results.js";
 
-export { commitSessionWork, pushSummary, sessionWorktrees } from "./commit-session-work.js";
-
 /** What went out before the card was completed. */
 interface Published {
   /** How many worktrees were committed. */

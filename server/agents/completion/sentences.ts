@@ -3,7 +3,7 @@ import type { LandBlocked, MergeBackResult } from "../git/results.js";
 const SHOWN_NAMES = 5;
 
 /** The first few names, and how many more there are. */
-export function nameList(names: readonly string[]): string {
+function nameList(names: readonly string[]): string {
   const shown = names.slice(0, SHOWN_NAMES).join(", ");
   return names.length > SHOWN_NAMES ? `${shown} and ${names.length - SHOWN_NAMES} more` : shown;
 }

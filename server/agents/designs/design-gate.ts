@@ -3,8 +3,6 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
 
-export { DESIGN_DNA_PROJECT_NAME };
-
 /** Refuses to close a card whose published design would exist nowhere but on its preview page. */
 export async function assertDesignCardClosable(
   ctx: Pick<StoreContext, "registry" | "getBoardManager">,

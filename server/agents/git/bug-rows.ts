@@ -1,3 +1,4 @@
+import { parseJson } from "../../../common/json.js";
 import { bugRowKey } from "../memory/merge-memory-file.js";
 
 interface BugLog {
@@ -50,12 +51,8 @@ export function keepSessionBugRows(head: string, worktree: string, foreign: Fore
 }
 
 export function parseBugLog(text: string): BugLog | null {
-  try {
-    const log: unknown = JSON.parse(text);
-    return isBugLog(log) ? log : null;
-  } catch {
-    return null;
-  }
+  const log = parseJson(text);
+  return isBugLog(log) ? log : null;
 }
 
 function isBugLog(value: unknown): value is BugLog {

@@ -3,8 +3,9 @@ import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { type CardPlace, commit, makeCard, write } from "./card.fixture.js";
-import { carryLocalChanges, mergeCarriedFile, prepareCarry } from "./carry.js";
+import { carryLocalChanges, prepareCarry } from "./carry.js";
 import { fastForwardLand } from "./land.js";
+import { mergeCarriedFile } from "./merge-carried-file.js";
 
 // Dozens of git processes each, beside those of other test files.
 vi.setConfig({ testTimeout: 60_000 });

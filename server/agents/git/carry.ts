@@ -9,7 +9,7 @@ import { GitCommandError } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
 import { KEEP_OPEN_EDITS } from "./try-merge.js";
 
-export { type CarriedFile, mergeCarriedFile, prepareCarry } from "./merge-carried-file.js";
+export { prepareCarry } from "./merge-carried-file.js";
 
 /** The only way in which somebody's checkout moves forward. */
 export const FAST_FORWARD = ["merge", "--ff-only", ...KEEP_OPEN_EDITS, "--end-of-options"];

@@ -38,6 +38,13 @@ describe("assertGitLinkIntact", () => {
     else expect(check).toThrow(GIT_LINK_REFUSAL);
   });
 
+  it("is not held up by a link with endless lines", async () => {
+    await writeFile(join(folder, ".git"), `gitdir: ${repo}/.git${"\n".repeat(100_000)}x`);
+    const start = Date.now();
+    expect(() => assertGitLinkIntact(folder)).toThrow(GIT_LINK_REFUSAL);
+    expect(Date.now() - start).toBeLessThan(2_000);
+  });
+
   it("sees through symbolic links", async () => {
     await symlink(join(repo, ".git"), join(folder, ".git"));
     expect(() => assertGitLinkIntact(folder)).not.toThrow();

@@ -27,7 +27,7 @@ export function assertGitLinkIntact(folder: string): void {
   }
   if (!lookAt(entry, statSync)?.isFile()) return;
 
-  const text = decode(readFileSync(entry)).replace(/[\r\n]+$/, "");
+  const text = decode(readFileSync(entry)).replace(/(?<![\r\n])[\r\n]+$/, "");
   if (!text.startsWith(LINK_PREFIX)) return;
   const link = text.slice(LINK_PREFIX.length);
   if (link === "" || /[\u0000-\u001f\u007f]/.test(link) || link !== link.trim()) refuse();

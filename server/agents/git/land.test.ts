@@ -3,13 +3,8 @@ import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { commit, isThere, makeCard, makeColleague, write } from "./card.fixture.js";
-import {
-  ensureLocalBase,
-  fastForwardLand,
-  mergeBaseIntoBranch,
-  moveForward,
-  syncBaseWithRemote,
-} from "./land.js";
+import { ensureLocalBase, fastForwardLand, moveForward, syncBaseWithRemote } from "./land.js";
+import { mergeBaseIntoBranch } from "./merge-into-branch.js";
 import { readRefs } from "./read-refs.js";
 
 // Dozens of git processes each, beside those of other test files.

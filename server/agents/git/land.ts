@@ -6,8 +6,6 @@ import { isBranchName } from "./refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
 import { gitRunPastLock, lockRefusal } from "./run-past-lock.js";
 
-export { mergeBaseIntoBranch } from "./merge-into-branch.js";
-
 const FETCH_MS = 30_000;
 
 /** Asks to carry a person's open edits over the fast-forward of their checkout. */

@@ -16,14 +16,8 @@ import { SHOW_UNTRACKED } from "./remove-worktree.js";
 import type { MergeBackResult } from "./results.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 
-export { deleteMergedBranch } from "./delete-merged-branch.js";
 export { findUnlandedWork, type UnlandedWork } from "./landed-work.js";
-export { autoMergeMemoryConflicts, conflictFilesOf, isConflictOutput } from "./merge-conflicts.js";
-export {
-  AUTO_COMMIT_INSTRUCTION,
-  commitRefusedHandBackMessage,
-  conflictHandBackMessage,
-} from "./merge-messages.js";
+export { commitRefusedHandBackMessage, conflictHandBackMessage } from "./merge-messages.js";
 
 export interface MergeBackOptions {
   syncedKeys: SyncedBugKeys;

@@ -17,9 +17,8 @@ import type { MergeBackResult } from "./results.js";
 import { fetchBaseRef } from "./sync-base.js";
 import { addTaskWorktree, type WorktreePlace, worktreeExists } from "./worktrees.js";
 
-export { removeEmptyCardFolder } from "./card-folder.js";
 export { type BranchListing, pickProjectRepo, repoBranches, resolveRepoBaseRefs } from "./repo-branches.js";
-export { isGitRepo, isolationBlocker, listChildRepos, type RepoShape, repoShape } from "./repo-shape.js";
+export { isolationBlocker, repoShape } from "./repo-shape.js";
 
 type RefsByRepo = Readonly<Record<string, string>>;
 

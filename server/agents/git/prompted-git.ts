@@ -1,7 +1,8 @@
 import { spawn, spawnSync } from "node:child_process";
 import { errorCode } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
-import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
+import type { ProcessResult } from "../../lib/process/run-process.js";
+import { endProcesses, processTree } from "../terminal/process-tree.js";
 
 interface PromptedOptions {
   cwd: string;
@@ -49,31 +50,5 @@ function resultOf(code: number | null, timedOut: boolean, stderr: string): Proce
 
 /** Git at a terminal can't lead a group of its own, since it could not read there; so its tree is ended one by one. */
 async function endTree(root: number | undefined): Promise<void> {
-  if (root === undefined) return;
-  if (process.platform === "win32") return signalAll([root], "SIGKILL");
-  const pids = await treeOf(root);
-  signalAll(pids, "SIGTERM");
-  setTimeout(() => signalAll(pids, "SIGKILL"), KILL_GRACE_MS).unref();
-}
-
-async function treeOf(root: number): Promise<number[]> {
-  const { stdout } = await runProcess("ps", ["-A", "-o", "pid=,ppid="]);
-  const children = new Map<number, number[]>();
-  for (const line of stdout.split("\n")) {
-    const [pid = 0, parent = 0] = line.trim().split(/\s+/).map(Number);
-    children.set(parent, [...(children.get(parent) ?? []), pid]);
-  }
-  const tree = [root];
-  for (const pid of tree) tree.push(...(children.get(pid) ?? []));
-  return tree;
-}
-
-function signalAll(pids: readonly number[], signal: NodeJS.Signals): void {
-  for (const pid of pids) {
-    try {
-      process.kill(pid, signal);
-    } catch {
-      // It has ended already.
-    }
-  }
+  if (root !== undefined) await endProcesses(await processTree([root]), KILL_GRACE_MS);
 }

@@ -6,7 +6,7 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { CLONE_TIMEOUT_MS, gitNew, gitRead } from "./run-git.js";
 
-export { isRemoteRepoUrl, normalizeRemoteUrl, normalizeRepoIdentity } from "../../../common/repo-identity.js";
+export { isRemoteRepoUrl } from "../../../common/repo-identity.js";
 
 export class NotThatRepositoryError extends Error {
   override name = "NotThatRepositoryError";

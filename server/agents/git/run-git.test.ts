@@ -4,16 +4,8 @@ import { beforeAll, describe, expect, it } from "vitest";
 import { filePlace, git, isAlive, makeRepo } from "../../../test/bench/index.js";
 import { approveFolder, FolderNotTrustedError, folderTrustState } from "../../store/trust/folder-trust.js";
 import type { GitPart } from "../../store/trust/types.js";
-import {
-  gitApp,
-  gitAppSync,
-  gitNew,
-  gitNewSync,
-  gitRead,
-  gitRun,
-  runDetachedGit,
-  switchOffEnv,
-} from "./run-git.js";
+import { gitApp, gitAppSync, gitNew, gitNewSync, gitRead, gitRun, runDetachedGit } from "./run-git.js";
+import { switchOffEnv } from "./switch-off.js";
 
 let repo: string;
 beforeAll(async () => {
@@ -96,6 +88,23 @@ describe("a folder that is not allowed", () => {
     await expect(runDetachedGit(folder, ["fetch"], { timeoutMs: 1_000 })).rejects.toMatchObject({
       cause: { type: "FOLDER_NOT_TRUSTED" },
     });
+    await expect(readFile(marker)).rejects.toThrow("ENOENT");
+  });
+
+  it("has none of its merge programs run, and no merge counts as done for that", async () => {
+    const attributes = { ".gitattributes": "*.txt merge=x\n" };
+    const folder = await makeRepo({
+      files: { "a.txt": "a\n", ...attributes },
+      run: ["checkout -q -b other"],
+    });
+    for (const branch of ["other", "main"]) {
+      await git(folder, "checkout", "--quiet", branch);
+      await writeFile(join(folder, "a.txt"), `${branch}\n`);
+      await git(folder, "commit", "--quiet", "--all", "--message=Change");
+    }
+    const marker = join(folder, "..", "ran");
+    await git(folder, "config", "merge.x.driver", `touch '${marker}'`);
+    expect((await gitRead(folder, ["merge-tree", "--write-tree", "main", "other"])).code).toBe(1);
     await expect(readFile(marker)).rejects.toThrow("ENOENT");
   });
 

@@ -22,18 +22,9 @@ import { runPromptedGit, runPromptedGitSync } from "./prompted-git.js";
 import { emptyHooksDir, switchOffEnv } from "./switch-off.js";
 import { turnToStart } from "./thread-time.js";
 
-export { type DetachedGitResult, runDetachedGit } from "./detached-git.js";
-export {
-  type AsyncGitOptions,
-  CLONE_TIMEOUT_MS,
-  DIFF_MAX_BYTES,
-  GitCommandError,
-  type GitOptions,
-  type NewGitOptions,
-} from "./git-call.js";
-export { assertGitLinkIntact, GIT_LINK_REFUSAL } from "./git-link.js";
+export { runDetachedGit } from "./detached-git.js";
+export { CLONE_TIMEOUT_MS, DIFF_MAX_BYTES, GitCommandError } from "./git-call.js";
 export { withRepoLock } from "./repo-lock.js";
-export { switchOffEnv } from "./switch-off.js";
 
 /**
  * For commands that look and run none of the folder's programs. A folder that is not allowed is read with such

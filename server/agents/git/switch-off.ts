@@ -6,12 +6,13 @@ import type { GitPart } from "../../store/trust/types.js";
 export const emptyHooksDir = () => join(getDataDir(), "empty-hooks");
 
 const DIFF_PROGRAM = /^diff\.(?:.+\.(?:textconv|command)|external)$/is;
+const MERGE_PROGRAM = /^merge\..+\.driver$/is;
 const SIGNING_PROGRAMS = ["gpg.program", "gpg.openpgp.program", "gpg.x509.program", "gpg.ssh.program"];
 
 /** Environment entries that keep git from running the programs which a scan found in a folder's settings. */
 export function switchOffEnv(git: GitPart | null, env: NodeJS.ProcessEnv): Record<string, string> {
   if (!git) return {};
-  const diffPrograms = new Set(git.entries.map(({ key }) => key).filter((key) => DIFF_PROGRAM.test(key)));
+  const keys = [...new Set(git.entries.map(({ key }) => key))];
   const settings: [string, string][] = [
     ...git.filterDrivers.flatMap((name): [string, string][] => [
       [`filter.${name}.clean`, ""],
@@ -19,7 +20,9 @@ export function switchOffEnv(git: GitPart | null, env: NodeJS.ProcessEnv): Recor
       [`filter.${name}.process`, ""],
       [`filter.${name}.required`, "false"],
     ]),
-    ...[...diffPrograms].map((key): [string, string] => [key, ""]),
+    ...keys.filter((key) => DIFF_PROGRAM.test(key)).map((key): [string, string] => [key, ""]),
+    // It has to fail: an empty command would count as a merge that went well and lost the other side.
+    ...keys.filter((key) => MERGE_PROGRAM.test(key)).map((key): [string, string] => [key, "false"]),
     ...git.configHooks.map((name): [string, string] => [`hook.${name}.enabled`, "false"]),
     ...SIGNING_PROGRAMS.map((key): [string, string] => [key, ""]),
     ["core.hooksPath", emptyHooksDir()],

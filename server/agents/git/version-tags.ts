@@ -1,10 +1,11 @@
+import { compareNumbers } from "../../../common/compare-numbers.js";
 import { gitRead } from "./run-git.js";
 
 /** Anything may follow, such as the name of a pre-release. */
 const VERSION_TAG = /^v\d+\.\d+\.\d+/;
 
 /** For listings of all references. */
-export const REF_LISTING = { timeoutMs: 30_000, maxBytes: 16 * 1024 * 1024 };
+const REF_LISTING = { timeoutMs: 30_000, maxBytes: 16 * 1024 * 1024 };
 
 export function isVersionTag(name: string): boolean {
   return VERSION_TAG.test(name);
@@ -12,12 +13,7 @@ export function isVersionTag(name: string): boolean {
 
 /** By the numbers alone: a release and its candidates are equal. */
 export function compareVersions(a: string, b: string): number {
-  const [left, right] = [numbersOf(a), numbersOf(b)];
-  for (let at = 0; at < Math.max(left.length, right.length); at++) {
-    const difference = (left[at] ?? 0) - (right[at] ?? 0);
-    if (difference !== 0) return difference;
-  }
-  return 0;
+  return compareNumbers(numbersOf(a), numbersOf(b));
 }
 
 function numbersOf(version: string): number[] {

@@ -9,7 +9,7 @@ import { DESIGN_BASE_BRANCH, findWorktree, listWorktrees, localBaseHoldsOrigin, 
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
 
-export { cleanupTaskWorktree, type RemovalOutcome, removeCompletedWorktree } from "./remove-worktree.js";
+export { cleanupTaskWorktree, removeCompletedWorktree } from "./remove-worktree.js";
 export { cardWorktreeDir, resolveWorktreePath, worktreeExists } from "./worktree-place.js";
 
 export interface WorktreePlace {

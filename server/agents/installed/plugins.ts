@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { isObject, ownEntries } from "../../../common/json.js";
 import { readJsonFile } from "../../store/json-file.js";
-import { isObject, ownEntries } from "../../store/trust/json-object.js";
 import { claudeConfigDir } from "../agent/transcripts.js";
 
 export interface InstalledPlugin {

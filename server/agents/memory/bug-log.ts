@@ -1,4 +1,5 @@
-import { type BugLogRow, bugRowKey, cleanBugRows, isBugRow, validOccurrences } from "./bug-rows.js";
+import { isObject, parseJson } from "../../../common/json.js";
+import { type BugLogRow, bugRowKey, cleanBugRows, validOccurrences } from "./bug-rows.js";
 import { detectJsonIndent, serializeLikeFile } from "./json-style.js";
 
 interface BugLog {
@@ -10,13 +11,8 @@ interface BugLog {
 
 /** Null for a text that is no bug log: whoever takes it for an empty one loses its rows. */
 function parseBugLog(text: string): BugLog | null {
-  let fields: unknown;
-  try {
-    fields = JSON.parse(text);
-  } catch {
-    return null;
-  }
-  if (!isBugRow(fields)) return null;
+  const fields = parseJson(text);
+  if (!isObject(fields)) return null;
   const { version = 1, bugs = [] } = fields;
   return Array.isArray(bugs) ? { version, bugs, fields } : null;
 }
@@ -29,7 +25,7 @@ export function mergeBugLog(a: string, b: string, now = new Date()): string | nu
   const rows = new Map<string, BugLogRow>();
   for (const row of [...left.bugs, ...right.bugs]) {
     const key = bugRowKey(row);
-    if (key === null || !isBugRow(row)) continue;
+    if (key === null || !isObject(row)) continue;
     const known = rows.get(key);
     rows.set(key, known ? pickRow(known, row) : withWholeOccurrences(row));
   }

@@ -1,18 +1,16 @@
+import { isObject, type JsonObject } from "../../../common/json.js";
+
 /** One row of a bug log. Agents write these by hand, so no field can be relied on. */
-export type BugLogRow = Record<string, unknown>;
+export type BugLogRow = JsonObject;
 
 const KEY_LENGTH = 200;
 const STALE_STUB_MS = 24 * 3_600_000;
 const KEY_FIELDS = ["date", "timestamp", "error_message", "root_cause", "file"];
 const CONTENT_FIELDS = ["error_message", "root_cause", "fix", "file"];
 
-export function isBugRow(value: unknown): value is BugLogRow {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 /** What tells two rows apart in every copy of the log; null for something that is no row. */
 export function bugRowKey(row: unknown): string | null {
-  if (!isBugRow(row)) return null;
+  if (!isObject(row)) return null;
   return typeof row.id === "string" ? row.id : syntheticBugKey(row);
 }
 
@@ -67,7 +65,9 @@ function isEmptyStub(row: BugLogRow): boolean {
 }
 
 function isModuleLoadError(message: string): boolean {
-  return /\b(?:ERR_MODULE_NOT_FOUND|ModuleLoader\.)/.test(message) || /^\s*Tests\s+no tests/m.test(message);
+  return (
+    /\b(?:ERR_MODULE_NOT_FOUND|ModuleLoader\.)/.test(message) || /^[ \t]*Tests\s+no tests/m.test(message)
+  );
 }
 
 /** One row for each content. Rows that can't be compared stay as they are, at the end. */

@@ -130,5 +130,5 @@ function isHeading(line: string): boolean {
 
 /** "|---|:--:|", the line that makes the one above it a head. */
 function isRuler(line: string): boolean {
-  return /^\|[\s|:-]*-[\s|:-]*$/.test(line);
+  return /^\|[\s|:]*-[\s|:-]*$/.test(line);
 }

@@ -1,4 +1,5 @@
 import { basename } from "node:path/posix";
+import { parseJson } from "../../../common/json.js";
 import { mergeBugLog } from "./bug-log.js";
 import { mergeVoxbury } from "./knowledge-file.js";
 import { mergeMemoryLog } from "./memory-log.js";
@@ -32,10 +33,5 @@ function uniteLines(a: string, b: string): string {
 }
 
 function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
+  return parseJson(text) !== undefined;
 }

@@ -6,7 +6,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import type { AgentsContext } from "../context.js";
 import { type CardSession, sessionPlace } from "./card-session.js";
 import { composeBatchPrompt, composePrompts, prepareAccessLines } from "./compose-prompt.js";
-import { writeProjectSecrets } from "./secrets/index.js";
+import { writeProjectSecrets } from "./secrets/store.js";
 
 let ctx: AgentsContext;
 

@@ -6,20 +6,16 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { filePlace, git, makeRepo, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { AgentsContext, SourceTask } from "../context.js";
-import { fetchLinkedTask } from "./context-files/task-sources.js";
+import { injectLinkedTask, linkedTaskMarkdown } from "./context-files/linked-task.js";
 import {
   cloudReviewFiles,
   filesLine,
-  injectLinkedTask,
   injectReviewFiles,
-  injectSessionFiles,
-  injectSourceEmail,
-  linkedTaskMarkdown,
-  listTeamworkTasks,
-  projectTaskSource,
   reviewThreadIdsOf,
-  sourceEmailMarkdown,
-} from "./context-files.js";
+} from "./context-files/review-files.js";
+import { injectSourceEmail, sourceEmailMarkdown } from "./context-files/source-email.js";
+import { fetchLinkedTask, listTeamworkTasks, projectTaskSource } from "./context-files/task-sources.js";
+import { injectSessionFiles } from "./context-files.js";
 
 let repo: string;
 beforeEach(async () => {
@@ -313,6 +309,15 @@ describe("the tasks of other services", () => {
       comments: [{ author: "Ada", createdAt: "now" }, { author: "unknown" }],
       images: [first, { url: "HTTPS://x.test/", filename: "image-1.png" }],
     });
+  });
+
+  it("hold nobody up with a text full of beginnings of images", async () => {
+    answers.set("tasks/7/comments.json", {
+      comments: [{ body: "![".repeat(80_000) + "<img ".repeat(80_000) }],
+    });
+    const start = Date.now();
+    await fetchLinkedTask(ctx, project, { provider: "teamwork", id: "7" });
+    expect(Date.now() - start).toBeLessThan(3_000);
   });
 
   it("reach the working folder at a session's start, which never fails for them", async () => {

@@ -6,37 +6,6 @@ import { injectLinkedTaskForCard } from "./context-files/linked-task.js";
 import { cloudReviewFiles, injectReviewFiles, reviewThreadIdsOf } from "./context-files/review-files.js";
 import { injectSourceEmail } from "./context-files/source-email.js";
 
-export {
-  injectLinkedTask,
-  injectLinkedTaskForCard,
-  linkedTaskMarkdown,
-} from "./context-files/linked-task.js";
-export {
-  cloudReviewFiles,
-  filesLine,
-  injectReviewFiles,
-  type ReviewFile,
-  type ReviewFileClient,
-  reviewFileLocalName,
-  reviewThreadIdsOf,
-} from "./context-files/review-files.js";
-export { injectSourceEmail, sourceEmailMarkdown } from "./context-files/source-email.js";
-export {
-  fetchLinkedTask,
-  fetchTeamworkTask,
-  imagesIn,
-  listTeamworkTasks,
-  projectTaskSource,
-} from "./context-files/task-sources.js";
-export {
-  type StoredUpload,
-  safeUploadName,
-  storeUpload,
-  storeWorktreeUpload,
-  UploadRefusedError,
-} from "./uploads.js";
-export { appendGitExclude } from "./workspace-files.js";
-
 interface SessionFiles {
   workspace: string;
   slug: string;

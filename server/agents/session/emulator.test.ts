@@ -3,15 +3,9 @@ import { createServer, type Server } from "node:http";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { filePlace, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
-import { type DockerResult, dockerHost } from "./emulator/host.js";
-import {
-  type EmulatorHost,
-  type EmulatorStart,
-  ensureCardEmulator,
-  prepareAwsEmulator,
-  stopCardEmulator,
-  sweepStaleEmulators,
-} from "./emulator.js";
+import { type DockerResult, dockerHost, type EmulatorHost } from "./emulator/host.js";
+import { type EmulatorStart, ensureCardEmulator } from "./emulator/start.js";
+import { prepareAwsEmulator, stopCardEmulator, sweepStaleEmulators } from "./emulator.js";
 
 const HOUR_MS = 3_600_000;
 

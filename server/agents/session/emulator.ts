@@ -4,8 +4,6 @@ import { dockerHost, type EmulatorHost } from "./emulator/host.js";
 import { ensureCardEmulator } from "./emulator/start.js";
 import { appendGitExclude, writeWorkspaceFile } from "./workspace-files.js";
 
-export type { EmulatorHost } from "./emulator/host.js";
-export { type EmulatorStart, ensureCardEmulator } from "./emulator/start.js";
 export { stopCardEmulator, sweepStaleEmulators } from "./emulator/stop.js";
 
 const ENV_FILE = ".aws-emulator.env";

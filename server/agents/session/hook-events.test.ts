@@ -13,10 +13,10 @@ import {
   type IngestOptions,
   ingestHookEvent,
   isBackgroundWorkLive,
-  isGitCommitCommand,
-  runsInProject,
-  summarizeBackgroundWork,
 } from "./hook-events.js";
+import { summarizeBackgroundWork } from "./hooks/background-work.js";
+import { isGitCommitCommand } from "./hooks/git-commit-command.js";
+import { runsInProject } from "./hooks/runs-inside.js";
 
 let workspace: string;
 let board: BoardManager;

@@ -10,13 +10,7 @@ import {
 import { isGitCommitCommand } from "./hooks/git-commit-command.js";
 import { runsInside } from "./hooks/runs-inside.js";
 
-export {
-  holdBackgroundWork,
-  isBackgroundWorkLive,
-  summarizeBackgroundWork,
-} from "./hooks/background-work.js";
-export { isGitCommitCommand } from "./hooks/git-commit-command.js";
-export { runsInProject, runsInside } from "./hooks/runs-inside.js";
+export { isBackgroundWorkLive } from "./hooks/background-work.js";
 
 // Two processes run this for each tool call of each agent, and the agent waits for them. So nothing here may
 // load more than the session store: what only a finished turn needs comes with `import()`.

@@ -6,8 +6,7 @@ import { type PromptTerminals, TypingTerminal } from "./typing/typing-terminal.j
 
 export { agentReadiness } from "./agent-readiness.js";
 export { contextWarning } from "./context-warning.js";
-export { listAllCards } from "./list-all-cards.js";
-export { stopAllSessionIdWatchers, stopSessionIdWatcher, watchAgentSessionId } from "./session-id-watcher.js";
+export { stopSessionIdWatcher, watchAgentSessionId } from "./session-id-watcher.js";
 
 /** Two texts that were typed at once would end up inside each other. */
 const queue = new KeyedQueue();

@@ -6,10 +6,10 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { loadConfig } from "../../store/config.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
 import { agentProjectDir } from "../agent/transcripts.js";
+import { listAllCards } from "./list-all-cards.js";
 import {
   agentReadiness,
   contextWarning,
-  listAllCards,
   stopSessionIdWatcher,
   watchAgentSessionId,
 } from "./prompt-delivery.js";

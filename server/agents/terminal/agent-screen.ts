@@ -1,14 +1,10 @@
 import { parseScreenPrompt, type ScreenPrompt } from "./screen-prompt.js";
 
 export {
-  type PromptOption,
   parseConfirmDialog,
   parseNumberedMenu,
   parseScreenLine,
   parseScreenPrompt,
-  promptId,
-  type ScreenLine,
-  type ScreenPrompt,
 } from "./screen-prompt.js";
 
 export type ScreenActivity = "working" | "waiting" | "idle";

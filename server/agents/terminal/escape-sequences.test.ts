@@ -43,4 +43,9 @@ it("withoutClipboardWrites takes only these", () => {
   expect(withoutClipboardWrites("a\x1b]52;c;QQ==\x07b\x1b]52;c;QQ==\x1b\\c\x1b]0;t\x07")).toBe(
     "abc\x1b]0;t\x07",
   );
+  expect(withoutClipboardWrites("a\x1b]52;c;QQ==\x1b[mb")).toBe("a\x1b[mb");
+  // A program may print this; the server must not stand still for it.
+  const start = Date.now();
+  expect(withoutClipboardWrites("\x1b]52;".repeat(200_000))).toBe("");
+  expect(Date.now() - start).toBeLessThan(2_000);
 });

@@ -53,5 +53,6 @@ export function plainText(output: string): string {
 
 /** Saved output must not write to the clipboard of whoever looks at it later. */
 export function withoutClipboardWrites(output: string): string {
-  return output.replace(/\x1b\]52;[^\x07]*?(?:\x07|\x1b\\)/g, "");
+  // Any escape character ends it for the page's terminal.
+  return output.replace(/\x1b\]52;[^\x07\x1b]*(?:\x07|\x1b\\)?/g, "");
 }

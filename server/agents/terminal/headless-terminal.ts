@@ -5,7 +5,7 @@ import { answerColorQueries } from "./color-answers.js";
 import { SequenceFollower } from "./escape-sequences.js";
 
 /** As many lines as the page's terminals keep. */
-export const SCROLLBACK_LINES = 10_000;
+const SCROLLBACK_LINES = 10_000;
 
 /** A program may stop in the middle of a sequence and never end it. */
 const UNFINISHED_WAIT_MS = 250;

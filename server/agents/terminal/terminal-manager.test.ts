@@ -4,13 +4,9 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { agentEvent, filePlace, isAlive, openPlace } from "../../../test/bench/index.js";
-import {
-  CLAUDE_SETUP_TERMINAL_ID,
-  diskBufferSince,
-  filterTerminalEnv,
-  type TerminalExit,
-  TerminalManager,
-} from "./terminal-manager.js";
+import type { TerminalExit } from "./terminal-entry.js";
+import { filterTerminalEnv } from "./terminal-env.js";
+import { CLAUDE_SETUP_TERMINAL_ID, diskBufferSince, TerminalManager } from "./terminal-manager.js";
 
 function open() {
   const terminals = new TerminalManager();

@@ -21,9 +21,6 @@ import {
 import { endTmuxTerminal, startInTmux } from "./tmux-terminal.js";
 
 export { diskBufferSince, type TerminalOutput } from "./buffer-file.js";
-export type { TerminalSpawnOptions } from "./spawn-form.js";
-export type { ExitListener, TerminalExit } from "./terminal-entry.js";
-export { filterTerminalEnv } from "./terminal-env.js";
 
 /** The terminal in which the agent program itself is installed and signed in. */
 export const CLAUDE_SETUP_TERMINAL_ID = "__claude_setup__";

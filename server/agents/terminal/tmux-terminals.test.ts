@@ -15,7 +15,9 @@ import {
   toolCalls,
 } from "../../../test/bench/index.js";
 import { runProcess } from "../../lib/process/run-process.js";
-import { type TerminalExit, TerminalManager, type TerminalSpawnOptions } from "./terminal-manager.js";
+import type { TerminalSpawnOptions } from "./spawn-form.js";
+import type { TerminalExit } from "./terminal-entry.js";
+import { TerminalManager } from "./terminal-manager.js";
 import { tmuxHasSession, tmuxSocket } from "./tmux.js";
 
 const ID = "a1b2c";

@@ -19,7 +19,7 @@ export function tmuxSocket(terminalId: string): string {
 }
 
 /** tmux takes a semicolon at the end of a word for the end of the command. */
-export const tmuxWord = (word: string) => word.replace(/;$/, "\\;");
+const tmuxWord = (word: string) => word.replace(/;$/, "\\;");
 
 /** In a folder's name tmux would replace "#{…}" and run "#(…)". Before "[" it leaves the signs as they are. */
 const tmuxFolder = (folder: string) => tmuxWord(folder.replace(/#+(?![#[])/g, "$&$&"));

@@ -1,4 +1,4 @@
-import { isObject } from "../../store/trust/json-object.js";
+import { isObject, parseJson } from "../../../common/json.js";
 
 export interface PrintAnswer {
   result: string;
@@ -25,15 +25,6 @@ export function readPrintAnswer(stdout: string): PrintAnswer {
 export function throwAgentError({ is_error: isError, result }: Record<string, unknown>): void {
   if (isError !== true) return;
   throw new Error(`Claude returned an error: ${typeof result === "string" ? result : "unknown error"}`);
-}
-
-/** Undefined for a text that is no JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The agent likes to put its answer in a code block. */

@@ -1,7 +1,7 @@
+import { isObject, parseJson } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
-import { isObject } from "../../store/trust/json-object.js";
 import { runClaudePrint } from "../agent/claude-print.js";
-import { parseJson, throwAgentError } from "./answer.js";
+import { throwAgentError } from "./answer.js";
 
 export interface RoughTask {
   rawPrompt: string;

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isObject, parseJson } from "../../../common/json.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { keychainOff } from "../../store/tokens/keychain.js";
-import { isObject } from "../../store/trust/json-object.js";
 import { claudeConfigDir } from "../agent/transcripts.js";
 
 export type SubscriptionTier = "ultra" | "max" | "pro" | "team" | "enterprise";
@@ -36,12 +36,8 @@ function accessTokenOf(text: string): string | null {
 }
 
 function parseCredential(text: string): Record<string, unknown> {
-  try {
-    const { claudeAiOauth } = Object(JSON.parse(text));
-    return isObject(claudeAiOauth) ? claudeAiOauth : {};
-  } catch {
-    return {};
-  }
+  const { claudeAiOauth } = Object(parseJson(text));
+  return isObject(claudeAiOauth) ? claudeAiOauth : {};
 }
 
 /** The keychain first, where the agent has one, else its file. */

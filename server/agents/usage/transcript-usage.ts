@@ -1,4 +1,4 @@
-import { isObject } from "../../store/trust/json-object.js";
+import { isObject, parseJson } from "../../../common/json.js";
 
 export interface TranscriptUsage {
   inputTokens: number;
@@ -13,12 +13,8 @@ export interface TranscriptUsage {
 /** The entry of one line of a conversation; null for a line that was cut off or is blank. */
 export function parseTranscriptLine(line: string): Record<string, unknown> | null {
   if (!line.trim()) return null;
-  try {
-    const entry: unknown = JSON.parse(line);
-    return isObject(entry) ? entry : null;
-  } catch {
-    return null;
-  }
+  const entry = parseJson(line);
+  return isObject(entry) ? entry : null;
 }
 
 /** What a conversation used up, from its text. */

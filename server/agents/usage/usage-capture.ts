@@ -1,5 +1,5 @@
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import {
   type CloudSettings,
   platformCloudConfig,
@@ -103,9 +103,7 @@ async function commonFields(cloud: TeamCloud, { taskId, projectSlug, durationMs,
 
 async function post(cloud: TeamCloud, path: string, body: unknown): Promise<boolean> {
   const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}${path}`, {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
+    ...jsonRequest("POST", body),
     signal: AbortSignal.timeout(POST_LIMIT_MS),
   });
   await response.body?.cancel();

@@ -1,4 +1,4 @@
-import { DESIGN_DNA_PROJECT_NAME } from "../../agents/designs/design-gate.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { backfillDnaDesigns } from "../../sites/designs/design-repo.js";

@@ -1,14 +1,14 @@
 import { cardDesignLink, notesData } from "../../../common/design-link.js";
 import type { Card } from "../../../common/records/board.js";
-import { DESIGN_DNA_PROJECT_NAME } from "../../agents/designs/design-gate.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { logFailure } from "../../lib/log.js";
+import { addressPart } from "../../lib/plain-name.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
 import { clientSlugFromTitle, designRepoSlug, recordDesignRevision } from "./design-revision.js";
-import { part } from "./team-cloud.js";
 
 /** Closes a client's feedback: on the board, with the design that it is about, and in the client's review. */
 export async function resolveFeedbackCard(
@@ -64,12 +64,14 @@ async function resolveThreads(ctx: ServerContext, { notes }: Readonly<Card>): Pr
   if (threads.length === 0) return;
   const connection = requireCloudConnection(ctx);
   for (const id of threads) {
-    await cloudRequest(connection, `/api/review-comments/${part(id)}`, "PATCH", { status: "resolved" });
+    await cloudRequest(connection, `/api/review-comments/${addressPart(id)}`, "PATCH", {
+      status: "resolved",
+    });
   }
 }
 
 /** The threads of a client's review that a card was made from. */
-export function reviewThreadsOf(notes: string | undefined): string[] {
+function reviewThreadsOf(notes: string | undefined): string[] {
   const { reviewThreads, reviewThread } = notesData(notes);
   const threads: unknown[] = Array.isArray(reviewThreads) ? reviewThreads : [reviewThread];
   return threads.map((thread) => Object(thread).threadId).filter((id) => typeof id === "string" && id !== "");

@@ -1,14 +1,13 @@
-import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
-import { killOrphanedChromeProcesses } from "../../agents/agent/browser-reset.js";
+import { sweepBrowsersSoon } from "../../agents/agent/sweep-browsers.js";
 import { removeTaskMcpConfig } from "../../agents/agent/task-mcp-config.js";
 import { cleanupTaskWorktree } from "../../agents/git/worktrees.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../agents/session/emulator.js";
-import { listAllCards } from "../../agents/session/list-all-cards.js";
-import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { removeChipFiles } from "../../agents/session/remove-chip-files.js";
+import { errorMessage, log } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { logHistory } from "../../store/projects/task-history.js";
@@ -17,8 +16,6 @@ import { inBackground, OK } from "./background.js";
 import type { CardPlace } from "./cards.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 
-/** An agent's browsers need a moment to see that it is gone. */
-const BROWSER_SWEEP_DELAY_MS = 1_500;
 const OPEN_STATES: readonly SessionState[] = ["running", "review", "paused"];
 
 /** The state of a session that somebody may want to go on with. */
@@ -50,12 +47,6 @@ async function deleteInTurn(ctx: ServerContext, { slug, cardId }: CardPlace) {
   return OK;
 }
 
-async function removeChipFiles(ctx: ServerContext, card: Readonly<Card>): Promise<void> {
-  // The others only matter for folders that they may share with this one.
-  const cards = card.addDirs?.length ? await listAllCards(ctx).catch(() => null) : null;
-  await ctx.chips.removeChipRunFiles(card, cards);
-}
-
 export async function trashCard(ctx: ServerContext, card: CardPlace) {
   await assertNotFocusManaged(ctx, [card.cardId]);
   // A start or completion under way would take the card out of the trash again.
@@ -74,7 +65,7 @@ async function trashInTurn(ctx: ServerContext, { slug: key, cardId }: CardPlace)
   }
   await endSession(ctx, slug, cardId);
   await updateActiveSessions(ctx, slug);
-  setTimeout(() => void sweepBrowsers(ctx, cardId), BROWSER_SWEEP_DELAY_MS).unref();
+  sweepBrowsersSoon(ctx.terminalManager, cardId, "trash");
   return OK;
 }
 
@@ -93,16 +84,6 @@ async function endSession(ctx: ServerContext, slug: string, cardId: string): Pro
   await ctx.terminalManager.cleanBufferFromDisk(cardId);
   await removeTaskMcpConfig(cardId);
   await (await ctx.getSessionManager(slug)).remove(cardId);
-}
-
-async function sweepBrowsers({ terminalManager }: ServerContext, cardId: string): Promise<void> {
-  try {
-    const count = await killOrphanedChromeProcesses(terminalManager.listLivePids());
-    if (count > 0)
-      log("chrome-cleanup", `closed ${count} orphan Chrome process(es) after trash of ${cardId}`);
-  } catch (error) {
-    logWarning("chrome-cleanup", `orphan sweep failed for ${cardId}: ${errorMessage(error)}`);
-  }
 }
 
 /** Deletes the trashed cards with all that they had on this machine. */

@@ -1,8 +1,8 @@
 import { slugOf } from "../../agents/session/card-session.js";
-import { assertPlainName } from "../../lib/plain-name.js";
+import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { cloudGet, requireCloudConnection } from "../../store/cloud/cloud-api.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudGet, requireCloudConnection, unreadableAnswer } from "../../store/cloud/cloud-api.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { ServerContext } from "../context.js";
@@ -99,11 +99,11 @@ export async function addComment(
   { body, authorName, ...card }: CardPlace & { body: string; authorName?: string },
 ): Promise<TeamComment> {
   const cloud = requireCommentCloud(ctx);
-  const response = await cloudFetch(cloud, `${await cardUrl(ctx, cloud, card)}/comments`, {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify({ body, authorName }),
-  });
+  const response = await cloudFetch(
+    cloud,
+    `${await cardUrl(ctx, cloud, card)}/comments`,
+    jsonRequest("POST", { body, authorName }),
+  );
   const answer = await response.text();
   if (response.ok) return parseComment(answer);
   const refusal = `HTTP ${response.status} ${answer.slice(0, REFUSAL_CHARACTERS)}`;
@@ -115,7 +115,7 @@ function parseComment(answer: string): TeamComment {
   try {
     return JSON.parse(answer);
   } catch {
-    throw new RpcError("INTERNAL_SERVER_ERROR", "The team cloud's answer could not be read.");
+    throw unreadableAnswer();
   }
 }
 
@@ -154,16 +154,11 @@ async function readList<T>(
 }
 
 async function cardUrl(ctx: ServerContext, cloud: CloudAccess, { slug, cardId }: CardPlace): Promise<string> {
-  return `${await projectUrl(ctx, cloud, slug)}/cards/${part(cardId)}`;
+  return `${await projectUrl(ctx, cloud, slug)}/cards/${addressPart(cardId)}`;
 }
 
 async function projectUrl(ctx: ServerContext, cloud: CloudAccess, slug: string): Promise<string> {
-  return `${baseOf(cloud)}/api/projects/${part(await slugOf(ctx, slug))}`;
+  return `${baseOf(cloud)}/api/projects/${addressPart(await slugOf(ctx, slug))}`;
 }
 
 const baseOf = ({ workersUrl }: CloudAccess) => withoutTrailingSlashes(workersUrl);
-
-/** One part of an address. A name such as ".." would lead to another one, however it is encoded. */
-export function part(name: string): string {
-  return encodeURIComponent(assertPlainName(name, "id"));
-}

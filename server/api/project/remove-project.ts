@@ -1,3 +1,4 @@
+import { removeTaskMcpConfig } from "../../agents/agent/task-mcp-config.js";
 import { projectRuns } from "../../agents/dev-server/dev-server-runs.js";
 import { logFailure } from "../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
@@ -33,7 +34,11 @@ async function endAgents(ctx: Context, slug: string): Promise<void> {
   const cards = (await startedCards(ctx, slug)).filter(
     ({ cardId, isCompleted }) => !isCompleted || terminalManager.isAlive(cardId),
   );
-  await mapSideBySide(cards, TERMINALS_AT_ONCE, ({ cardId }) => terminalManager.killSession(cardId));
+  await mapSideBySide(cards, TERMINALS_AT_ONCE, async ({ cardId }) => {
+    await terminalManager.killSession(cardId);
+    await terminalManager.cleanBufferFromDisk(cardId);
+    await removeTaskMcpConfig(cardId);
+  });
 }
 
 async function startedCards(

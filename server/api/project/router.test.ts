@@ -86,6 +86,7 @@ describe("project.remove", () => {
     await start("shop", "bbbbb");
     await start("other", "ccccc");
     await ctx.terminalManager.detach("bbbbb");
+    await ctx.terminalManager.saveBufferToDisk("aaaaa");
     const stopRun = vi.spyOn(projectRuns, "stop");
     const board = await ctx.getBoardManager("shop");
     expect(await project.remove({ slug: id })).toEqual({ ok: true });
@@ -96,6 +97,7 @@ describe("project.remove", () => {
       'No project "shop"',
     );
     expect(existsSync(getProjectDir("shop"))).toBe(false);
+    expect(await readdir(join(place.dataDir, "buffers"))).toEqual([]);
   });
 
   it("also removes a damaged project", async () => {

@@ -1,4 +1,4 @@
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -25,9 +25,7 @@ export function startAppVersionReports(
 export async function reportAppVersion(cloud: CloudAccess, version: string): Promise<boolean> {
   try {
     const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/api/app-version`, {
-      method: "POST",
-      headers: { "content-type": "application/json" },
-      body: JSON.stringify({ version }),
+      ...jsonRequest("POST", { version }),
       signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
     });
     await response.body?.cancel();

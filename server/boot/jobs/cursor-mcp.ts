@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { isObject, type JsonObject } from "../../../common/json.js";
 import { changeForeignJson } from "../../agents/agent/foreign-json.js";
 import { type CommandMcpServer, cliMcpServerEntry } from "../../agents/agent/mcp-entries.js";
 import { ensureMode } from "../../lib/atomic-write.js";
@@ -10,7 +11,6 @@ import { errorMessage } from "../../lib/log.js";
 import { type CliInvocation, cliInvocation } from "../../lib/self-invocation.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getBundledCursorWrapper } from "../../store/paths.js";
-import { isObject, type JsonObject } from "../../store/trust/json-object.js";
 
 export interface CursorMcpResult {
   /** The names of all servers in the file. */

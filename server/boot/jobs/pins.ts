@@ -1,10 +1,10 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isObject, type JsonObject } from "../../../common/json.js";
 import { withoutEnding } from "../../../common/repo-identity.js";
 import { errorMessage } from "../../lib/log.js";
 import { readJsonFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { getConfigPath, getDataDir } from "../../store/paths.js";
-import { isObject, type JsonObject } from "../../store/trust/json-object.js";
 import { announce } from "../announce.js";
 
 /*

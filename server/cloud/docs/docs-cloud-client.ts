@@ -1,4 +1,4 @@
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -24,11 +24,7 @@ export class DocsCloudClient {
   }
 
   private async post<T>(path: string, body: unknown): Promise<T> {
-    const response = await cloudFetch(this.access, `${this.address}${path}`, {
-      method: "POST",
-      headers: { "content-type": "application/json" },
-      body: JSON.stringify(body),
-    });
+    const response = await cloudFetch(this.access, `${this.address}${path}`, jsonRequest("POST", body));
     if (response.ok) return response.json();
     const { error }: { error?: unknown } = Object(await response.json().catch(() => null));
     throw new Error(typeof error === "string" && error ? error : `Docs API error: ${response.status}`);
@@ -36,6 +32,6 @@ export class DocsCloudClient {
 }
 
 /** "react 18" and "next v15.1" are the libraries "react" and "next". */
-export function withoutVersion(keyword: string): string {
+function withoutVersion(keyword: string): string {
   return keyword.trim().replace(/\s+v?\d[\w.-]*$/i, "");
 }

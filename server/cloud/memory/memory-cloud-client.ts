@@ -1,12 +1,12 @@
-import { assertPlainName } from "../../lib/plain-name.js";
+import { addressPart } from "../../lib/plain-name.js";
 import { formatApiError } from "../../store/cloud/api-error.js";
-import { cloudFetch, withSilenceLimit } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, jsonRequest, withSilenceLimit } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { bearer } from "../../store/tokens/bearer.js";
 
 /** The team cloud refused a request to its memory. */
-export class MemoryApiError extends Error {
+class MemoryApiError extends Error {
   override name = "MemoryApiError";
   readonly status: number;
 
@@ -35,16 +35,12 @@ export class MemoryCloudClient {
 
   /** Hands over words from which the team cloud makes memories in its own time. */
   capture(slug: string, text: string, taskId?: string): Promise<unknown> {
-    const project = encodeURIComponent(assertPlainName(slug, "project"));
+    const project = addressPart(slug, "project");
     return this.request("POST", `/api/projects/${project}/memory/capture`, { text, taskId });
   }
 
   private async request(method: string, path: string, body?: unknown): Promise<unknown> {
-    const response = await this.send(`${this.address}${path}`, {
-      method,
-      headers: { "content-type": "application/json" },
-      body: body === undefined ? undefined : JSON.stringify(body),
-    });
+    const response = await this.send(`${this.address}${path}`, jsonRequest(method, body));
     if (response.ok) return response.json();
     const { status } = response;
     const message = await response.json().then(

@@ -5,8 +5,8 @@ import {
   scopeStateSchema,
 } from "../../../common/records/scope.js";
 import { errorMessage } from "../../lib/log.js";
-import { assertPlainName } from "../../lib/plain-name.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { addressPart } from "../../lib/plain-name.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -56,7 +56,7 @@ export class ScopeClient {
   private readonly access: { apiToken: string };
 
   constructor({ workersUrl, apiToken }: CloudAccess, slug: string) {
-    this.address = `${withoutTrailingSlashes(workersUrl)}/api/projects/${part(slug)}/sow`;
+    this.address = `${withoutTrailingSlashes(workersUrl)}/api/projects/${addressPart(slug)}/sow`;
     this.access = { apiToken };
   }
 
@@ -81,11 +81,11 @@ export class ScopeClient {
   }
 
   unlink(linkId: string): Promise<unknown> {
-    return this.request("DELETE", `/links/${part(linkId)}`);
+    return this.request("DELETE", `/links/${addressPart(linkId)}`);
   }
 
   resolveFlag(flagId: string, resolution: ScopeFlagResolution): Promise<unknown> {
-    return this.request("POST", `/flags/${part(flagId)}/resolve`, resolution);
+    return this.request("POST", `/flags/${addressPart(flagId)}/resolve`, resolution);
   }
 
   /** Read the answer with `scopeMatchSchema`. */
@@ -103,9 +103,7 @@ export class ScopeClient {
     let answer: unknown;
     try {
       const response = await cloudFetch(this.access, `${this.address}${path}`, {
-        method,
-        headers: { "content-type": "application/json" },
-        body: body === undefined ? undefined : JSON.stringify(body),
+        ...jsonRequest(method, body),
         signal,
       });
       status = response.status;
@@ -117,8 +115,4 @@ export class ScopeClient {
     if (status >= 500) throw new ScopeUnreachableError(`HTTP ${status}`);
     throw new ScopeRequestError(status, Array.isArray(answer) ? {} : { ...Object(answer) });
   }
-}
-
-function part(name: string): string {
-  return encodeURIComponent(assertPlainName(name, "id"));
 }

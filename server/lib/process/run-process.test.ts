@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { isAlive } from "../../../test/bench/index.js";
-import { cutUtf8 } from "./process-result.js";
-import { type ProcessResult, type RunOptions, runProcess, runProcessSync } from "./run-process.js";
+import { cutUtf8, type RunOptions } from "./process-result.js";
+import { type ProcessResult, runProcess, runProcessSync } from "./run-process.js";
 
 type Runner = (
   command: string,

@@ -10,7 +10,7 @@ import {
   type RunOptions,
 } from "./process-result.js";
 
-export type { ProcessResult, RunOptions } from "./process-result.js";
+export type { ProcessResult } from "./process-result.js";
 export { runProcessSync } from "./run-process-sync.js";
 
 export interface RunProcessOptions extends RunOptions {

@@ -2,7 +2,7 @@ import { pbkdf2, randomBytes } from "node:crypto";
 import { promisify } from "node:util";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { StoreContext } from "../../store/context.js";
 
@@ -29,11 +29,7 @@ export async function setReviewPassword(
   const slug = assertPlainName((await ctx.registry.resolveSlug(input.slug)) ?? input.slug, "project");
   const hash = input.password === null ? null : await hashPassword(input.password);
   const address = `${withoutTrailingSlashes(cloud.workersUrl)}/api/projects/${encodeURIComponent(slug)}`;
-  const response = await cloudFetch(cloud, `${address}/review-password`, {
-    method: "PUT",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify({ hash }),
-  });
+  const response = await cloudFetch(cloud, `${address}/review-password`, jsonRequest("PUT", { hash }));
   if (!response.ok) {
     const text = await response.text().catch(() => "");
     throw new RpcError("INTERNAL_SERVER_ERROR", text || String(response.status));

@@ -1,7 +1,11 @@
 import type { z } from "zod";
-import { assertPlainName } from "../../lib/plain-name.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import { cloudGet, cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { addressPart } from "../../lib/plain-name.js";
+import {
+  cloudGet,
+  cloudRequest,
+  requireCloudConnection,
+  unreadableAnswer,
+} from "../../store/cloud/cloud-api.js";
 import type { StoreContext } from "../../store/context.js";
 import { listBuiltinTemplates } from "../../store/templates/builtin-templates.js";
 import type { teamTemplateSchema } from "./team-template.js";
@@ -15,7 +19,7 @@ const PATH = "/templates";
 export async function listTeamTemplates(ctx: Context): Promise<unknown[]> {
   const templates = await cloudGet(requireCloudConnection(ctx), PATH);
   if (Array.isArray(templates)) return templates;
-  throw new RpcError("INTERNAL_SERVER_ERROR", "The team cloud's answer could not be read.");
+  throw unreadableAnswer();
 }
 
 export function createTeamTemplate(ctx: Context, template: TeamTemplate): Promise<unknown> {
@@ -45,5 +49,5 @@ export async function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: numb
 }
 
 function pathOf(id: string): string {
-  return `${PATH}/${encodeURIComponent(assertPlainName(id, "template"))}`;
+  return `${PATH}/${addressPart(id, "template")}`;
 }

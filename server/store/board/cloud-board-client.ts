@@ -1,9 +1,10 @@
+import { parseJson } from "../../../common/json.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
-import { assertPlainName } from "../../lib/plain-name.js";
+import { addressPart } from "../../lib/plain-name.js";
 import { formatApiError } from "../cloud/api-error.js";
-import { CLOUD_SILENCE_LIMIT_MS, cloudFetch, withSilenceLimit } from "../cloud/cloud-fetch.js";
+import { CLOUD_SILENCE_LIMIT_MS, cloudFetch, jsonRequest, withSilenceLimit } from "../cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../cloud/platform-cloud-config.js";
 import { freeColumnId } from "./board-edits.js";
 import type { BoardStore, CardInput, CardQuery } from "./board-store.js";
@@ -49,7 +50,7 @@ export class CloudBoardClient implements BoardStore {
     times: CloudBoardTimes = { silenceLimitMs: CLOUD_SILENCE_LIMIT_MS, retryBaseMs: 400 },
   ) {
     this.slug = slug;
-    this.address = `${withoutTrailingSlashes(workersUrl)}/api/projects/${part(slug)}`;
+    this.address = `${withoutTrailingSlashes(workersUrl)}/api/projects/${addressPart(slug)}`;
     this.access = { apiToken };
     this.times = times;
   }
@@ -72,18 +73,18 @@ export class CloudBoardClient implements BoardStore {
   }
 
   async changeColumn(columnId: string, change: Pick<Column, "title" | "position">): Promise<void> {
-    await this.request("PUT", `/columns/${part(columnId)}`, change);
+    await this.request("PUT", `/columns/${addressPart(columnId)}`, change);
   }
 
   async reorderColumns(columnIds: string[]): Promise<void> {
     for (const [position, id] of columnIds.entries()) {
-      await this.request("PUT", `/columns/${part(id)}`, { position });
+      await this.request("PUT", `/columns/${addressPart(id)}`, { position });
     }
   }
 
   async removeColumn(columnId: string): Promise<void> {
     if (!(await this.hasUnlocked(columnId))) return;
-    await this.request("DELETE", `/columns/${part(columnId)}`);
+    await this.request("DELETE", `/columns/${addressPart(columnId)}`);
     // Without their column the cards would show nowhere.
     const cards = await this.getCards(columnId);
     await allOf(cards.map((card) => this.trashCard(card.id)));
@@ -91,7 +92,7 @@ export class CloudBoardClient implements BoardStore {
 
   async renameColumn(columnId: string, title: string): Promise<void> {
     if (!(await this.hasUnlocked(columnId))) return;
-    await this.request("PUT", `/columns/${part(columnId)}`, { title });
+    await this.request("PUT", `/columns/${addressPart(columnId)}`, { title });
   }
 
   async createCard(input: CardInput): Promise<Card> {
@@ -115,7 +116,7 @@ export class CloudBoardClient implements BoardStore {
 
   async getCard(cardId: string): Promise<Card | null> {
     try {
-      const card = cardFromRow(await this.request("GET", `/cards/${part(cardId)}`));
+      const card = cardFromRow(await this.request("GET", `/cards/${addressPart(cardId)}`));
       return card.id ? card : null;
     } catch (error) {
       const isMissing =
@@ -126,7 +127,7 @@ export class CloudBoardClient implements BoardStore {
   }
 
   async moveCard(cardId: string, targetColumnId: string): Promise<void> {
-    await this.request("PUT", `/cards/${part(cardId)}`, {
+    await this.request("PUT", `/cards/${addressPart(cardId)}`, {
       columnId: targetColumnId,
       lastActivityAt: new Date().toISOString(),
       ...(targetColumnId === TRASH_COLUMN ? {} : { trashedAt: null }),
@@ -134,11 +135,11 @@ export class CloudBoardClient implements BoardStore {
   }
 
   async deleteCard(cardId: string): Promise<void> {
-    await this.request("DELETE", `/cards/${part(cardId)}`);
+    await this.request("DELETE", `/cards/${addressPart(cardId)}`);
   }
 
   async updateCard(cardId: string, patch: Partial<Card>): Promise<Card> {
-    await this.request("PUT", `/cards/${part(cardId)}`, cardChangesBody(patch));
+    await this.request("PUT", `/cards/${addressPart(cardId)}`, cardChangesBody(patch));
     return (await this.getCard(cardId)) ?? { ...cardFromRow({}), ...patch, id: cardId };
   }
 
@@ -153,13 +154,13 @@ export class CloudBoardClient implements BoardStore {
 
   async reorderCards(_columnId: string, cardIds: string[]): Promise<void> {
     for (const [position, id] of cardIds.entries()) {
-      await this.request("PUT", `/cards/${part(id)}`, { position });
+      await this.request("PUT", `/cards/${addressPart(id)}`, { position });
     }
   }
 
   async trashCard(cardId: string): Promise<void> {
     const now = new Date();
-    await this.request("PUT", `/cards/${part(cardId)}`, {
+    await this.request("PUT", `/cards/${addressPart(cardId)}`, {
       columnId: TRASH_COLUMN,
       trashedAt: now.getTime(),
       lastActivityAt: now.toISOString(),
@@ -180,7 +181,7 @@ export class CloudBoardClient implements BoardStore {
   }
 
   async removeDependency(from: string, to: string): Promise<void> {
-    await this.request("DELETE", `/dependencies/${part(from)}/${part(to)}`);
+    await this.request("DELETE", `/dependencies/${addressPart(from)}/${addressPart(to)}`);
   }
 
   async hasUnmetDependencies(cardId: string): Promise<boolean> {
@@ -211,15 +212,13 @@ export class CloudBoardClient implements BoardStore {
   private async send(method: Method, path: string, body: unknown): Promise<unknown> {
     const { response, text } = await withSilenceLimit(async (signal) => {
       const response = await cloudFetch(this.access, `${this.address}${path}`, {
-        method,
-        headers: { "content-type": "application/json" },
-        body: body === undefined ? undefined : JSON.stringify(body),
+        ...jsonRequest(method, body),
         signal,
       });
       return { response, text: await response.text() };
     }, this.times.silenceLimitMs);
 
-    const answer = parse(text);
+    const answer = text.trim() ? parseJson(text) : null;
     if (response.ok) {
       // A page in between, such as a sign-in, must not pass for an empty board.
       if (answer === undefined) throw unreadableAnswer(response.status);
@@ -233,24 +232,9 @@ export class CloudBoardClient implements BoardStore {
   }
 }
 
-/** One part of an address. A name such as ".." would lead to another address, however it is encoded. */
-function part(name: string): string {
-  return encodeURIComponent(assertPlainName(name, "id"));
-}
-
 /** Waits for all of them, so that nothing goes on behind a failure; then tells the first. */
 async function allOf(tasks: Promise<unknown>[]): Promise<void> {
   for (const result of await Promise.allSettled(tasks)) if (result.status === "rejected") throw result.reason;
-}
-
-/** Null for an empty answer, undefined for a text that is no JSON. */
-function parse(text: string): unknown {
-  if (!text.trim()) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function reasonOf(answer: unknown): string | undefined {

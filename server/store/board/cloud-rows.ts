@@ -1,3 +1,4 @@
+import { isObject, parseJson } from "../../../common/json.js";
 import type { Card, Column, Dependency, Effort, SourceEmail } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { parseLinkedTask } from "../../../common/records/linked-task.js";
@@ -160,7 +161,7 @@ function moment(value: unknown): number | null {
 
 function textMap(value: unknown): Record<string, string> | undefined {
   const map = parsed(value);
-  if (typeof map !== "object" || map === null || Array.isArray(map)) return undefined;
+  if (!isObject(map)) return undefined;
   return Object.fromEntries(
     Object.entries(map).filter((entry): entry is [string, string] => typeof entry[1] === "string"),
   );
@@ -179,10 +180,5 @@ function sourceEmail(value: unknown): SourceEmail | undefined {
 
 /** JSON text as what it says; anything else as it is. */
 function parsed(value: unknown): unknown {
-  if (typeof value !== "string") return value;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return undefined;
-  }
+  return typeof value === "string" ? parseJson(value) : value;
 }

@@ -3,7 +3,7 @@ import { logFailure, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../context.js";
 import { getDataDir } from "../paths.js";
 import { AuditOutbox, type AuditSender, type NewAuditEvent } from "./audit-outbox.js";
-import { cloudFetch } from "./cloud-fetch.js";
+import { cloudFetch, jsonRequest } from "./cloud-fetch.js";
 import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 const UPLOAD_EVERY_MS = 300_000;
@@ -72,9 +72,7 @@ export function createAuditUploader(getCloud: () => CloudAccess | null): AuditSe
     if (!cloud?.workersUrl || !cloud.apiToken) return "keep";
     try {
       const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/api/audit`, {
-        method: "POST",
-        headers: { "content-type": "application/json" },
-        body: JSON.stringify({ events: batch }),
+        ...jsonRequest("POST", { events: batch }),
         signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
       });
       await response.body?.cancel();

@@ -1,7 +1,7 @@
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../context.js";
 import { bearer } from "../tokens/bearer.js";
-import { CLOUD_SILENCE_LIMIT_MS, withSilenceLimit, withTokenRefresh } from "./cloud-fetch.js";
+import { CLOUD_SILENCE_LIMIT_MS, jsonRequest, withSilenceLimit, withTokenRefresh } from "./cloud-fetch.js";
 import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 import { recordTokenOutcome } from "./token-outcome.js";
 
@@ -72,11 +72,7 @@ export async function cloudPut<T = unknown>(
   path: string,
   body: unknown,
 ): Promise<T | null> {
-  const { ok, status, json, isEmpty } = await ask<T>(connection, path, {
-    method: "PUT",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-  });
+  const { ok, status, json, isEmpty } = await ask<T>(connection, path, jsonRequest("PUT", body));
   if (!ok) throw new RpcError(codeOf(status), `Usage endpoint failed: HTTP ${status}`);
   if (!json && !isEmpty) throw unreadableAnswer();
   return json?.value ?? null;
@@ -130,6 +126,6 @@ function errorTextOf(json: unknown): string | null {
   return typeof text === "string" ? text : null;
 }
 
-function unreadableAnswer(): RpcError {
+export function unreadableAnswer(): RpcError {
   return new RpcError("INTERNAL_SERVER_ERROR", "The team cloud's answer could not be read.");
 }

@@ -27,6 +27,11 @@ export async function withSilenceLimit<T>(
   }
 }
 
+/** What a request needs that carries JSON. */
+export function jsonRequest(method: string, body: unknown) {
+  return { method, headers: { "content-type": "application/json" }, body: JSON.stringify(body) };
+}
+
 /**
  * A request to the team cloud with its token, which is renewed in the settings when this machine stores a newer
  * one. Never fails for a status. Without a signal of its own it fails when no answer begins within 30 s; the

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { isObject } from "../../../common/json.js";
 import type { StoreContext } from "../context.js";
 import { readJsonFile, writeJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
@@ -61,7 +62,7 @@ export async function loadOrgConnections(
     snapshot = { ...current, stale: freshness === "stale", known: true };
     if (!isDeepStrictEqual(mirror, current)) await writeJsonFile(path, current).catch(() => undefined);
   } else {
-    const isKnown = isRecord(mirror) && isRecord(mirror.connections);
+    const isKnown = isObject(mirror) && isObject(mirror.connections);
     snapshot = { ...normalise(isKnown ? mirror : null), stale: true, known: isKnown };
   }
   return snapshot;
@@ -69,7 +70,7 @@ export async function loadOrgConnections(
 
 /** An older cloud does not say how fresh its answer is; from it, an empty one says nothing. */
 function freshnessOf(answer: unknown): "live" | "stale" | null {
-  if (!isRecord(answer)) return null;
+  if (!isObject(answer)) return null;
   switch (answer.upstream) {
     case "live":
     case "unconfigured":
@@ -77,16 +78,16 @@ function freshnessOf(answer: unknown): "live" | "stale" | null {
     case "stale":
       return "stale";
     case undefined:
-      return isRecord(answer.connections) && Object.keys(answer.connections).length > 0 ? "live" : null;
+      return isObject(answer.connections) && Object.keys(answer.connections).length > 0 ? "live" : null;
     default:
       return null;
   }
 }
 
 function normalise(document: unknown): Mirror {
-  const { connections, organization } = isRecord(document) ? document : {};
+  const { connections, organization } = isObject(document) ? document : {};
   const mirror: Mirror = { connections: mapValues(connections, normaliseConnection) };
-  if (isRecord(organization) && typeof organization.name === "string") {
+  if (isObject(organization) && typeof organization.name === "string") {
     mirror.organization = {
       name: organization.name,
       environmentIsCustom: organization.environmentIsCustom === true,
@@ -96,20 +97,16 @@ function normalise(document: unknown): Mirror {
 }
 
 function normaliseConnection(connection: unknown): OrgConnection {
-  const { configured, config, secrets } = isRecord(connection) ? connection : {};
+  const { configured, config, secrets } = isObject(connection) ? connection : {};
   return {
     configured: Boolean(configured),
-    config: isRecord(config) ? config : {},
+    config: isObject(config) ? config : {},
     // Should the cloud ever send a secret itself, it stops here.
     secrets: mapValues(secrets, (value) => (value === false || value === "minted" ? value : true)),
   };
 }
 
 function mapValues<T>(record: unknown, change: (value: unknown) => T): Record<string, T> {
-  if (!isRecord(record)) return {};
+  if (!isObject(record)) return {};
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]));
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

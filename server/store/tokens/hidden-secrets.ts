@@ -1,4 +1,4 @@
-import { ownEntries } from "../trust/json-object.js";
+import { ownEntries } from "../../../common/json.js";
 import { isSecretConfigKey } from "./secret-keys.js";
 
 /** Stands for a stored secret where the configuration is shown. Sent back, it means the stored one. */

@@ -4,7 +4,7 @@ import type { AppConfig } from "../../../common/records/config.js";
  * The configuration keys that hold a secret, at whatever depth they stand. Who adds a secret to the
  * configuration adds its key here: everything that shows the configuration asks this list.
  */
-export const SECRET_CONFIG_KEYS: readonly string[] = [
+const SECRET_CONFIG_KEYS: readonly string[] = [
   "apiToken",
   "apiKey",
   "cloudflareApiToken",

@@ -1,9 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isObject, type JsonObject, ownEntries } from "../../../common/json.js";
 import { LockTimeoutError, type LockTimes } from "../../lib/file-lock.js";
 import { UNCHANGED, UnreadableFileError, updateJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
-import { isObject, type JsonObject, ownEntries } from "./json-object.js";
 import type { FolderTrustEntry, FolderTrustGroup } from "./types.js";
 import { contentSignature } from "./watched-file.js";
 

@@ -1,5 +1,5 @@
 import { useId } from "react";
-import { classNames } from "../../kit/class-names.js";
+import { Button } from "../../kit/button.js";
 
 interface PillsProps<Key extends string> {
   label: string;
@@ -19,20 +19,9 @@ export function Pills<Key extends string>({ label, options, value, onChange }: P
         {label}
       </span>
       {keys.map((key) => (
-        <button
-          key={key}
-          type="button"
-          aria-pressed={key === value}
-          onClick={() => onChange(key)}
-          className={classNames(
-            "min-h-7 rounded-pill border px-3 text-label transition-colors disabled:opacity-50",
-            key === value
-              ? "border-accent/60 bg-accent-soft text-ink"
-              : "border-hairline-strong text-muted hover:bg-surface-2 hover:text-ink",
-          )}
-        >
+        <Button key={key} type="button" size="sm" aria-pressed={key === value} onClick={() => onChange(key)}>
           {options[key]}
-        </button>
+        </Button>
       ))}
     </div>
   );

@@ -26,11 +26,12 @@ interface CommitListProps {
 /** The newest commits of a branch; of the current one until another is chosen. */
 export function CommitList({ slug, selectedHash, onSelectCommit }: CommitListProps) {
   const [chosen, choose] = useState("");
-  const { data: list } = rpc.project.branches.useQuery({ slug });
-  const branch = chosen || (list?.current ?? "");
-  const query = rpc.project.gitLog.useQuery({ slug, branch, limit: MAX_COMMITS }, { enabled: branch !== "" });
-  const failure = useReadFailure(query);
-  const { data: commits, error, refetch } = query;
+  const branches = rpc.project.branches.useQuery({ slug });
+  const branch = chosen || (branches.data?.current ?? "");
+  const log = rpc.project.gitLog.useQuery({ slug, branch, limit: MAX_COMMITS }, { enabled: branch !== "" });
+  const failed = branches.data ? log : branches;
+  const failure = useReadFailure(failed);
+  const commits = log.data;
   return (
     <section
       aria-label="Commits"
@@ -38,10 +39,10 @@ export function CommitList({ slug, selectedHash, onSelectCommit }: CommitListPro
     >
       <div className="shrink-0 border-b border-hairline p-2">
         <Select aria-label="Branch" value={branch} onChange={(event) => choose(event.target.value)}>
-          <BranchOptions branches={list?.branches ?? []} />
+          <BranchOptions branches={branches.data?.branches ?? []} />
         </Select>
       </div>
-      <FailedRead text={failure} error={error} onTryAgain={refetch} />
+      <FailedRead text={failure} error={failed.error} onTryAgain={failed.refetch} />
       {commits && commits.length > 0 ? (
         <ul className="min-h-0 flex-1 overflow-y-auto p-2">
           {commits.map((commit) => (

@@ -77,6 +77,7 @@ export function CommentFilterRow({ comments, filter, onFilter, viewer, now }: Co
           <Select
             aria-label="Project"
             value={project}
+            className="h-7! text-label!"
             onChange={(event) => onFilter({ ...filter, project: event.target.value })}
           >
             <option value="">All projects</option>

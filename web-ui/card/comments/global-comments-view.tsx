@@ -4,6 +4,7 @@ import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { useNow } from "../../shell/clock.js";
 import { useMyCloudName, useMyIdentitySub } from "../../shell/cloud-user.js";
 import { appearLate } from "../appear-late.js";
@@ -43,21 +44,19 @@ export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
   const projects = useMemo(() => groupComments(shown), [shown]);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <header className="flex shrink-0 flex-col gap-3 border-b border-hairline px-6 py-4">
-        <div className="flex flex-wrap items-end justify-between gap-x-6 gap-y-2">
-          <div>
-            <h2 className="text-title">Comments</h2>
-            <p className="text-muted">Every comment on every card, organized by project</p>
-          </div>
+      <ScreenHeader
+        title="Comments"
+        hint="Every comment on every card, organized by project"
+        search={
           <Input
             type="search"
             value={filter.search}
             placeholder={SEARCH}
             aria-label={SEARCH}
             onChange={(event) => setFilter({ ...filter, search: event.target.value })}
-            className="max-w-96"
           />
-        </div>
+        }
+      >
         <CommentFilterRow
           comments={comments ?? []}
           filter={filter}
@@ -65,10 +64,10 @@ export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
           viewer={viewer}
           now={now}
         />
-      </header>
+      </ScreenHeader>
       <FailedRead text={failure} onTryAgain={refetch} />
       {comments ? (
-        <div className="min-h-0 flex-1 overflow-y-auto px-6 py-4">
+        <div className="min-h-0 flex-1 overflow-y-auto p-4">
           <p className="digits text-label text-faint">
             {`Showing ${shown.length} of ${comments.length} · ${counted(projects.length, "project")} with discussion · refreshes every 15s`}
           </p>
@@ -82,7 +81,7 @@ export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
           ))}
         </div>
       ) : (
-        !failure && <p className={`p-6 text-muted ${appearLate}`}>Loading comments...</p>
+        !failure && <p className={`p-4 text-muted ${appearLate}`}>Loading comments...</p>
       )}
     </div>
   );

@@ -3,6 +3,7 @@ import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { appearLate } from "../appear-late.js";
 import { FailedRead } from "../failed-read.js";
 import { useMe } from "../rail/use-me.js";
@@ -40,25 +41,21 @@ export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <header className="flex shrink-0 flex-col gap-3 border-b border-hairline px-6 py-4">
-        <div className="flex flex-wrap items-end justify-between gap-x-6 gap-y-2">
-          <div>
-            <h2 data-help="home" className="text-title">
-              All Projects
-            </h2>
-            <p className="text-muted">
-              Cross-project inbox — every card across Voxbury (unjoined = view-only)
-            </p>
-          </div>
-          <div data-help="home#expand" className="-mx-2.5 flex gap-1.5">
-            <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(false)}>
-              Expand all
-            </Button>
-            <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(true)}>
-              Collapse all
-            </Button>
-          </div>
-        </div>
+      <ScreenHeader
+        title="All Projects"
+        hint="Cross-project inbox — every card across Voxbury (unjoined = view-only)"
+        dataHelp="home"
+        search={
+          <Input
+            type="search"
+            value={search}
+            placeholder={SEARCH}
+            aria-label={SEARCH}
+            data-help="home#search"
+            onChange={(event) => setSearch(event.target.value)}
+          />
+        }
+      >
         <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
           {/* biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row. */}
           <div role="group" aria-label="View" data-help="home#filters" className="flex flex-wrap gap-1.5">
@@ -76,19 +73,18 @@ export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
               </Button>
             ))}
           </div>
-          <Input
-            type="search"
-            value={search}
-            placeholder={SEARCH}
-            aria-label={SEARCH}
-            data-help="home#search"
-            onChange={(event) => setSearch(event.target.value)}
-            className="max-w-96"
-          />
+          <div data-help="home#expand" className="-mx-2.5 flex gap-1.5">
+            <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(false)}>
+              Expand all
+            </Button>
+            <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(true)}>
+              Collapse all
+            </Button>
+          </div>
         </div>
-      </header>
+      </ScreenHeader>
       <FailedRead text={failure} onTryAgain={tryAgain} />
-      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-6 py-4">
+      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto p-4">
         {projects.map((project) => (
           <InboxProjectSection
             key={project.slug}

@@ -25,7 +25,10 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
   const { slug, name, joinedByMe, cards } = project;
   const action = isFolded ? "Expand project" : "Collapse project";
   return (
-    <section aria-label={name} className="rounded-card border border-hairline bg-surface-1 shadow-card">
+    <section
+      aria-label={name}
+      className="group/project rounded-card border border-hairline bg-surface-1 shadow-card"
+    >
       <div className="relative flex min-h-11 items-center gap-2 rounded-card pr-2 pl-1.5 transition-colors hover:bg-surface-2">
         {/* The whole line folds, below its other buttons. */}
         <button
@@ -44,8 +47,8 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
         <h3 className={classNames("min-w-0 truncate font-medium", !joinedByMe && "text-muted")}>{name}</h3>
         <CountBadge>{cards.length}</CountBadge>
         <span className="relative ml-auto flex shrink-0 gap-1.5 pl-2">
-          {!joinedByMe && <JoinButton slug={slug} />}
           {isAdmin && <DeleteButton slug={slug} name={name} />}
+          {!joinedByMe && <JoinButton slug={slug} />}
         </span>
       </div>
       {!isFolded && (
@@ -107,6 +110,7 @@ function DeleteButton({ slug, name }: { slug: string; name: string }) {
       variant="ghost"
       size="sm"
       title="Admin only — deletes this project from Voxbury for everyone."
+      className="opacity-0 group-hover/project:opacity-100 focus-visible:opacity-100 disabled:opacity-50"
       disabled={remove.isBusy}
       onClick={() => void ask()}
     >

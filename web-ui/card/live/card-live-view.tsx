@@ -1,4 +1,5 @@
 import { ConsoleUtilities } from "../card-places.js";
+import { roomForStrip } from "../console/strip-room.js";
 import { keepClip } from "../keep-clip.js";
 import { TicketNotice } from "../ticket-notice.js";
 import type { OpenCard } from "../use-open-card.js";
@@ -16,7 +17,7 @@ export function CardLiveView({ open, focusTrigger }: CardLiveViewProps) {
   const { slug, cardId, title = cardId } = open;
   return (
     <>
-      <div className="relative flex min-h-0 flex-1">
+      <div className={`relative flex min-h-0 flex-1 ${roomForStrip}`}>
         <CardTerminal
           taskId={cardId}
           slug={slug}

@@ -33,7 +33,7 @@ export function PanelTabs(props: PanelTabsProps) {
       <div
         ref={strip}
         className={classNames(
-          "flex min-w-0 items-center gap-1 overflow-x-auto",
+          "flex min-w-0 scroll-pr-4 items-center gap-1 overflow-x-auto",
           // Folded, the bar holds the notes and clips in its middle.
           isExpanded ? "flex-1" : "mr-auto max-w-[calc(50%-5rem)]",
         )}
@@ -53,6 +53,11 @@ export function PanelTabs(props: PanelTabsProps) {
             <Badge tone={tone}>{label}</Badge>
           </PanelTab>
         ))}
+        {/* Lies over the last tab only as long as there is more to see. */}
+        <span
+          aria-hidden="true"
+          className="pointer-events-none sticky right-0 w-4 shrink-0 self-stretch bg-linear-to-l from-surface-1"
+        />
       </div>
       <Button
         type="button"

@@ -38,18 +38,21 @@ export function StatusBanner({ taskId, state, onResume, onComplete }: StatusBann
   if (!banner) return null;
   const isBusy = isResuming || isCompleting;
   return (
-    <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-hairline px-3 py-1.5 text-label text-muted">
-      <span className="min-w-0 flex-1">{banner.text}</span>
-      {banner.canComplete && (
-        <Button type="button" variant="done" size="sm" disabled={isBusy} onClick={onComplete}>
-          {isCompleting ? "Completing…" : "Complete"}
-        </Button>
-      )}
-      {banner.canResume && (
-        <Button type="button" size="sm" disabled={isBusy} onClick={onResume}>
-          {isResuming ? "Resuming..." : "Resume"}
-        </Button>
-      )}
+    <div className="@container shrink-0 border-b border-hairline text-label text-muted">
+      {/* The strip of notes and clips hangs over its middle, which the text doesn't reach in a wide panel. */}
+      <div className="flex flex-wrap items-center gap-2 px-3 pt-6.5 pb-1.5 @5xl:pt-1.5">
+        <span className="min-w-0 flex-1">{banner.text}</span>
+        {banner.canComplete && (
+          <Button type="button" variant="done" size="sm" disabled={isBusy} onClick={onComplete}>
+            {isCompleting ? "Completing…" : "Complete"}
+          </Button>
+        )}
+        {banner.canResume && (
+          <Button type="button" size="sm" disabled={isBusy} onClick={onResume}>
+            {isResuming ? "Resuming..." : "Resume"}
+          </Button>
+        )}
+      </div>
     </div>
   );
 }

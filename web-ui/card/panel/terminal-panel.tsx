@@ -12,6 +12,7 @@ import { focusTerminal, focusTerminalSoon } from "../../shell/terminal/terminal-
 import { isShellId, projectShellId } from "../../shell/terminal/terminal-id.js";
 import { prefetchTerminal } from "../../shell/terminal/terminal-tab.js";
 import { ConsoleUtilities } from "../card-places.js";
+import { roomForStrip } from "../console/strip-room.js";
 import { clampHeight, MAX_HEIGHT_PX, MIN_HEIGHT_PX, panelHeight } from "./panel-height.js";
 import { PanelTabs } from "./panel-tabs.js";
 import { PanelTerminal } from "./panel-terminal.js";
@@ -67,6 +68,10 @@ export function TerminalPanel(props: TerminalPanelProps) {
   const card = cards?.find(({ id }) => id === activeTerminal);
   const state = activeTerminal === null ? undefined : sessionMap?.[activeTerminal]?.state;
   const isWorking = tabs.some((tab) => tab.isWorking);
+  // A card that was only looked at has no terminal.
+  const hasTerminal =
+    activeTerminal !== null &&
+    (!sessionMap || isShellId(activeTerminal) || Object.hasOwn(sessionMap, activeTerminal));
 
   const select = (terminalId: string) => {
     onSelectTerminal(terminalId);
@@ -87,6 +92,7 @@ export function TerminalPanel(props: TerminalPanelProps) {
       style={expanded ? { height, maxHeight: "80%" } : undefined}
       className={classNames(
         "relative flex shrink-0 flex-col border-t bg-surface-1 transition-colors",
+        roomForStrip,
         isWorking ? "border-running/50" : "border-hairline",
       )}
     >
@@ -119,8 +125,8 @@ export function TerminalPanel(props: TerminalPanelProps) {
         />
       )}
       {expanded &&
-        (activeTerminal === null ? (
-          <p className="p-4 text-muted">Select a session tab to view its terminal</p>
+        (!hasTerminal ? (
+          <p className="px-4 pt-7.5 pb-4 text-muted">Select a session tab to view its terminal</p>
         ) : (
           <PanelTerminal
             key={activeTerminal}

@@ -19,7 +19,8 @@ interface PanelSelection {
  */
 export function usePanelSelection(panel: PanelSelection): boolean {
   const { tabs, sessionMap, activeTerminal, isExpanded, shellId } = panel;
-  const [unasked, setUnasked] = useState<string | null>(null);
+  // What stands here from the start came back with the board.
+  const [unasked, setUnasked] = useState(isExpanded ? activeTerminal : null);
   const before = useRef<number>(undefined);
   const latest = useRef(panel);
   latest.current = panel;

@@ -68,7 +68,7 @@ const RailRow = memo(function RailRow({ card, isActive, ownership, onSelect }: R
       title={card.title}
       onClick={() => onSelect(card.id)}
       className={classNames(
-        "focus-inset flex h-8 w-full items-center gap-2 rounded-control border-l-2 pr-1.5 pl-2 text-left transition-colors",
+        "focus-inset flex h-8 w-full items-center gap-2 rounded-control border-l-2 pr-1.5 pl-2 text-left transition-colors [contain-intrinsic-height:2rem] [content-visibility:auto]",
         isActive ? "border-accent bg-accent-soft text-ink" : "border-transparent hover:bg-surface-2",
         !isActive && (isDim ? "text-muted" : ownership === "mine" && "font-medium"),
       )}

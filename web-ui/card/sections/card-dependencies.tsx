@@ -1,9 +1,11 @@
 import { useMemo, useState } from "react";
 import { MonoText } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { BlockingCardPicker } from "../../shell/cards/blocking-card-picker.js";
 import { useAllCards } from "../../shell/cards/card-lists.js";
@@ -24,15 +26,17 @@ export function CardDependencies({ slug, cardId }: CardSectionProps) {
   const sessionIds = rpc.session.list.useQuery({ slug }, { select: Object.keys }).data;
   const refresh = () => cache.board.getDependencies.invalidate({ slug });
   const stopPicking = () => pick(null);
-  // A refusal is told by the lists, which stay as they are.
   const add = useAction(rpc.board.addDependency, {
     onDone: () => {
       stopPicking();
       return refresh();
     },
-    onFailed: stopPicking,
+    onFailed: (error) => {
+      stopPicking();
+      showToast(errorSentence(error), "error");
+    },
   });
-  const remove = useAction(rpc.board.removeDependency, { onDone: refresh, onFailed: () => {} });
+  const remove = useAction(rpc.board.removeDependency, { onDone: refresh });
   return (
     <section aria-label="Dependencies" className="flex flex-col gap-3">
       <h3 className="text-label font-medium text-muted">Dependencies</h3>
@@ -93,7 +97,7 @@ function Rows(props: RowsProps) {
     <section aria-label={title} className="min-w-0">
       <div className="flex min-h-7 items-center justify-between gap-2">
         <h4>{title}</h4>
-        <Button type="button" variant="ghost" size="sm" disabled={!rows} onClick={onAdd}>
+        <Button type="button" variant="ghost" size="sm" disabled={!rows} onClick={onAdd} className="-mr-2.5">
           {addLabel}
         </Button>
       </div>

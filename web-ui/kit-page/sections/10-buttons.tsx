@@ -23,6 +23,16 @@ export default function Buttons() {
           </Button>
         </Row>
       ))}
+      <Row label="one of several">
+        {["All", "Mine", "Review"].map((choice) => (
+          <Button key={choice} size="sm" aria-pressed={choice === "All"}>
+            {choice}
+          </Button>
+        ))}
+        <Button size="sm" aria-pressed={false} disabled>
+          Disabled
+        </Button>
+      </Row>
       <Row label="icon">
         <Button variant="icon" aria-label="Search" title="Search">
           <Icon name="search" />

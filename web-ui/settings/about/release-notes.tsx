@@ -44,15 +44,13 @@ export function ReleaseNotes({ releases, current, hasFullLink = false }: Release
     <div className="flex flex-col gap-5">
       {running && running.entries.length > 0 && <RunningRelease release={running} />}
       {/* biome-ignore lint/a11y/useSemanticElements: these buttons are no fields of a form. */}
-      <div role="group" aria-label="Show" className="flex flex-wrap gap-1">
+      <div role="group" aria-label="Show" className="flex flex-wrap gap-1.5">
         {filters.map((name) => (
           <Button
             key={name}
             type="button"
             size="sm"
-            variant="ghost"
             aria-pressed={name === type}
-            className={classNames(name === type && "bg-accent-soft text-ink!")}
             onClick={() => setType(name)}
           >
             {name === "all" ? "All" : entryTypes[name].label}

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { BoardView } from "../../board/board-view.js";
 import { MemoryReviewButton } from "../../brain/memory-review-button.js";
 import { useLayer } from "../../kit/layer.js";
@@ -28,6 +28,10 @@ interface ProjectViewProps {
 /** The active project: an open card, or its board and what belongs to it. Each screen begins anew with its project. */
 export function ProjectView(props: ProjectViewProps) {
   const { at, go, project } = props;
+  const lastCard = useRef<string | null>(null);
+  useEffect(() => {
+    lastCard.current = at.card;
+  });
   if (at.card !== null) {
     return (
       <CardLayer key={project} onEscape={go.closeCard}>
@@ -49,7 +53,7 @@ export function ProjectView(props: ProjectViewProps) {
     case "git":
       return <GitHistory key={project} slug={project} onBack={go.showBoard} />;
     case "board":
-      return <Board key={project} {...props} />;
+      return <Board key={project} {...props} lastCard={lastCard} />;
   }
 }
 
@@ -57,14 +61,25 @@ export function ProjectView(props: ProjectViewProps) {
 function CardLayer({ onEscape, children }: { onEscape: () => void; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayer({ isOpen: true, element, onEscape });
+  // The board took the keyboard's place with it. From here the next Tab leads into the card.
+  useEffect(() => focusUnlessElsewhere(element.current), []);
   return (
-    <div ref={element} className="flex min-h-0 flex-1 flex-col">
+    <div ref={element} tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">
       {children}
     </div>
   );
 }
 
-function Board({ at, go, project, data }: ProjectViewProps) {
+function focusUnlessElsewhere(element: HTMLElement | null): void {
+  if (document.activeElement === document.body) element?.focus();
+}
+
+interface BoardProps extends ProjectViewProps {
+  /** The card that was open until now. */
+  lastCard: RefObject<string | null>;
+}
+
+function Board({ at, go, project, data, lastCard }: BoardProps) {
   const { sessionMap, cards, pendingCount } = data;
   const [isSettingUp, setUp] = useState(false);
   const search = at.search?.slug === project ? at.search : null;
@@ -75,6 +90,11 @@ function Board({ at, go, project, data }: ProjectViewProps) {
     const timer = setTimeout(fetchCardScreen, BOARD_RESTS_MS);
     return () => clearTimeout(timer);
   }, []);
+  useEffect(() => {
+    const card = lastCard.current;
+    if (card)
+      focusUnlessElsewhere(document.querySelector(`[data-card="${CSS.escape(card)}"] [role="group"]`));
+  }, [lastCard]);
   return (
     <>
       <ScreenBoundary>

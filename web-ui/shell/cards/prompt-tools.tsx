@@ -19,7 +19,7 @@ interface PromptToolsProps {
 export function PromptTools(props: PromptToolsProps) {
   const { isEnhancing, canEnhance, enhanceNote, onEnhance, onRevert } = props;
   return (
-    <div className="ml-auto flex items-center gap-1">
+    <div className="-mr-2.5 ml-auto flex items-center gap-1">
       {onRevert && (
         <Button type="button" variant="ghost" size="sm" onClick={onRevert}>
           Revert

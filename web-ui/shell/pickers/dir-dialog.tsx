@@ -26,10 +26,16 @@ export function DirDialog({ title, startPath, onPick, onClose }: DirDialogProps)
   const { data: listing } = query;
   const failure = useReadFailure(query) ?? listing?.error;
   const top = useRef<HTMLDivElement>(null);
+  const folders = useRef<HTMLDivElement>(null);
   const current = listing?.current;
   useLayoutEffect(() => {
     if (current) top.current?.scrollIntoView({ block: "end" });
   }, [current]);
+  // The pressed row went with its folder, and the name's field with its name: the next Tab leads into the list.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both take what had the focus away.
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) folders.current?.focus({ preventScroll: true });
+  }, [current, isNaming]);
   return (
     <Modal
       open
@@ -71,7 +77,7 @@ export function DirDialog({ title, startPath, onPick, onClose }: DirDialogProps)
           </p>
           {isNaming && <NewFolderRow parent={current} onMade={setPath} onClose={() => setNaming(false)} />}
         </div>
-        <div className="pt-1.5">
+        <div ref={folders} tabIndex={-1} className="pt-1.5 outline-none">
           {listing && listing.parent !== listing.current && (
             <FolderRow name=".." onOpen={() => setPath(listing.parent)} />
           )}

@@ -233,7 +233,7 @@ function RepoBlocked({ reason, canOverride }: { reason: string; canOverride: boo
     <div
       ref={box}
       role="alert"
-      className="relative flex flex-col gap-1 rounded-control bg-warn/10 py-2.5 pr-3 pl-4 wrap-anywhere"
+      className="relative flex scroll-mb-4 flex-col gap-1 rounded-control bg-warn/10 py-2.5 pr-3 pl-4 wrap-anywhere"
     >
       <ToneStripe tone="warn" />
       <strong className="font-medium">Not published: this design is not in the shared repo.</strong>

@@ -37,7 +37,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
   const canDrag = mode === "manual";
   return (
     <>
-      <div className="sticky top-0 z-1 flex items-center gap-2 bg-surface-1 px-2 pb-1.5">
+      <div className="sticky top-0 z-1 flex items-center gap-2 bg-surface-1 pr-2 pb-1.5 pl-4">
         <span className="text-label text-faint" aria-hidden="true">
           Order
         </span>
@@ -54,7 +54,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
           ))}
         </Select>
       </div>
-      {rows.length === 0 && <p className="px-3 py-1.5 text-muted">None right now.</p>}
+      {rows.length === 0 && <p className="px-4 py-1.5 text-muted">None right now.</p>}
       <DragArea
         disabled={!canDrag}
         // Whoever is moved once gives all of them a place.
@@ -71,7 +71,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
             return (
               <Fragment key={sessionKey(row)}>
                 {header && (
-                  <h4 className="truncate px-2.5 pt-2 pb-0.5 text-label text-faint first:pt-0" title={header}>
+                  <h4 className="truncate px-2 pt-2 pb-0.5 text-label text-faint first:pt-0" title={header}>
                     {header}
                   </h4>
                 )}

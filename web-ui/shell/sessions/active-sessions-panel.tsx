@@ -34,7 +34,7 @@ export function ActiveSessionsPanel(props: ActiveSessionRowsProps) {
             max={MAX_HEIGHT_PX}
             onGrow={(pixels) => panelHeight.set(clampHeight(height + pixels))}
           />
-          <header className="flex shrink-0 items-center justify-between pt-1.5 pr-2 pb-1 pl-3">
+          <header className="flex shrink-0 items-center justify-between pt-1.5 pr-2 pb-1 pl-4">
             <h3 className="text-label font-medium text-muted">Active Sessions</h3>
             <Button
               type="button"
@@ -76,7 +76,7 @@ function CountLine({ sessions, isOpen, panelId }: CountLineProps) {
       aria-controls={isOpen ? panelId : undefined}
       title={told.join("\n")}
       onClick={() => isPanelOpen.set(!isOpen)}
-      className="focus-inset flex min-h-8 w-full items-center gap-2 border-t border-hairline px-3 text-left text-label text-muted transition-colors first:border-t-0 hover:bg-surface-2 hover:text-ink"
+      className="focus-inset flex min-h-8 w-full items-center gap-2 border-t border-hairline pr-3 pl-4 text-left text-label text-muted transition-colors first:border-t-0 hover:bg-surface-2 hover:text-ink"
     >
       <StatusDot tone={waiting > 0 ? "blocked" : "running"} pulse={waiting === 0} />
       <span className="digits min-w-0 flex-1 truncate">

@@ -138,7 +138,7 @@ function RowButton({ row, isOpen, namesProject, canDrag, onOpen, takesFocus }: R
       title={isOpen ? `${place} (currently open)` : place}
       onClick={() => onOpen(row)}
       className={classNames(
-        "focus-inset relative flex min-h-8 w-full flex-col justify-center gap-0.5 rounded-control py-1.5 pr-2 pl-2.5 text-left transition-colors",
+        "focus-inset relative flex min-h-8 w-full flex-col justify-center gap-0.5 rounded-control px-2 py-1.5 text-left transition-colors",
         isOpen ? "bg-accent-soft" : "group-hover/row:bg-surface-2",
       )}
     >

@@ -11,7 +11,9 @@ export function valueTicks(values: readonly number[]): number[] {
   if (most <= 0) return [0, 1];
   const rough = most / MAX_STEPS;
   const power = 10 ** Math.floor(Math.log10(rough));
-  const step = power * ([1, 2, 2.5, 5].find((factor) => factor * power >= rough) ?? 10);
+  const round = power * ([1, 2, 2.5, 5].find((factor) => factor * power >= rough) ?? 10);
+  // There are no half commits: the labels would say the same number twice.
+  const step = values.every(Number.isInteger) ? Math.ceil(round) : round;
   return Array.from({ length: Math.ceil(most / step - 1e-9) + 1 }, (_, index) => index * step);
 }
 

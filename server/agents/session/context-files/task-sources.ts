@@ -100,9 +100,12 @@ function toComments(reply: unknown): NonNullable<SourceTask["comments"]> {
   });
 }
 
-/** The target of a Markdown image, or the source of an HTML one. */
+/**
+ * The target of a Markdown image, or the source of an HTML one. Neither reaches over the beginning of the next: in a
+ * text full of beginnings, each would be followed to the end.
+ */
 const IMAGE =
-  /!\[[^\]]*\]\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)|<img\b[^>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
+  /!\[(?:(?!!\[)[^\]])*\]\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)|<img\b(?:(?!<img)[^>])*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 
 /** The web images in Markdown or HTML texts, each address once. */
 export function imagesIn(texts: readonly string[]): NonNullable<SourceTask["images"]> {

@@ -1,3 +1,4 @@
+import { isObject, parseJson } from "../../../../common/json.js";
 import { errorMessage } from "../../../lib/log.js";
 import { findAgentOnPath } from "../../../lib/process/find-program.js";
 import { runProcess } from "../../../lib/process/run-process.js";
@@ -50,8 +51,8 @@ export async function fetchLinkedSecrets({
       stderr.trim() || (timedOut ? "Doppler did not answer within 15 s." : "Doppler call failed"),
     );
   }
-  const values = parseObject(stdout);
-  if (!values) return failed("Doppler returned non-JSON output.");
+  const values = parseJson(stdout);
+  if (!isObject(values)) return failed("Doppler returned non-JSON output.");
   const entries = Object.entries(values)
     .filter(([name]) => !name.startsWith(DOPPLER_PREFIX))
     .map(([name, value]) => [name, textOf(value)] as const)
@@ -61,15 +62,6 @@ export async function fetchLinkedSecrets({
 
 function failed(error: string): DopplerFetchResult {
   return { ok: false, error: error.slice(0, MAX_ERROR_CHARACTERS) };
-}
-
-function parseObject(text: string): object | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === "object" && !Array.isArray(value) ? value : null;
-  } catch {
-    return null;
-  }
 }
 
 function textOf(value: unknown): string | null {

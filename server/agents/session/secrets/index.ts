@@ -1,15 +1,9 @@
 /** A project's credentials on this machine, and what agents get of them. */
-export {
-  type DopplerCheckResult,
-  type DopplerFetchResult,
-  fetchDopplerSecrets,
-  testDoppler,
-} from "./doppler.js";
+export { type DopplerCheckResult, testDoppler } from "./doppler.js";
 export {
   type DopplerRef,
   dopplerRefSchema,
   type ProjectSecrets,
-  projectSecretsSchema,
   type SshEntry,
   sshEntrySchema,
   type TestAccount,
@@ -18,12 +12,6 @@ export {
   wordpressSiteSchema,
 } from "./records.js";
 export { sessionEnvWithSecrets } from "./session-env.js";
-export {
-  regenerateSshConfig,
-  type SshCheckResult,
-  sshConfigText,
-  sshPromptLine,
-  testSshConnection,
-} from "./ssh.js";
-export { readProjectSecrets, updateProjectSecrets, writeProjectSecrets } from "./store.js";
+export { regenerateSshConfig, type SshCheckResult, sshPromptLine, testSshConnection } from "./ssh.js";
+export { readProjectSecrets, updateProjectSecrets } from "./store.js";
 export { regenerateTestAccountsFile, testAccountsPromptLine } from "./test-accounts.js";

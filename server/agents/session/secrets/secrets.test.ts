@@ -5,22 +5,22 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { answerTool, filePlace, toolCalls } from "../../../../test/bench/index.js";
 import { makeProject } from "../../../store/board/project.fixture.js";
 import { getProjectDir } from "../../../store/paths.js";
+import { fetchDopplerSecrets } from "./doppler.js";
 import {
-  fetchDopplerSecrets,
   type ProjectSecrets,
   readProjectSecrets,
   regenerateSshConfig,
   regenerateTestAccountsFile,
   type SshEntry,
   sessionEnvWithSecrets,
-  sshConfigText,
   sshPromptLine,
   testAccountsPromptLine,
   testDoppler,
   testSshConnection,
   updateProjectSecrets,
-  writeProjectSecrets,
 } from "./index.js";
+import { sshConfigText } from "./ssh.js";
+import { writeProjectSecrets } from "./store.js";
 
 const place = filePlace();
 const shop: SshEntry = { alias: "shop", host: "shop.test", user: "deploy", identityFile: "~/.ssh/my key" };

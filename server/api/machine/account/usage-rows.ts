@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isObject } from "../../../store/trust/json-object.js";
+import { isObject } from "../../../../common/json.js";
 
 const severitySchema = z.enum(["normal", "warning", "critical"]).nullable();
 
@@ -19,7 +19,7 @@ const usageRowSchema = z.object({
 });
 export type UsageRow = z.infer<typeof usageRowSchema>;
 
-export const usageSnapshotSchema = z.object({ rows: z.array(usageRowSchema).min(1), fetchedAt: z.string() });
+const usageSnapshotSchema = z.object({ rows: z.array(usageRowSchema).min(1), fetchedAt: z.string() });
 export type UsageSnapshot = z.infer<typeof usageSnapshotSchema>;
 
 /** The gauges in an answer of the usage service; none when it is not understood. */

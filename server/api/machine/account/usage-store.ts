@@ -1,9 +1,9 @@
+import { isObject } from "../../../../common/json.js";
 import { readClaudeAccessToken } from "../../../agents/usage/claude-credential.js";
 import { ENDPOINTS } from "../../../lib/endpoints.js";
 import { errorMessage, logWarning } from "../../../lib/log.js";
 import { readJsonFile, writeJsonFile } from "../../../store/json-file.js";
 import { getAccountUsagePath } from "../../../store/paths.js";
-import { isObject } from "../../../store/trust/json-object.js";
 import { storedSnapshot, type UsageSnapshot, usageRows } from "./usage-rows.js";
 
 const SUCCESS_INTERVAL_MS = 300_000;

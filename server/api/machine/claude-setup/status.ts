@@ -1,3 +1,4 @@
+import { parseJson } from "../../../../common/json.js";
 import { resolveClaudeBinary } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
 import { readClaudeAccessToken } from "../../../agents/usage/claude-credential.js";
@@ -31,10 +32,6 @@ export async function claudeSetupStatus(replacements: Partial<Lookups> = {}): Pr
 async function askClaude(): Promise<boolean | null> {
   // It also answers when it ends with a failure, as it does for somebody who is not signed in.
   const { stdout } = await runClaude(["auth", "status", "--json"], { timeoutMs: STATUS_LIMIT_MS });
-  try {
-    const { loggedIn } = Object(JSON.parse(stdout));
-    return typeof loggedIn === "boolean" ? loggedIn : null;
-  } catch {
-    return null;
-  }
+  const { loggedIn } = Object(parseJson(stdout));
+  return typeof loggedIn === "boolean" ? loggedIn : null;
 }

@@ -1,6 +1,6 @@
+import { isObject, parseJson } from "../../../../common/json.js";
 import { ENDPOINTS } from "../../../lib/endpoints.js";
 import { runProcess } from "../../../lib/process/run-process.js";
-import { isObject } from "../../../store/trust/json-object.js";
 import type { InstallMethod } from "./install-method.js";
 import { exactVersion, findVersion } from "./versions.js";
 
@@ -19,14 +19,10 @@ async function latestViaBrew(): Promise<string | null> {
     timeoutMs: LOOKUP_LIMIT_MS,
   });
   if (code !== 0) return null;
-  try {
-    const { formulae, casks } = Object(JSON.parse(stdout));
-    const outdated: unknown[] = [formulae, casks].flatMap((list) => (Array.isArray(list) ? list : []));
-    const entry = outdated.find((item) => isObject(item) && item.name === "claude-code");
-    return isObject(entry) && typeof entry.current_version === "string" ? entry.current_version : null;
-  } catch {
-    return null;
-  }
+  const { formulae, casks } = Object(parseJson(stdout));
+  const outdated: unknown[] = [formulae, casks].flatMap((list) => (Array.isArray(list) ? list : []));
+  const entry = outdated.find((item) => isObject(item) && item.name === "claude-code");
+  return isObject(entry) && typeof entry.current_version === "string" ? entry.current_version : null;
 }
 
 export async function getLatestViaNpm(platform: NodeJS.Platform = process.platform): Promise<string | null> {

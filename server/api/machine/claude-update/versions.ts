@@ -1,3 +1,5 @@
+import { compareNumbers } from "../../../../common/compare-numbers.js";
+
 const VERSION = /\d+\.\d+\.\d+(?:-[0-9A-Za-z.]+)?/;
 
 /** The first version anywhere in a text, as in "v2.0.14" or "2.0.14 (Claude Code)". */
@@ -14,10 +16,8 @@ export function exactVersion(text: string): string | null {
 /** Below 0 when the first is the older one. A pre-release comes before its release. */
 export function compareVersions(a: string, b: string): number {
   const [first, second] = [splitVersion(a), splitVersion(b)];
-  for (let at = 0; at < Math.max(first.core.length, second.core.length); at++) {
-    const difference = (first.core[at] || 0) - (second.core[at] || 0);
-    if (difference !== 0) return difference;
-  }
+  const difference = compareNumbers(first.core, second.core);
+  if (difference !== 0) return difference;
   if (!first.preRelease || !second.preRelease) {
     return Number(Boolean(second.preRelease)) - Number(Boolean(first.preRelease));
   }

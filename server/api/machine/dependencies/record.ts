@@ -1,7 +1,7 @@
 import { join } from "node:path";
+import { isObject } from "../../../../common/json.js";
 import { replaceFile } from "../../../lib/atomic-write.js";
 import { ensureDir, readJsonFile } from "../../../store/json-file.js";
-import { isObject } from "../../../store/trust/json-object.js";
 import type { DependencyLevel, DependencyRow } from "./rows.js";
 
 export const RECORD_FILE = "dependencies.json";

@@ -1,9 +1,9 @@
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { isObject } from "../../../../common/json.js";
 import { isMissing } from "../../../lib/file-error.js";
 import { ensureDir, readJsonFile } from "../../../store/json-file.js";
-import { isObject } from "../../../store/trust/json-object.js";
 import { hashFile, listFiles } from "./bundle.js";
 
 /** Said once per installation; the next start compares it with what the build brings. */

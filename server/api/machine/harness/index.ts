@@ -1,17 +1,4 @@
 export { bundledHarnessCommit, bundledHarnessHash } from "./bundle.js";
-export { findGitBash } from "./git-bash.js";
-export {
-  harnessHome,
-  localHarnessEdits,
-  needsHarnessSetup,
-  readHarnessError,
-  readInstalledStamp,
-} from "./home.js";
-export { describeHarnessSetup, type HarnessInstallResult, installHarnessFromBundle } from "./install.js";
-export {
-  describeMcpEnsure,
-  ensureHarnessMcps,
-  installedMcpNames,
-  type McpEnsureResult,
-  REQUIRED_MCPS,
-} from "./mcps.js";
+export { harnessHome, needsHarnessSetup, readInstalledStamp } from "./home.js";
+export { describeHarnessSetup, installHarnessFromBundle } from "./install.js";
+export { describeMcpEnsure, ensureHarnessMcps } from "./mcps.js";

@@ -1,10 +1,11 @@
+import { isObject, type JsonObject, parseJson } from "../../../../common/json.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { cloudFetch, withSilenceLimit } from "../../../store/cloud/cloud-fetch.js";
+import { unreadableAnswer } from "../../../store/cloud/cloud-api.js";
+import { cloudFetch, jsonRequest, withSilenceLimit } from "../../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { foreignBrainMessage } from "../../../store/projects/cloud-binding.js";
-import { isObject, type JsonObject } from "../../../store/trust/json-object.js";
 
 export interface CloudAnswer {
   ok: boolean;
@@ -27,30 +28,15 @@ export async function askCloud(
 ): Promise<CloudAnswer> {
   return withSilenceLimit(async (signal) => {
     const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}${path}`, {
-      method,
       signal,
-      ...(body === undefined
-        ? {}
-        : { headers: { "content-type": "application/json" }, body: JSON.stringify(body) }),
+      ...(body === undefined ? { method } : jsonRequest(method, body)),
     });
     const text = await response.text();
-    const json = parse(text);
+    const json = parseJson(text);
     // A sign-in page of some network in between also comes with a 200.
     if (response.ok && json === undefined && text.trim()) throw unreadableAnswer();
     return { ok: response.ok, status: response.status, text, json };
   });
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-export function unreadableAnswer(): RpcError {
-  return new RpcError("INTERNAL_SERVER_ERROR", "The team cloud's answer could not be read.");
 }
 
 /** What an answer holds by name; nothing when it is no object. */

@@ -1,14 +1,15 @@
+import { isObject, type JsonObject } from "../../../../common/json.js";
 import type { Board } from "../../../../common/records/board.js";
+import { addressPart } from "../../../lib/plain-name.js";
 import { boardFrom } from "../../../store/board/board-file.js";
 import { columnFromRow, dependencyFromRow } from "../../../store/board/cloud-rows.js";
+import { unreadableAnswer } from "../../../store/cloud/cloud-api.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
-import { isObject, type JsonObject } from "../../../store/trust/json-object.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
-import { part } from "../../board/team-cloud.js";
 import type { ServerContext } from "../../context.js";
-import { askCloud, type CloudAnswer, unreadableAnswer } from "./ask-cloud.js";
+import { askCloud, type CloudAnswer } from "./ask-cloud.js";
 import { type CloudBoard, mergeBoards } from "./merge-boards.js";
 
 const CARDS_AT_ONCE = 8;
@@ -42,7 +43,7 @@ export async function backupCloudBoard(
 
 /** Null when the cloud has no such project. */
 async function readCloudBoard(cloud: CloudAccess, slug: string): Promise<CloudBoard | null> {
-  const address = `/api/projects/${part(slug)}`;
+  const address = `/api/projects/${addressPart(slug)}`;
   const listed = await askCloud(cloud, `${address}/cards`);
   if (listed.status === 404) return null;
   const rows = rowsOf(listed).map(asCardRow);
@@ -55,7 +56,7 @@ async function readCloudBoard(cloud: CloudAccess, slug: string): Promise<CloudBo
 /** A list may leave the notes out, being long. */
 async function withNotes(cloud: CloudAccess, address: string, row: CardRow): Promise<CardRow> {
   if (row.notes !== undefined) return row;
-  const answer = await askCloud(cloud, `${address}/cards/${part(row.id)}`);
+  const answer = await askCloud(cloud, `${address}/cards/${addressPart(row.id)}`);
   // Taken away since the list was made. It does no harm here.
   if (answer.status === 404) return row;
   if (!answer.ok) throw refusal(answer);

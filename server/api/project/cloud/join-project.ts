@@ -1,7 +1,6 @@
 import { resolve } from "node:path";
 import type { ProjectMeta } from "../../../../common/records/project.js";
-import { slugRefusal } from "../../../../common/team-project.js";
-import { DESIGN_DNA_PROJECT_NAME } from "../../../agents/designs/design-gate.js";
+import { DESIGN_DNA_PROJECT_NAME, slugRefusal } from "../../../../common/team-project.js";
 import {
   assertCloneOf,
   cloneForJoin,

@@ -1,8 +1,8 @@
 import { slugOf } from "../../../agents/session/card-session.js";
 import { logFailure } from "../../../lib/log.js";
+import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { part } from "../../board/team-cloud.js";
 import type { ServerContext } from "../../context.js";
 import { askCloud, assertOfThisCloud, reasonOf } from "./ask-cloud.js";
 import { backupCloudBoard } from "./backup-board.js";
@@ -25,7 +25,7 @@ export async function removeProjectFromVoxbury(
     return { ok: true, removed: false, reason, cardsBackedUp: 0 };
   }
   const slug = await slugOf(ctx, key);
-  const address = `/api/projects/${part(slug)}`;
+  const address = `/api/projects/${addressPart(slug)}`;
   return moveAlone(slug, async () => {
     const cardsBackedUp = await backup(ctx, cloud, slug, "Couldn't pull cards from Voxbury before delete");
     await deleteProject(cloud, address, cardsBackedUp);

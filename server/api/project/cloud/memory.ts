@@ -5,8 +5,8 @@ import {
   removeSkerrowForProject,
   type SkerrowRemovalResult,
 } from "../../../cloud/skerrow/removal-plan.js";
+import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { part } from "../../board/team-cloud.js";
 import type { ServerContext } from "../../context.js";
 import { fieldsOf, readFromCloud } from "./ask-cloud.js";
 import { requireCloud } from "./team-projects.js";
@@ -20,7 +20,7 @@ export async function brainSyncStatus(
 ): Promise<{ enabled: boolean; fileCount: number; lastSyncAt: string | null }> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return { enabled: false, fileCount: 0, lastSyncAt: null };
-  const slug = part(await slugOf(ctx, key));
+  const slug = addressPart(await slugOf(ctx, key));
   const files = await readFromCloud(cloud, `/api/brain/${slug}/_index`);
   if (!Array.isArray(files)) return { enabled: true, fileCount: 0, lastSyncAt: null };
   const times = files.map((file) => fieldsOf(file).uploaded).filter((time) => typeof time === "string");

@@ -1,9 +1,9 @@
+import type { JsonObject } from "../../../../common/json.js";
 import type { Board, Card, Column, Dependency } from "../../../../common/records/board.js";
 import { defaultColumns } from "../../../../common/records/columns.js";
 import { cardFromRow } from "../../../store/board/cloud-rows.js";
 import { mergeColumns } from "../../../store/board/merge-columns.js";
 import { asStored } from "../../../store/state-cache.js";
-import type { JsonObject } from "../../../store/trust/json-object.js";
 
 /** A board as the team cloud told it. Cards are its rows, since what a row leaves out says nothing. */
 export interface CloudBoard {

@@ -1,10 +1,11 @@
 import { normalizeRemoteUrl } from "../../../../common/repo-identity.js";
 import { slugOf } from "../../../agents/session/card-session.js";
+import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { unreadableAnswer } from "../../../store/cloud/cloud-api.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { part } from "../../board/team-cloud.js";
 import type { ServerContext } from "../../context.js";
-import { askCloud, fieldsOf, readFromCloud, unreadableAnswer } from "./ask-cloud.js";
+import { askCloud, fieldsOf, readFromCloud } from "./ask-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig">;
 
@@ -38,7 +39,7 @@ export interface CloudInboxCard {
 }
 
 const CLOUD_OFF = "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
-export const SYNC_OFF = "Voxbury sync is not configured. Enable it in Settings → Connections → Voxbury.";
+const SYNC_OFF = "Voxbury sync is not configured. Enable it in Settings → Connections → Voxbury.";
 
 export function requireCloud(ctx: Pick<Context, "getCloudConfig">, otherwise = SYNC_OFF): CloudAccess {
   const cloud = ctx.getCloudConfig();
@@ -94,7 +95,7 @@ export async function setSharedRepoUrl(
       "Enter the address of a remote git repository, such as https://git.example.com/team/shop.git.",
     );
   }
-  const slug = part(await slugOf(ctx, key));
+  const slug = addressPart(await slugOf(ctx, key));
   const answer = await askCloud(cloud, `/api/projects/${slug}/repo`, { method: "PUT", body: { repoUrl } });
   if (!answer.ok) throw new RpcError("INTERNAL_SERVER_ERROR", refusalOf(answer));
   return { repoUrl };

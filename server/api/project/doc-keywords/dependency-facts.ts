@@ -82,7 +82,7 @@ export function normaliseDocName(name: string): string {
     .toLowerCase()
     .trim()
     .replace(/\.js$|(?<=\w{3})js$/, "")
-    .replace(/[\s-]+css$/, "")
+    .replace(/(?<![\s-])[\s-]+css$/, "")
     .trim();
 }
 

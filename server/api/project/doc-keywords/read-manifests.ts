@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isObject, ownEntries } from "../../../../common/json.js";
 import { isPlainName } from "../../../../common/plain-name.js";
-import { isObject, ownEntries } from "../../../store/trust/json-object.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { parsePyproject, parseRequirements } from "./python-manifests.js";
 import { highestVersionInSpec } from "./version-numbers.js";

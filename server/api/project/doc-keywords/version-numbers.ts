@@ -1,3 +1,5 @@
+import { compareNumbers } from "../../../../common/compare-numbers.js";
+
 /**
  * The highest version that a declared range names. A lower bound says nothing of what is installed, and an address
  * may hold any number.
@@ -16,16 +18,8 @@ export function highestVersionInSpec(spec: unknown): string | null {
 
 /** Null counts as 0, and so does what is no number. */
 export function compareVersionNumbers(a: string | null, b: string | null): number {
-  const [left, right] = [numbersOf(a), numbersOf(b)];
-  for (let at = 0; at < Math.max(left.length, right.length); at++) {
-    const difference = (left[at] ?? 0) - (right[at] ?? 0);
-    if (difference !== 0) return difference;
-  }
-  return 0;
-}
-
-function numbersOf(version: string | null): number[] {
-  return (version ?? "").split(".").map((part) => Number(part) || 0);
+  const numbersOf = (version: string | null) => (version ?? "").split(".").map(Number);
+  return compareNumbers(numbersOf(a), numbersOf(b));
 }
 
 /** Whether two versions say the same as far as the shorter one goes. */

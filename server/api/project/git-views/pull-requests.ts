@@ -1,5 +1,6 @@
 import { tmpdir } from "node:os";
 import { z } from "zod";
+import { parseJson } from "../../../../common/json.js";
 import { detectRemote } from "../../../agents/git/detect-remote.js";
 import type { ProcessResult } from "../../../lib/process/run-process.js";
 import { runProcess } from "../../../lib/process/run-process.js";
@@ -92,12 +93,4 @@ function classifyFailure({ stdout, stderr, timedOut }: ProcessResult): OpenPullR
   if (/could not determine|no git remote|not a github repository/i.test(message))
     return { kind: "no-remote" };
   return { kind: "error", message };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

@@ -3,7 +3,7 @@ import { notesData } from "../../../../common/design-link.js";
 import type { Card } from "../../../../common/records/board.js";
 import { resolveSkillAliases } from "../../../agents/git/skills.js";
 import { cloudReviewFiles } from "../../../agents/session/context-files/review-files.js";
-import { assertPlainName } from "../../../lib/plain-name.js";
+import { addressPart } from "../../../lib/plain-name.js";
 import type { BoardStore } from "../../../store/board/board-store.js";
 import { cloudFetch } from "../../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
@@ -121,7 +121,7 @@ async function createFeedbackCard(board: BoardStore, card: FeedbackCard, claim: 
 
 /** The part of the team cloud that keeps clients' reviews. */
 function feedbackClient(cloud: CloudAccess, slug: string) {
-  const base = `${withoutTrailingSlashes(cloud.workersUrl)}/api/review/${part(slug)}/feedback`;
+  const base = `${withoutTrailingSlashes(cloud.workersUrl)}/api/review/${addressPart(slug)}/feedback`;
   const ask = (path: string, method: string) =>
     cloudFetch(cloud, base + path, { method, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
   return {
@@ -131,17 +131,15 @@ function feedbackClient(cloud: CloudAccess, slug: string) {
       return rows.flatMap((row) => feedbackSchema.safeParse(row).data ?? []);
     },
     async claim(id: string): Promise<boolean> {
-      const response = await ask(`/${part(id)}/claim`, "POST");
+      const response = await ask(`/${addressPart(id)}/claim`, "POST");
       const answer: { claimed?: unknown; error?: unknown } = Object(await response.json().catch(() => null));
       if (response.ok) return answer.claimed === true;
       // An older cloud lets everybody have everything.
       return response.status === 404 && answer.error !== "Feedback not found";
     },
     async consume(id: string): Promise<void> {
-      const response = await ask(`/${part(id)}/consume`, "POST");
+      const response = await ask(`/${addressPart(id)}/consume`, "POST");
       if (!response.ok) throw new Error(`HTTP ${response.status}`);
     },
   };
 }
-
-const part = (name: string) => encodeURIComponent(assertPlainName(name, "id"));

@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from "../json-object.js";
+import { isObject, type JsonObject } from "../../../../common/json.js";
 
 /** Settings of the agent that name a program or feed one. */
 export const PROGRAM_KEYS = [

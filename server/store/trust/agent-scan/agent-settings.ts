@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { isObject, type JsonObject, ownEntries } from "../../../../common/json.js";
 import { trustEntry } from "../entry.js";
-import { isObject, type JsonObject, ownEntries } from "../json-object.js";
 import type { FolderTrustEntry } from "../types.js";
 import {
   counts,

@@ -1,9 +1,9 @@
 import { basename, relative } from "node:path";
+import { isObject, type JsonObject, parseJson } from "../../../../common/json.js";
 import { errorCode } from "../../../lib/file-error.js";
 import { errorMessage } from "../../../lib/log.js";
 import { digestOf, trustEntry } from "../entry.js";
 import { isInside } from "../git-scan/git-folders.js";
-import { isObject, type JsonObject } from "../json-object.js";
 import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry, FolderTrustGroup } from "../types.js";
 import { type WatchedFile, watchContent } from "../watched-file.js";
@@ -75,19 +75,10 @@ export function readWatchedJson(
     base,
     (bytes) => {
       const text = bytes.toString("utf8").replace(/^\uFEFF/, "");
-      const settings = parseObject(text);
-      if (settings) return judge(settings);
+      const settings = parseJson(text);
+      if (isObject(settings)) return judge(settings);
       return [unreadable(path, base, text.slice(0, SHOWN_CHARACTERS), group, digestOf(bytes))];
     },
     group,
   );
-}
-
-function parseObject(text: string): JsonObject | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isObject(value) ? value : null;
-  } catch {
-    return null;
-  }
 }

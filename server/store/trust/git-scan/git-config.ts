@@ -8,6 +8,7 @@ import {
   expandHome,
   findIrregularFile,
   type GitFolders,
+  type GitSetting,
   includeTarget,
   parseSetting,
   shownGitPath,
@@ -33,20 +34,21 @@ export interface GitFindings {
   filterDrivers: string[];
   configHooks: string[];
   trackedHooks: string[];
+  /** All that count here, the user's own included. */
+  settings: readonly ListedSetting[];
   failed: boolean;
 }
 
 export function nothingFound(): GitFindings {
-  return { entries: [], watched: [], filterDrivers: [], configHooks: [], trackedHooks: [], failed: false };
+  const names = { filterDrivers: [], configHooks: [], trackedHooks: [] };
+  return { entries: [], watched: [], ...names, settings: [], failed: false };
 }
 
 export const READ_ON_EVERY_COMMAND = "git reads it on every command";
 
-interface ListedSetting {
+export interface ListedSetting extends GitSetting {
   scope: string;
   origin: string;
-  key: string;
-  value: string;
 }
 
 /** Finds what the settings and hooks of one git folder would run. */
@@ -74,6 +76,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
     filterDrivers: found.filterDrivers,
     configHooks: found.configHooks,
     trackedHooks: hooks?.tracked ?? [],
+    settings: listing,
     failed: hooks?.failed ?? false,
   };
 }
@@ -119,7 +122,7 @@ function showPath({ shownIn }: ConfigPlace): (path: string) => string {
 }
 
 /** Only what the repository itself sets is judged: the rest is the user's own. */
-const isOwnScope = (scope: string) => scope === "local" || scope === "worktree";
+export const isOwnScope = (scope: string) => scope === "local" || scope === "worktree";
 
 function judgeSettings(settings: readonly ListedSetting[], place: ConfigPlace) {
   const entries: FolderTrustEntry[] = [];

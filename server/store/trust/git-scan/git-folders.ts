@@ -41,11 +41,15 @@ export async function findRepository(folder: string): Promise<{ top: string; fol
 }
 
 /** Follows a folder's `.git`, be it a folder or a file that names one; null when it leads nowhere. */
-export async function resolveGitEntry(workTree: string): Promise<GitFolders | null> {
-  const entry = join(workTree, ".git");
+export function resolveGitEntry(workTree: string): Promise<GitFolders | null> {
+  return followGitEntry(join(workTree, ".git"));
+}
+
+/** The same for one that may have any name. */
+export async function followGitEntry(entry: string): Promise<GitFolders | null> {
   try {
     const isFolder = (await stat(entry)).isDirectory();
-    const gitDir = isFolder ? entry : await readGitLink(entry, workTree);
+    const gitDir = isFolder ? entry : await readGitLink(entry, dirname(entry));
     if (!gitDir) return null;
     return { gitDir: await realpath(gitDir), commonDir: await realpath(await commonDirOf(gitDir)) };
   } catch {

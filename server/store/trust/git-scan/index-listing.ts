@@ -9,7 +9,7 @@ const GITLINK_MODE = "160000 ";
  * The lines of submodules and of embedded repositories. Searched instead of split: the listing of a large
  * repository has a line for each of its files, and all terminals wait meanwhile.
  */
-export function gitlinkLines(listing: string): string[] {
+function gitlinkLines(listing: string): string[] {
   return linesAt(listing, GITLINK_MODE, (start, at) => start === at);
 }
 

@@ -14,7 +14,7 @@ export interface ScanGitResult {
   stderr: string;
 }
 
-export const GIT_CALL_MS = 3_000;
+const GIT_CALL_MS = 3_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 /** Every file of a repository has a line in a listing of its index. */
 export const MAX_INDEX_BYTES = 256 * 1024 * 1024;

@@ -69,6 +69,34 @@ describe("scanGitSettings", () => {
     ]);
   });
 
+  it.each([
+    ["a path", ["remote.r.url ../other%20one"]],
+    ["an address for pushes", ["remote.r.url https://x.test/r", "remote.r.pushurl ../other%20one"]],
+    ["the system's name for this folder", ["remote.r.url file:///proc/self/%63wd/../other%2520one"]],
+    [
+      "a replaced beginning",
+      ["remote.r.url https://x.test/%20one", "url.../other.insteadOf https://x.test/"],
+    ],
+    ["a remote's name", ["remote.../other%20one.prune true"]],
+    ["a file of older versions", ["remote.r.prune true"]],
+  ])("finds hooks that came with the folder and that a push would reach: %s", async (_, settings) => {
+    const repo = await realpath(await makeRepo({ files: {} }));
+    const other = join(dirname(repo), "other%20one.git");
+    await git(repo, "init", "--quiet", "--bare", other);
+    await git(other, "config", "core.editor", "vi");
+    await writeFiles(repo, { ".git/remotes/r": "URL: ../other%20one\n" });
+    for (const setting of settings) await git(repo, "config", ...setting.split(" "));
+    expect(await entriesOf(repo)).toEqual([]);
+    await writeProgram(join(other, "hooks/post-receive"), "x");
+    expect(await entriesOf(repo)).toEqual([`post-receive = x (${join(other, "hooks/post-receive")})`]);
+  });
+
+  it("takes the repositories that the user's own remotes lead to as they are", async () => {
+    const repo = await makeRepo({ origin: true });
+    await writeProgram(join(repo, "../origin.git/hooks/pre-receive"));
+    expect(await entriesOf(repo)).toEqual([]);
+  });
+
   it("reads hooks where the repository's settings say, and lets tracked ones change", async () => {
     const repo = await makeRepo();
     await writeProgram(join(repo, ".githooks/pre-commit"), "one");

@@ -5,6 +5,7 @@ import { findModules, type SubmoduleSearch } from "./find-modules.js";
 import { type GitFindings, nothingFound, READ_ON_EVERY_COMMAND, scanConfig } from "./git-config.js";
 import { type GitFolders, shownGitPath } from "./git-folders.js";
 import { createIndexLister, type IndexLister } from "./list-index.js";
+import { findLocalRemotes, onlyWhatReceivingRuns } from "./local-remotes.js";
 import { locateRepository, type Repository } from "./locate-repository.js";
 import { walkGitlinks } from "./walk-gitlinks.js";
 
@@ -32,16 +33,20 @@ export async function scanRepository(
 
   const [own, search] = await Promise.all([read(repository, topLevel), findModules(repository, deadline)]);
   // The repository's own folder may be known under this name too, through a link.
-  const modules = [...search.gitFolders];
-  const [ofModules, ofCheckouts] = await Promise.all([
-    mapSideBySide(modules, GIT_CALLS_AT_ONCE, (gitDir) =>
-      Date.now() < deadline ? read({ gitDir, commonDir: gitDir }, null) : Promise.resolve(nothingFound()),
-    ),
+  const modules = [...search.gitFolders].map((gitDir) => ({ gitDir, commonDir: gitDir }));
+  const remotes = await findLocalRemotes(repository, own.settings);
+  const readEach = (folders: readonly GitFolders[]) =>
+    mapSideBySide(folders, GIT_CALLS_AT_ONCE, (each) =>
+      Date.now() < deadline ? read(each, null) : Promise.resolve(nothingFound()),
+    );
+  const [ofModules, ofRemotes, ofCheckouts] = await Promise.all([
+    readEach(modules),
+    readEach(remotes.gitFolders),
     hasWorkTree && search.isComplete
       ? walkGitlinks(repository, own.trackedHooks, search, deadline, listIndex, read)
       : Promise.resolve([]),
   ]);
-  const found = [own, ...ofModules, ...ofCheckouts];
+  const found = [own, ...ofModules, ...ofRemotes.map(onlyWhatReceivingRuns), ...ofCheckouts];
   const entries = found.flatMap((findings) => findings.entries);
   if (!search.isComplete) entries.push(tooManySubmodules(search, repository));
   const isLate = Date.now() >= deadline;
@@ -52,7 +57,7 @@ export async function scanRepository(
     entries: distinctEntries(entries).sort(inShownOrder),
     filterDrivers: namesOf(found, "filterDrivers"),
     configHooks: namesOf(found, "configHooks"),
-    watched: found.flatMap((findings) => findings.watched),
+    watched: [...found.flatMap((findings) => findings.watched), ...remotes.watched],
     failed: isLate || found.some((findings) => findings.failed),
   };
 }

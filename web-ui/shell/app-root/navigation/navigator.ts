@@ -1,6 +1,7 @@
 import type { BoardSearchRequest } from "../../../board/board-view.js";
 import type { AppMode } from "../../app-modes.js";
 import { isCompatibilityMode } from "../../terminal/compatibility-mode.js";
+import { focusTerminalSoon } from "../../terminal/terminal-focus.js";
 import { confirmDiscardUnsaved } from "../../unsaved-files.js";
 import type { Area, CardRequest, Navigation } from "./navigation.js";
 import * as steps from "./navigation.js";
@@ -59,8 +60,11 @@ export function createNavigator(change: Change) {
     /** Only a user's click unfolds the panel. */
     selectTerminal: (taskId: string, isAutomatic = false) =>
       change((at) => steps.selectTerminal(at, taskId, mayUnfoldTerminal && !isAutomatic)),
-    showTerminalOf: (project: string, taskId: string) =>
-      change((at) => steps.showTerminalOf(at, project, taskId, mayUnfoldTerminal)),
+    showTerminalOf: (project: string, taskId: string) => {
+      change((at) => steps.showTerminalOf(at, project, taskId, mayUnfoldTerminal));
+      // A terminal that comes with its board leaves the keyboard alone, unless it was asked for.
+      focusTerminalSoon(taskId);
+    },
     toggleTerminal: () => change((at) => ({ ...at, isTerminalOpen: !at.isTerminalOpen })),
 
     openWizard: () => set({ isWizardOpen: true }),

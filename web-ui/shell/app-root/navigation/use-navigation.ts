@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { addressOf } from "./address.js";
 import type { Navigation } from "./navigation.js";
 import { createNavigator, type Navigator } from "./navigator.js";
@@ -12,6 +12,15 @@ export function useNavigation(known: KnownPlaces): [Navigation, Navigator] {
   // While drawing, so that no screen shows for a moment that the user did not ask for.
   const at = settle(stored, known);
   if (at !== stored) setStored(at);
+
+  // Removed in another window, a project has no board to show. One that was never listed may be on its way.
+  const listed = useRef<string | null>(null);
+  const { project } = at;
+  const { projects } = known;
+  useEffect(() => {
+    if (projects?.some(({ id }) => id === project)) listed.current = project;
+    else if (projects && project !== null && project === listed.current) go.leaveProject(project);
+  }, [project, projects, go]);
 
   const { mode, design, isTerminalOpen } = at;
   useEffect(() => storePlace({ mode, isTerminalOpen }), [mode, isTerminalOpen]);

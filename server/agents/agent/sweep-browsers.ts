@@ -1,0 +1,29 @@
+import { errorMessage, log, logWarning } from "../../lib/log.js";
+import type { TerminalManager } from "../terminal/terminal-manager.js";
+import { killOrphanedChromeProcesses } from "./browser-reset.js";
+
+/** An agent's browsers need a moment to see that it is gone. */
+const SWEEP_DELAY_MS = 1_500;
+
+/** Ends the browsers that a card's agent left. The log names what became of the card: "approve" or "trash". */
+export function sweepBrowsersSoon(
+  terminals: Pick<TerminalManager, "listLivePids">,
+  cardId: string,
+  end: "approve" | "trash",
+): void {
+  setTimeout(() => void sweepBrowsers(terminals, cardId, end), SWEEP_DELAY_MS).unref();
+}
+
+async function sweepBrowsers(
+  terminals: Pick<TerminalManager, "listLivePids">,
+  cardId: string,
+  end: string,
+): Promise<void> {
+  try {
+    const count = await killOrphanedChromeProcesses(terminals.listLivePids());
+    if (count > 0)
+      log("chrome-cleanup", `closed ${count} orphan Chrome process(es) after ${end} of ${cardId}`);
+  } catch (error) {
+    logWarning("chrome-cleanup", `orphan sweep failed for ${cardId}: ${errorMessage(error)}`);
+  }
+}

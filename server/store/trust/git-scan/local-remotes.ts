@@ -1,0 +1,112 @@
+import { isAbsolute, join, resolve } from "node:path";
+import { isPlainName } from "../../../../common/plain-name.js";
+import { readRegularFile } from "../regular-file.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry } from "../types.js";
+import { type WatchedFile, watchPresence } from "../watched-file.js";
+import { type GitFindings, isOwnScope, type ListedSetting } from "./git-config.js";
+import {
+  expandHome,
+  followGitEntry,
+  type GitFolders,
+  type GitSetting,
+  isSoundGitFolder,
+} from "./git-folders.js";
+
+/** The settings of a repository that count when somebody pushes to it. */
+const RUN_ON_RECEIVING =
+  /^(?:core\.(?:hookspath|alternaterefscommand|fsmonitor)|gc\.recentobjectshook|(?:filter|gpg)\..+|\(.+\))$/s;
+
+interface LocalRemotes {
+  gitFolders: GitFolders[];
+  watched: WatchedFile[];
+}
+
+/**
+ * Finds the repositories that may have come together with a folder and that its own remotes lead to: a push runs the
+ * hooks there. An absolute path was written on this machine, by somebody who knows what it leads to.
+ */
+export async function findLocalRemotes(
+  { commonDir, topLevel }: { commonDir: string; topLevel: string },
+  settings: readonly ListedSetting[],
+): Promise<LocalRemotes> {
+  const own = settings.filter(({ scope }) => isOwnScope(scope));
+  const addresses = await Promise.all(
+    [...writtenAddresses(own)].map(async ([name, written]) => {
+      // An empty one takes those before it back.
+      const isWritten = written.length > 0 && !written.includes("");
+      return isWritten ? written : [...written, ...(await unwrittenAddresses(commonDir, name))];
+    }),
+  );
+  const paths = withReplacements(addresses.flat(), settings).flatMap(
+    (address) => pathFromHere(address) ?? [],
+  );
+  const places = [...new Set(paths)].map((path) => resolve(topLevel, path));
+  const found = await mapSideBySide(places, FILES_AT_ONCE, gitFoldersAt);
+  return { gitFolders: found.flat(), watched: await Promise.all(places.map(watchPresence)) };
+}
+
+export function onlyWhatReceivingRuns(findings: GitFindings): GitFindings {
+  const counts = ({ group, key }: FolderTrustEntry) => group === "git-hooks" || RUN_ON_RECEIVING.test(key);
+  return { ...findings, entries: findings.entries.filter(counts) };
+}
+
+/** The addresses of each remote, by its name. */
+function writtenAddresses(settings: readonly GitSetting[]): Map<string, string[]> {
+  const remotes = new Map<string, string[]>();
+  for (const { key, value } of settings) {
+    const [, name, setting = ""] = /^remote\.(.+)\.([^.]+)$/s.exec(key) ?? [];
+    if (name === undefined) continue;
+    const addresses = remotes.get(name) ?? [];
+    if (/^(?:push)?url$/.test(setting)) addresses.push(value);
+    remotes.set(name, addresses);
+  }
+  return remotes;
+}
+
+/** Git then looks into files that its first versions wrote, and at last takes the name itself for the address. */
+async function unwrittenAddresses(commonDir: string, name: string): Promise<string[]> {
+  if (!isPlainName(name)) return [name];
+  const files = ["remotes", "branches"].map((folder) => join(commonDir, folder, name));
+  const texts = await Promise.all(files.map((file) => readRegularFile(file).then(String, () => "")));
+  const lines = texts.flatMap((text) => text.split("\n"));
+  return [name, ...lines.map((line) => line.replace(/^URL:|#.*/g, "").trim())];
+}
+
+/** The settings can put something else in place of an address's beginning. */
+function withReplacements(addresses: readonly string[], settings: readonly GitSetting[]): string[] {
+  const rules = settings.flatMap(({ key, value: beginning }) => {
+    const [, base] = /^url\.(.*)\.(?:push)?insteadof$/s.exec(key) ?? [];
+    return base === undefined ? [] : { base, beginning };
+  });
+  const replaced = addresses.flatMap((address) =>
+    rules
+      .filter(({ beginning }) => address.startsWith(beginning))
+      .map(({ base, beginning }) => base + address.slice(beginning.length)),
+  );
+  return [...addresses, ...replaced];
+}
+
+/** A path from the work tree or the home folder; null for every other address. */
+function pathFromHere(address: string): string | null {
+  const [, inUrl] = /^file:\/\/[^/]*(\/.*)$/s.exec(address) ?? [];
+  if (inUrl === undefined && /^[^/]+:/.test(address)) return null;
+  const path = (inUrl ?? address).replace(/(?:%[0-9a-f]{2})+/gi, (codes) =>
+    inUrl === undefined ? codes : Buffer.from(codes.replaceAll("%", ""), "hex").toString(),
+  );
+  // The system's own name for the folder that git runs in.
+  const relative = path.replace(/^.*\/(?:proc|dev)\/.*\/cwd(?=\/|$)/s, ".");
+  return relative === "" || isAbsolute(relative) ? null : expandHome(relative);
+}
+
+/** Git completes the path of a repository in several ways. */
+async function gitFoldersAt(path: string): Promise<GitFolders[]> {
+  const entries = [join(path, ".git"), path, join(`${path}.git`, ".git"), `${path}.git`];
+  const found = await Promise.all(
+    entries.map(async (entry) => {
+      const folders = await followGitEntry(entry);
+      return folders && (await isSoundGitFolder(folders)) ? folders : [];
+    }),
+  );
+  return found.flat();
+}
