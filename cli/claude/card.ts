@@ -1,4 +1,4 @@
-import { DONE_COLUMN, TRASH_COLUMN } from "../../common/records/columns.js";
+import { isClosed } from "../../common/records/columns.js";
 import type { ListedCard } from "../../server/api/board/card-view.js";
 import { ClaudeCommandError } from "./command-error.js";
 
@@ -26,11 +26,7 @@ export function findOpenCardByName(
   ownership: Ownership,
 ): ListedCard | null {
   const found = cards.filter(
-    (card) =>
-      card.title.trim() === name.trim() &&
-      card.columnId !== DONE_COLUMN &&
-      card.columnId !== TRASH_COLUMN &&
-      isOwnCard(card, ownership),
+    (card) => card.title.trim() === name.trim() && !isClosed(card.columnId) && isOwnCard(card, ownership),
   );
   if (found.length > 1) {
     const list = found.map(({ id, columnId }) => `${id} (${columnId})`).join(", ");

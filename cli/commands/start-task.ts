@@ -8,6 +8,7 @@ import { followAgent } from "../../server/agents/session/follow-agent.js";
 import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import type { ServerContext } from "../../server/api/context.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
+import { requireProject } from "../../server/store/projects/require-project.js";
 import {
   confirmFolderTrust,
   type Prompter,
@@ -62,8 +63,7 @@ async function startHere(
   card: Readonly<Card>,
   prompter: Prompter,
 ): Promise<Started | null> {
-  const project = await context.registry.get(slug);
-  if (!project) throw new Error(`Project "${slug}" not found`);
+  const project = await requireProject(context, slug);
   await assertWorkingFolder(project, "start");
   if (!(await resolveClaudeBinary())) {
     throw new Error("Claude Code is not installed on this machine. See: plenara doctor");

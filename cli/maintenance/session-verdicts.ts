@@ -1,4 +1,4 @@
-import { BACKLOG_COLUMN, DONE_COLUMN, TRASH_COLUMN } from "../../common/records/columns.js";
+import { BACKLOG_COLUMN, isClosed } from "../../common/records/columns.js";
 import type { SessionState } from "../../common/records/session.js";
 
 export type SessionVerdict = "active" | "orphaned" | "finished" | "parked" | "unknown";
@@ -39,7 +39,7 @@ function judge({
   if (!workspaceExists) return ["orphaned", "its workspace no longer exists, so it cannot be resumed"];
   if (!boardLoaded) return ["unknown", "its board could not be read, so this cannot be judged"];
   if (columnId === undefined) return ["orphaned", "its card no longer exists"];
-  if (columnId === DONE_COLUMN || columnId === TRASH_COLUMN) {
+  if (isClosed(columnId)) {
     return ["finished", `card is in ${columnId} but the session was never closed`];
   }
   if (columnId === BACKLOG_COLUMN) {

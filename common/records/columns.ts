@@ -20,3 +20,8 @@ export function defaultColumns(): Column[] {
 export function isInProgress(columnId: string): boolean {
   return columnId === IN_PROGRESS_COLUMN || columnId === "in_progress";
 }
+
+/** Whether nobody works on the cards of a column any more. */
+export function isClosed(columnId: string): boolean {
+  return columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
+}

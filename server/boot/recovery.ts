@@ -1,4 +1,4 @@
-import { DONE_COLUMN, TRASH_COLUMN } from "../../common/records/columns.js";
+import { isClosed } from "../../common/records/columns.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { SessionRecord } from "../../common/records/session.js";
 import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../agents/session/adopt-session.js";
@@ -82,5 +82,5 @@ async function isStillWanted(
   const record = await sessions.get(taskId);
   if (!record || !isInterrupted(record) || ctx.terminalManager.isAlive(taskId)) return false;
   const card = await (await ctx.getBoardManager(slug)).getCard(taskId);
-  return card?.columnId !== DONE_COLUMN && card?.columnId !== TRASH_COLUMN;
+  return !card || !isClosed(card.columnId);
 }

@@ -9,8 +9,6 @@ import { migrateDataDir } from "./migrations/migrate-data-dir.js";
 import { migrateVidedeData } from "./migrations/migrate-videde.js";
 import { moveDesignsToBlueprints } from "./migrations/move-designs.js";
 
-export { loadConfig };
-
 /**
  * What every process does once before it works on the data directory. Gives the configuration as stored. Agents wait
  * for this in their hooks: it looks at a few files, and loads more only where there is something to bring up to date.

@@ -87,7 +87,7 @@ export function boardRoutes(projects: Map<string, CloudProject>): [Route, CloudH
         return add(cards, { position: cards.length, created_at: now, updated_at: now, ...rowOf(body) });
       }),
     ],
-    ["PUT /api/projects/*/cards/*", inProject(({ cards }, { body }, id) => change(cards, id, body, "Card"))],
+    ["PUT /api/projects/*/cards/*", inProject(({ cards }, { body }, id) => changeCard(cards, id, body))],
     ["DELETE /api/projects/*/cards/*", inProject(({ cards }, _, id) => remove(cards, { id }, "Card"))],
     ["GET /api/projects/*/dependencies", inProject(({ dependencies }) => ({ json: dependencies }))],
     [
@@ -128,6 +128,23 @@ function change(rows: CloudRow[], id: string | undefined, body: unknown, what: s
   if (!row) return missing(what);
   Object.assign(row, rowOf(body), { updated_at: new Date().toISOString() });
   return done;
+}
+
+/** The cloud itself keeps the account of a card's time In Progress. */
+function changeCard(rows: CloudRow[], id: string | undefined, body: unknown): CloudReply {
+  const before = { ...rows.find((one) => one.id === id) };
+  const answer = change(rows, id, body, "Card");
+  const card = rows.find((one) => one.id === id);
+  if (!card || card.column_id === before.column_id) return answer;
+  const since = Number(before.in_progress_since ?? 0);
+  if (before.column_id === "in-progress" && since) {
+    Object.assign(card, {
+      total_time_ms: Number(card.total_time_ms ?? 0) + Date.now() - since,
+      in_progress_since: null,
+    });
+  }
+  if (card.column_id === "in-progress") card.in_progress_since = Date.now();
+  return answer;
 }
 
 function remove(rows: CloudRow[], wanted: CloudRow, what: string): CloudReply {

@@ -36,6 +36,13 @@ describe("repoFacts", () => {
     const [facts] = await repoFacts(join(place.root, "shop"), ["r"]);
     expect(facts).toEqual({ repo: "r", describes, entries: "r/src/x" in files ? ["src"] : [] });
   });
+
+  it("are not held up by a manifest of empty lines", async () => {
+    write({ "r/Cargo.toml": "\n".repeat(100_000) });
+    const start = Date.now();
+    await repoFacts(join(place.root, "shop"), ["r"]);
+    expect(Date.now() - start).toBeLessThan(2_000);
+  });
 });
 
 describe("suggestRepos", () => {

@@ -1,10 +1,10 @@
 import type { Card } from "../../../common/records/board.js";
 import { assertPlainName } from "../../lib/plain-name.js";
-import { RpcError } from "../../lib/rpc-error.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
-import { type SessionPlace, sessionPlace, slugOf } from "../session/card-session.js";
+import { type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { cardWorkOf } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { returnToReview } from "./hand-back.js";
@@ -46,10 +46,8 @@ function wishOf(options: ApproveOptions): string {
 }
 
 export async function openPlace(ctx: AgentsContext, slugOrId: string, taskId: string): Promise<SessionPlace> {
-  const slug = await slugOf(ctx, slugOrId);
-  const project = await ctx.registry.get(slug);
   // Its settings say where the work belongs. Without them it would be closed, and forgotten.
-  if (!project) throw new RpcError("NOT_FOUND", `Project "${slugOrId}" not found`);
+  const { slug, project } = await requireProjectWithSlug(ctx, slugOrId);
   return sessionPlace(ctx, slug, project, taskId);
 }
 

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import type { AgentsContext } from "../context.js";
 import { slugOf } from "../session/card-session.js";
 import { type ProjectRunState, projectRuns } from "./dev-server-runs.js";
@@ -11,9 +12,7 @@ async function startRun(
   ctx: Context,
   { slug: key, branch }: { slug: string; branch: string },
 ): Promise<ProjectRunState> {
-  const project = await ctx.registry.get(key);
-  if (!project) throw new RpcError("NOT_FOUND", `Project "${key}" not found`);
-  const { repoPath } = project;
+  const { repoPath } = await requireProject(ctx, key);
   if (!repoPath) {
     throw new RpcError("BAD_REQUEST", "This project has no repository path, so there is nothing to run.");
   }

@@ -36,7 +36,7 @@ export function parseDiffStat(output: string): FileChange[] {
     .trim()
     .split("\n")
     .flatMap((line) => {
-      const [, path, graph] = /^(.+?)\s*\|(\s*\d+.*)$/.exec(line) ?? [];
+      const [, path, graph] = /^(.+?)\|(\s*\d+.*)$/.exec(line) ?? [];
       if (!path?.trim() || graph === undefined) return [];
       return {
         path: path.trim(),
@@ -47,7 +47,7 @@ export function parseDiffStat(output: string): FileChange[] {
 }
 
 function countBefore(word: "insertion" | "deletion", line: string): number | undefined {
-  const count = new RegExp(`(\\d+) ${word}`).exec(line)?.[1];
+  const count = new RegExp(`(?<!\\d)(\\d+) ${word}`).exec(line)?.[1];
   return count === undefined ? undefined : Number(count);
 }
 

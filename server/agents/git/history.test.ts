@@ -29,6 +29,12 @@ describe("parseDiffStat", () => {
   ])("reads %j", (output, expected) => {
     expect(parseDiffStat(output)).toEqual(expected);
   });
+
+  it("is not held up by an endless file name", () => {
+    const start = Date.now();
+    expect(parseDiffStat(` a${" ".repeat(100_000)}b${"1".repeat(100_000)} | 1 +`)).toHaveLength(1);
+    expect(Date.now() - start).toBeLessThan(2_000);
+  });
 });
 
 const NOW = new Date("2025-05-01T12:00:00Z");

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { localOrderBugLog, mergeBugLog, sameBugEntries } from "./bug-log.js";
 import { type BugLogRow, bugRowKey, cleanBugRows } from "./bug-rows.js";
+import { mergeMemoryLog } from "./memory-log.js";
 import { mergeMemoryFile } from "./merge-memory-file.js";
 
 const NOW = new Date("2026-03-10T12:00:00Z");
@@ -28,6 +29,13 @@ describe("bugRowKey", () => {
   ])("is %s", (_, row, key) => {
     expect(bugRowKey(row)).toBe(key);
   });
+});
+
+it("is not held up by endless lines in a repository's files", () => {
+  const start = Date.now();
+  cleanBugRows([{ ...stub, id: "a", error_message: "\n".repeat(100_000) }], NOW);
+  mergeMemoryLog(`# Day\n|${"-".repeat(100_000)}x`, "# Day\n| 10:00 |");
+  expect(Date.now() - start).toBeLessThan(2_000);
 });
 
 describe("cleanBugRows", () => {

@@ -2,7 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { errorMessage } from "../../lib/log.js";
-import { RpcError } from "../../lib/rpc-error.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import {
   assertFolderTrusted,
   FolderNotTrustedError,
@@ -15,13 +15,7 @@ import { adoptSession } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { findAgentProblem } from "./agent-problem.js";
 import { withCard } from "./card-queue.js";
-import {
-  assertWorkingFolder,
-  type CardSession,
-  type SessionPlace,
-  sessionPlace,
-  slugOf,
-} from "./card-session.js";
+import { assertWorkingFolder, type CardSession, type SessionPlace, sessionPlace } from "./card-session.js";
 import { type AccessLines, composeBatchPrompt, prepareAccessLines } from "./compose-prompt.js";
 import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
@@ -57,9 +51,7 @@ const DEFAULT_SLOTS = 5;
 
 /** Starts the cards of a project's Backlog, as far as they may start, and says why the others were left. */
 export async function startAllSessions(ctx: AgentsContext, input: { slug: string }): Promise<StartAllResult> {
-  const slug = await slugOf(ctx, input.slug);
-  const project = await ctx.registry.get(slug);
-  if (!project) throw new RpcError("NOT_FOUND", `Project "${input.slug}" not found`);
+  const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
   await assertWorkingFolder(project, "start");
   await assertFolderTrusted(project.repoPath, "all", { fresh: true });
 

@@ -2,6 +2,7 @@ import { isInProgress } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
@@ -9,7 +10,7 @@ import { adoptSession } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { findAgentProblem } from "./agent-problem.js";
 import { withCard } from "./card-queue.js";
-import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./card-session.js";
+import { assertWorkingFolder, type CardSession, sessionPlace } from "./card-session.js";
 import { composePrompts, prepareAccessLines } from "./compose-prompt.js";
 import { launchAgent } from "./launch-agent.js";
 import { reportColumnChange } from "./move-card.js";
@@ -41,9 +42,7 @@ export async function startSession(ctx: AgentsContext, input: StartInput): Promi
 }
 
 async function openCard(ctx: AgentsContext, { slug: name, cardId }: StartInput): Promise<CardSession> {
-  const slug = await slugOf(ctx, name);
-  const project = await ctx.registry.get(slug);
-  if (!project) throw new RpcError("NOT_FOUND", `Project "${name}" not found`);
+  const { slug, project } = await requireProjectWithSlug(ctx, name);
   await assertWorkingFolder(project, "start");
   await assertFolderTrusted(project.repoPath, "all", { fresh: true });
   const place = await sessionPlace(ctx, slug, project, cardId);

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import { pushAgain } from "../completion/push-again.js";
 import type { AgentsContext } from "../context.js";
 import { isBranchName } from "../git/refs.js";
@@ -36,17 +37,17 @@ const shells = new KeyedQueue();
 
 /** Opens a plain shell in the project's folder, or gives the one that is open. */
 export async function openShell(
-  { registry, terminalManager }: AgentsContext,
+  ctx: AgentsContext,
   { slug }: { slug: string },
 ): Promise<{ shellId: string }> {
-  const project = await registry.get(slug);
-  if (!project) throw new RpcError("NOT_FOUND", `Project "${slug}" not found`);
+  const { repoPath } = await requireProject(ctx, slug);
+  const { terminalManager } = ctx;
   const shellId = `__shell__${slug}`;
   await shells.run(shellId, async () => {
     if (terminalManager.isAlive(shellId)) return;
     const { COMSPEC = "cmd.exe", SHELL = "/bin/bash" } = process.env;
     const shell = process.platform === "win32" ? COMSPEC : SHELL;
-    await terminalManager.spawn(shellId, shell, [], { cwd: project.repoPath || homedir() });
+    await terminalManager.spawn(shellId, shell, [], { cwd: repoPath || homedir() });
   });
   return { shellId };
 }

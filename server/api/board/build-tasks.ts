@@ -1,11 +1,11 @@
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { enhanceTaskPrompt } from "../../agents/text-jobs/enhance-task-prompt.js";
 import { extractTasksFromTranscript } from "../../agents/text-jobs/extract-tasks.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CardInput } from "../../store/board/board-store.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
 
 export interface BuildTasksInput {
@@ -32,9 +32,7 @@ export async function buildTasks(
   ctx: ServerContext,
   { slug: key, transcript, context, defaults = {} }: BuildTasksInput,
 ): Promise<BuiltTasks> {
-  const slug = await slugOf(ctx, key);
-  const project = await ctx.registry.get(slug);
-  if (!project) throw new RpcError("NOT_FOUND", `Project "${key}" not found`);
+  const { slug, project } = await requireProjectWithSlug(ctx, key);
   const { tasks, costUsd, durationMs } = await extractTasksFromTranscript({
     transcript,
     context,

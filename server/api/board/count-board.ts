@@ -1,5 +1,5 @@
 import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN, isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { isClosed, isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
 
 export interface CardOwner {
   primaryAssigneeUserId: number | string | null;
@@ -24,7 +24,7 @@ export function countBoard(cards: readonly Readonly<Card>[]): BoardCounts {
   for (const card of cards) {
     if (isInProgress(card.columnId)) inProgress.push(ownerOf(card));
     if (card.columnId === REVIEW_COLUMN) review.push(ownerOf(card));
-    if (card.columnId !== TRASH_COLUMN && card.columnId !== DONE_COLUMN) total++;
+    if (!isClosed(card.columnId)) total++;
   }
   return {
     inProgress: inProgress.length,

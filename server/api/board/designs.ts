@@ -1,8 +1,8 @@
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { backfillDnaDesigns } from "../../sites/designs/design-repo.js";
 import { nextClientVersion, requireDesignPublishing } from "../../sites/showcase/showcase.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
 import type { OK } from "./background.js";
 import type { CardPlace } from "./cards.js";
@@ -38,8 +38,7 @@ export async function publishPreview(
   ctx: ServerContext,
   { slug: key, cardId }: CardPlace,
 ): Promise<PublishedPreview> {
-  const slug = await slugOf(ctx, key);
-  if (!(await ctx.registry.get(slug))) throw new RpcError("NOT_FOUND", `Project "${key}" not found`);
+  const { slug } = await requireProjectWithSlug(ctx, key);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
   return requireDesignPublishing();

@@ -1,7 +1,7 @@
 import type { Folder } from "../../../common/records/project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
-import { asBadRequest } from "./find-project.js";
+import { asBadRequest } from "./as-bad-request.js";
 
 type Context = Pick<ServerContext, "registry" | "folderStore">;
 

@@ -8,9 +8,9 @@ import { realPathOf } from "../../agents/git/refs.js";
 import { replaceForeignFile } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import type { ServerContext } from "../context.js";
-import { findProject } from "./find-project.js";
 
 type Context = Pick<ServerContext, "registry">;
 
@@ -23,7 +23,7 @@ export async function readClaudeMd(
   ctx: Context,
   { slug }: { slug: string },
 ): Promise<{ content: string | null; path: string }> {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   const path = join(repoPath, NAME);
   if (!repoPath) return { content: null, path };
   try {
@@ -35,7 +35,7 @@ export async function readClaudeMd(
 }
 
 export async function writeClaudeMd(ctx: Context, { slug, content }: { slug: string; content: string }) {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   if (!repoPath) {
     throw new RpcError(
       "PRECONDITION_FAILED",
@@ -70,7 +70,7 @@ export async function enhanceClaudeMd(
   ctx: Context,
   { slug, content }: { slug: string; content: string },
 ): Promise<EnhancedFile> {
-  const { repoPath, name } = await findProject(ctx, slug);
+  const { repoPath, name } = await requireProject(ctx, slug);
   if (!repoPath) {
     throw new RpcError(
       "PRECONDITION_FAILED",

@@ -2,10 +2,11 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { type TeamworkFlags, teamworkFlags } from "../../../common/teamwork-flags.js";
 import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
 import type { ProjectMetaPatch, ProjectWithSlug } from "../../store/projects/project-registry.js";
+import { requireProject, requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { getHistory, type TaskHistoryEntry } from "../../store/projects/task-history.js";
 import type { ServerContext } from "../context.js";
+import { asBadRequest } from "./as-bad-request.js";
 import { type DocKeywordProposal, proposeDocKeywords } from "./doc-keywords/propose-doc-keywords.js";
-import { asBadRequest, findProject, findProjectWithSlug } from "./find-project.js";
 
 type Context = Pick<ServerContext, "registry">;
 
@@ -13,7 +14,7 @@ export async function getProject(
   ctx: Context,
   input: { slug: string },
 ): Promise<ProjectWithSlug & { teamworkFlags: TeamworkFlags }> {
-  const { slug, project } = await findProjectWithSlug(ctx, input.slug);
+  const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
   return { ...project, slug, teamworkFlags: teamworkFlags(project) };
 }
 
@@ -57,7 +58,7 @@ export async function suggestDocKeywords(
   ctx: Pick<ServerContext, "registry" | "getCloudConfig">,
   { slug }: { slug: string },
 ): Promise<DocKeywordProposal[]> {
-  const { repoPath, context7Keywords = [] } = await findProject(ctx, slug);
+  const { repoPath, context7Keywords = [] } = await requireProject(ctx, slug);
   const cloud = ctx.getCloudConfig();
   const docs = cloud && new DocsCloudClient(cloud);
   return proposeDocKeywords(repoPath, context7Keywords, async (name) => {

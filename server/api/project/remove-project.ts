@@ -2,9 +2,9 @@ import { removeTaskMcpConfig } from "../../agents/agent/task-mcp-config.js";
 import { projectRuns } from "../../agents/dev-server/dev-server-runs.js";
 import { logFailure } from "../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { unknownProject } from "../../store/projects/require-project.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
-import { projectNotFound } from "./find-project.js";
 
 type Context = Pick<
   ServerContext,
@@ -18,7 +18,7 @@ export async function removeProject(ctx: Context, { slug: key }: { slug: string 
   const { registry } = ctx;
   // A project whose meta can't be read has no other name than that of its folder.
   const slug = (await registry.resolveSlug(key)) ?? (registry.slugsInUse().includes(key) ? key : null);
-  if (slug === null) throw projectNotFound(key);
+  if (slug === null) throw unknownProject(key);
   const id = (await registry.get(slug))?.id;
   // First, since they would go on working for nobody.
   await Promise.all([endAgents(ctx, slug), projectRuns.stop(slug)]);

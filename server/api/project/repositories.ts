@@ -1,8 +1,8 @@
 import { suggestRepos as askForRepos, type RepoSuggestion } from "../../agents/agent/suggest-repos.js";
 import { type BranchListing, repoBranches, repoShape } from "../../agents/git/multi-repo.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
-import { findProject } from "./find-project.js";
 
 type Context = Pick<ServerContext, "registry">;
 
@@ -29,7 +29,7 @@ export async function setRepoBaseRefs(
   ctx: Context,
   { slug, repoBaseRefs }: { slug: string; repoBaseRefs: Record<string, string> },
 ): Promise<{ repoBaseRefs: Record<string, string> }> {
-  await findProject(ctx, slug);
+  await requireProject(ctx, slug);
   const trimmed = Object.entries(repoBaseRefs).map(([repo, ref]) => [repo, ref.trim()]);
   const cleaned = Object.fromEntries(trimmed.filter(([, ref]) => ref !== ""));
   await ctx.registry.setRepoBaseRefs(slug, cleaned);

@@ -1,4 +1,5 @@
 import type { AppConfig } from "../../../common/records/config.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
 import {
@@ -14,7 +15,7 @@ const LIST_LIMIT_MS = 5_000;
 const PUSH_TIMES = { silenceLimitMs: 5_000, retryBaseMs: 400 };
 
 /** Projects that the program makes itself. Whether another one joins the cloud is for its user to say. */
-const BUILT_IN_PROJECTS = ["Vediza DAV", "Cowork", "WordPress Deploys"];
+const BUILT_IN_PROJECTS = [DESIGN_DNA_PROJECT_NAME, "Cowork", "WordPress Deploys"];
 
 /**
  * Brings what this machine believes about its projects in the team cloud in line with the cloud's own list. The start

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { isClosed } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { branchForWorktree } from "../../../common/worktree-label.js";
 import { detectRemote } from "../../agents/git/detect-remote.js";
@@ -52,7 +52,7 @@ export async function followLandedWork({ ctx, project, signal }: ProjectPass): P
 }
 
 function isOpen(card: Readonly<Card> | null): card is Readonly<Card> {
-  return card !== null && card.columnId !== DONE_COLUMN && card.columnId !== TRASH_COLUMN;
+  return card !== null && !isClosed(card.columnId);
 }
 
 function isKnown(taskId: string, ref: string): boolean {

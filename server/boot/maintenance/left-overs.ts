@@ -1,5 +1,5 @@
 import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { isClosed, TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { sweepStaleEmulators } from "../../agents/session/emulator.js";
 import { listAllCards } from "../../agents/session/list-all-cards.js";
@@ -40,7 +40,7 @@ async function readAllWork(ctx: ServerContext): Promise<Work | null> {
   };
 }
 
-const isOpen = ({ columnId }: Readonly<Card>) => columnId !== DONE_COLUMN && columnId !== TRASH_COLUMN;
+const isOpen = ({ columnId }: Readonly<Card>) => !isClosed(columnId);
 
 async function sweepEmulators({ cards, sessions }: Work): Promise<void> {
   const open = new Set(cards.filter(isOpen).map(({ id }) => id));

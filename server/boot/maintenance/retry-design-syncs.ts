@@ -1,10 +1,8 @@
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import type { ServerContext } from "../../api/context.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import type { BoardStore } from "../../store/board/board-store.js";
-
-/** The project whose cards are published designs. */
-const DESIGN_PROJECT = "Vediza DAV";
 
 type DesignSync = Pick<BoardStore, "getCards" | "updateCard"> & {
   recover: AgentsContext["designs"]["recoverDesignFromPages"];
@@ -13,7 +11,7 @@ type DesignSync = Pick<BoardStore, "getCards" | "updateCard"> & {
 /** Brings published designs into the shared repository that did not get there when they were published. */
 export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   try {
-    const project = (await ctx.registry.listWithSlugs()).find(({ name }) => name === DESIGN_PROJECT);
+    const project = (await ctx.registry.listWithSlugs()).find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
     if (!project) return;
     const board = await ctx.getBoardManager(project.slug);
     const { fixed } = await retryDesignSyncs(

@@ -11,8 +11,6 @@ import { type Pace, Rhythm } from "./rhythm.js";
 import { reconcileSessions } from "./sessions/reconcile-sessions.js";
 import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 
-export { retryAllDesignSyncs } from "./retry-design-syncs.js";
-
 const FULL_PASS_EVERY_TICKS = 60;
 const LANDED_CHECK_EVERY_TICKS = 60;
 const FEEDBACK_EVERY_TICKS = 6;

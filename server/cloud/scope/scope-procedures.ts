@@ -1,6 +1,7 @@
 import type { ScopeFlag, ScopeLink, ScopeState } from "../../../common/records/scope.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
+import { requireProject } from "../../store/projects/require-project.js";
 
 /** Where one card stands towards what was agreed with the client. */
 export interface CardScope {
@@ -20,12 +21,8 @@ export interface CardScopeBadge {
 type Context = Pick<StoreContext, "registry">;
 type Place = { slug: string };
 
-async function assertProject({ registry }: Context, { slug }: Place): Promise<void> {
-  if (!(await registry.get(slug))) throw new RpcError("NOT_FOUND", `Project "${slug}" not found`);
-}
-
 async function refuse(ctx: Context, place: Place): Promise<never> {
-  await assertProject(ctx, place);
+  await requireProject(ctx, place.slug);
   throw new RpcError("PRECONDITION_FAILED", "Sync this project to Voxbury to track scope.");
 }
 
@@ -42,12 +39,12 @@ export function dismissSuggestion(ctx: Context, place: Place): Promise<{ ok: tru
 }
 
 export async function cardScope(ctx: Context, place: Place): Promise<CardScope> {
-  await assertProject(ctx, place);
+  await requireProject(ctx, place.slug);
   return { links: [], flag: null, suggestion: null, itemTitles: {} };
 }
 
 /** By card id; a card without a badge is missing. */
 export async function boardScope(ctx: Context, place: Place): Promise<Record<string, CardScopeBadge>> {
-  await assertProject(ctx, place);
+  await requireProject(ctx, place.slug);
   return {};
 }

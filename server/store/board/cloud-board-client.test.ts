@@ -13,10 +13,11 @@ beforeAll(async () => {
 });
 
 let count = 0;
-function openBoard() {
+/** Silence is waited for in one test alone; in all others an answer on a busy machine may take its time. */
+function openBoard(silenceLimitMs = 10_000) {
   const slug = `site-${++count}`;
   const project = cloud.addProject(slug);
-  const times = { silenceLimitMs: 200, retryBaseMs: 1 };
+  const times = { silenceLimitMs, retryBaseMs: 1 };
   const store = new CloudBoardClient(slug, `${cloud.url}//`, cloud.token, times);
   const requests = () => cloud.requests.filter(({ path }) => path.startsWith(`/api/projects/${slug}/`));
   const replace = (reply: Replacement) => cloud.replace(`* /api/projects/${slug}/**`, reply);
@@ -37,7 +38,7 @@ describe("CloudBoardClient", () => {
     ["silence", { silent: true }, 1],
     ["a sign-in page", { text: "<html>Sign in</html>" }, 1],
   ])("repeats reads and changes after %s as often as it helps", async (_, reply, times) => {
-    const { store, requests, replace } = openBoard();
+    const { store, requests, replace } = openBoard("silent" in reply ? 200 : undefined);
     const restore = replace(reply);
     await expect(store.getColumns()).rejects.toThrow();
     await expect(store.moveCard("aaaaa", "done")).rejects.toThrow();

@@ -1,10 +1,10 @@
 import { join } from "node:path";
+import { drawShortId } from "../../lib/short-id.js";
 import { readStateFile } from "../json-file.js";
 import { getProjectDir } from "../paths.js";
 import { updateProjectFile } from "./project-file.js";
 
 const MAX_ENTRIES = 200;
-const ID_LENGTH = 7;
 
 /** What became of a card, with its words as they were then. */
 export interface TaskEvent {
@@ -23,7 +23,7 @@ const historyPath = (slug: string) => join(getProjectDir(slug), "history.json");
 
 /** Puts an entry first in the project's task history. */
 export async function logHistory(slug: string, event: TaskEvent): Promise<void> {
-  const entry = { ...event, id: drawId(), timestamp: new Date().toISOString() };
+  const entry = { ...event, id: drawShortId(), timestamp: new Date().toISOString() };
   await updateProjectFile<TaskHistoryEntry[]>(slug, historyPath(slug), (entries) =>
     [entry, ...(entries ?? [])].slice(0, MAX_ENTRIES),
   );
@@ -32,9 +32,4 @@ export async function logHistory(slug: string, event: TaskEvent): Promise<void> 
 /** Newest first. */
 export async function getHistory(slug: string): Promise<TaskHistoryEntry[]> {
   return (await readStateFile<TaskHistoryEntry[]>(historyPath(slug))).value ?? [];
-}
-
-function drawId(): string {
-  const bytes = crypto.getRandomValues(new Uint8Array(ID_LENGTH));
-  return Array.from(bytes, (byte) => (byte % 36).toString(36)).join("");
 }

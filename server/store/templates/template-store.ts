@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { CardDefaults } from "../../../common/records/project.js";
 import { normalizeTemplate, type TaskTemplate } from "../../../common/task-template.js";
+import { drawShortId } from "../../lib/short-id.js";
 import { readStateFile, UnreadableFileError, updateJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
 
@@ -14,8 +15,6 @@ export interface TemplateInput {
 
 export type StoredTemplate = TemplateInput & { id: string };
 
-const ID_LENGTH = 7;
-
 const templatesPath = () => join(getDataDir(), "templates.json");
 
 /** The user's own templates, in the order in which they were made. */
@@ -26,7 +25,7 @@ export async function readTemplates(): Promise<TaskTemplate[]> {
 
 /** Gives the template as it was stored. */
 export async function addTemplate(input: TemplateInput): Promise<StoredTemplate> {
-  const template = { ...input, id: drawId() };
+  const template = { ...input, id: drawShortId() };
   await changeTemplates((templates) => [...templates, template]);
   return template;
 }
@@ -64,9 +63,4 @@ function listOf(stored: unknown[] | null): unknown[] {
 /** Older files also hold numbers. */
 function idOf(template: unknown): string {
   return normalizeTemplate(template).id;
-}
-
-function drawId(): string {
-  const bytes = crypto.getRandomValues(new Uint8Array(ID_LENGTH));
-  return Array.from(bytes, (byte) => (byte % 36).toString(36)).join("");
 }

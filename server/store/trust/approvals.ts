@@ -1,8 +1,7 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, type JsonObject, ownEntries } from "../../../common/json.js";
 import { LockTimeoutError, type LockTimes } from "../../lib/file-lock.js";
-import { UNCHANGED, UnreadableFileError, updateJsonFile } from "../json-file.js";
+import { readJsonFile, UNCHANGED, UnreadableFileError, updateJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
 import type { FolderTrustEntry, FolderTrustGroup } from "./types.js";
 import { contentSignature } from "./watched-file.js";
@@ -98,17 +97,9 @@ async function readApprovals(): Promise<Approvals> {
   const path = approvalsPath();
   const signature = `${path}\0${await contentSignature(path)}`;
   if (kept?.signature === signature) return kept.approvals;
-  const approvals = toApprovals(await readStored(path));
+  const approvals = toApprovals(await readJsonFile<unknown>(path));
   kept = { signature, approvals };
   return approvals;
-}
-
-async function readStored(path: string): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(path, "utf8"));
-  } catch {
-    return null;
-  }
 }
 
 function isApprovalsFile(stored: JsonObject): boolean {

@@ -13,6 +13,7 @@ import {
 } from "../../../agents/session/secrets/index.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { StoreContext } from "../../../store/context.js";
+import { requireProjectWithSlug } from "../../../store/projects/require-project.js";
 
 type Context = Pick<StoreContext, "registry">;
 type OfProject<Input = object> = Input & { slug: string };
@@ -111,10 +112,8 @@ export async function testDopplerLink(ctx: Context, input: OfProject): Promise<D
   return testDoppler(await slugOf(ctx, input));
 }
 
-async function slugOf({ registry }: Context, { slug }: OfProject): Promise<string> {
-  const resolved = await registry.resolveSlug(slug);
-  if (resolved === null) throw new RpcError("NOT_FOUND", `Project "${slug}" not found`);
-  return resolved;
+async function slugOf(ctx: Context, { slug }: OfProject): Promise<string> {
+  return (await requireProjectWithSlug(ctx, slug)).slug;
 }
 
 function hasAlias({ ssh = [] }: ProjectSecrets, alias: string): boolean {

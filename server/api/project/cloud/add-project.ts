@@ -9,7 +9,7 @@ import { log, logFailure, logWarning } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import type { ServerContext } from "../../context.js";
-import { asBadRequest } from "../find-project.js";
+import { asBadRequest } from "../as-bad-request.js";
 import { writeInstructionsFile } from "../instructions-file.js";
 import { reasonOf } from "./ask-cloud.js";
 import { moveAlone, moveBoardToCloud, setCloudSynced } from "./move-board.js";

@@ -16,7 +16,7 @@ import { prepareDesignDnaRepo } from "../../../sites/designs/design-dna-repo.js"
 import type { CloudAccess } from "../../../store/context.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
-import { asBadRequest } from "../find-project.js";
+import { asBadRequest } from "../as-bad-request.js";
 import { assertOfThisCloud } from "./ask-cloud.js";
 import { moveAlone, moveBoardToCloud, setCloudSynced } from "./move-board.js";
 import { type CloudProject, listCloudProjects, requireCloud } from "./team-projects.js";

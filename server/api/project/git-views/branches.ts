@@ -1,7 +1,7 @@
 import { annotateBranchVersions, type VersionedBranch } from "../../../agents/git/branch-versions.js";
 import { gitRead } from "../../../agents/git/run-git.js";
+import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { findProject } from "../find-project.js";
 import { orNothing } from "./or-nothing.js";
 
 export interface Branch extends VersionedBranch {
@@ -20,7 +20,7 @@ export async function listProjectBranches(
   ctx: Pick<ServerContext, "registry">,
   { slug }: { slug: string },
 ): Promise<BranchList> {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   return orNothing(NONE, async () => {
     if (!repoPath) return NONE;
     const format = "%(refname:short)%00%(HEAD)%00%(symref)";

@@ -2,9 +2,9 @@ import { gitRemotes, localBranchName } from "../../../agents/git/refs.js";
 import { GitCommandError, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
 import { errorMessage } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { requireProject } from "../../../store/projects/require-project.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
-import { findProject } from "../find-project.js";
 import { orNothing } from "./or-nothing.js";
 
 interface CheckoutInput {
@@ -20,7 +20,7 @@ export async function checkoutBranch(
   ctx: Pick<ServerContext, "registry">,
   { slug, branch: wanted, stashFirst = false }: CheckoutInput,
 ): Promise<{ ok: true; branch: string; stashed: boolean }> {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   if (!repoPath) {
     throw new RpcError(
       "BAD_REQUEST",

@@ -7,8 +7,8 @@ import {
 import { type HistoryResult, repoHistoryStats } from "../../../agents/git/history-stats.js";
 import { pickProjectRepo } from "../../../agents/git/multi-repo.js";
 import { DIFF_MAX_BYTES, gitRead } from "../../../agents/git/run-git.js";
+import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { findProject } from "../find-project.js";
 import { orNothing } from "./or-nothing.js";
 
 type Context = Pick<ServerContext, "registry">;
@@ -24,7 +24,7 @@ export async function projectLog(
   ctx: Context,
   { slug, branch, limit = DEFAULT_LIMIT }: { slug: string; branch?: string; limit?: number },
 ): Promise<CommitLine[]> {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   return orNothing([], async () => {
     if (!repoPath) return [];
     const format = "--format=%H%x00%s%x00%an%x00%aI";
@@ -46,7 +46,7 @@ export async function projectHistoryStats(
   ctx: Context,
   { slug, repo }: { slug: string; repo?: string },
 ): Promise<ProjectHistory> {
-  const { repos, selected, dir, ref } = await pickProjectRepo(await findProject(ctx, slug), repo);
+  const { repos, selected, dir, ref } = await pickProjectRepo(await requireProject(ctx, slug), repo);
   const result: HistoryResult = dir ? await repoHistoryStats(dir, ref) : { state: "not-cloned" };
   return { repos, selected, result };
 }
@@ -64,7 +64,7 @@ export async function commitDiff(
   ctx: Context,
   { slug, commitHash }: { slug: string; commitHash: string },
 ): Promise<CommitDiff> {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   return orNothing(NO_DIFF, async () => {
     if (!repoPath) return NO_DIFF;
     const show = (...form: string[]) => [

@@ -4,8 +4,8 @@ import { parseJson } from "../../../../common/json.js";
 import { detectRemote } from "../../../agents/git/detect-remote.js";
 import type { ProcessResult } from "../../../lib/process/run-process.js";
 import { runProcess } from "../../../lib/process/run-process.js";
+import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { findProject } from "../find-project.js";
 
 export interface PullRequest {
   number: number;
@@ -55,7 +55,7 @@ export async function openPullRequests(
   ctx: Pick<ServerContext, "registry">,
   { slug }: { slug: string },
 ): Promise<OpenPullRequests> {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   if (!repoPath) return { kind: "ok", prs: [] };
   const remote = await detectRemote(repoPath);
   if (remote?.provider !== "github") return { kind: "no-remote" };

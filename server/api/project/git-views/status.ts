@@ -1,6 +1,6 @@
 import { gitRead } from "../../../agents/git/run-git.js";
+import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { findProject } from "../find-project.js";
 import { orNothing } from "./or-nothing.js";
 
 export interface WorkingChanges {
@@ -17,7 +17,7 @@ export async function workingChanges(
   ctx: Pick<ServerContext, "registry">,
   { slug }: { slug: string },
 ): Promise<WorkingChanges> {
-  const { repoPath } = await findProject(ctx, slug);
+  const { repoPath } = await requireProject(ctx, slug);
   return orNothing(NO_CHANGES, async () => {
     if (!repoPath) return NO_CHANGES;
     const status = ["status", "--porcelain=v1", "--branch", "--no-ahead-behind"];

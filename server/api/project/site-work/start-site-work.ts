@@ -2,8 +2,9 @@ import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { requireProjectWithSlug } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { asBadRequest, findProjectWithSlug } from "../find-project.js";
+import { asBadRequest } from "../as-bad-request.js";
 import { initSiteWorkRepo } from "./init-site-work-repo.js";
 
 type Context = Pick<ServerContext, "registry" | "evictBoardManager">;
@@ -27,7 +28,7 @@ export function startSiteWork(
 }
 
 async function prepare(ctx: Context, { folder, siteUrl, loginUrl, ...input }: SiteWorkInput) {
-  const { slug, project } = await findProjectWithSlug(ctx, input.slug);
+  const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
   const { name, repoPath } = project;
   if (repoPath) throw new RpcError("CONFLICT", `${name} already has a folder: ${repoPath}`);
   const target = resolve(folder.replace(/^~(?=\/|$)/, () => homedir()));

@@ -96,9 +96,16 @@ describe("what is to be done about a session", () => {
     [
       "its card has not followed to Review",
       { state: "review" },
-      {},
+      { inProgressSince: now - 2 * HOUR_MS },
       "idle",
       { kind: "follow", columnId: "review" },
+    ],
+    [
+      "a teammate has taken its card up again",
+      { state: "review" },
+      { inProgressSince: now - HOUR_MS / 2 },
+      "idle",
+      null,
     ],
     [
       "its agent works on a card in the backlog",

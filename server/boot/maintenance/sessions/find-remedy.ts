@@ -56,11 +56,21 @@ export async function findRemedy(
   }
   if (state === "review") {
     if (columnId === DONE_COLUMN) return agent.isAlive ? null : { kind: "settle", state: "completed" };
-    return isInProgress(columnId) ? { kind: "follow", columnId: REVIEW_COLUMN } : null;
+    return isInProgress(columnId) && !isTakenUpAgain(record, card)
+      ? { kind: "follow", columnId: REVIEW_COLUMN }
+      : null;
   }
   if (state !== "running" && state !== "failed") return null;
   if (!agent.isAlive) return findSettlement(record, card);
   return state === "running" ? followAgent(record, card, agent, now) : null;
+}
+
+/** Somebody works on it since, maybe on another machine, whose server would bring it back again and again. */
+function isTakenUpAgain(
+  { updatedAt }: Readonly<SessionRecord>,
+  { inProgressSince }: Readonly<Card>,
+): boolean {
+  return typeof inProgressSince === "number" && inProgressSince > Date.parse(updatedAt);
 }
 
 function findSettlement(

@@ -4,7 +4,13 @@ import { shortReason, trustEntry } from "../entry.js";
 import type { GitPart } from "../types.js";
 import { watchAll, watchPresence } from "../watched-file.js";
 import { identityOfConfig, READ_ON_EVERY_COMMAND } from "./git-config.js";
-import { configFilesOf, findIrregularFile, findRepository, type GitFolders } from "./git-folders.js";
+import {
+  configFilesOf,
+  findIrregularFile,
+  findRepository,
+  type GitFolders,
+  resolveGitEntry,
+} from "./git-folders.js";
 import { runScanGit, type ScanGitResult } from "./run-scan-git.js";
 
 /** The repository that git works on in a folder, by git's own word. */
@@ -12,6 +18,8 @@ export interface Repository extends GitFolders {
   /** The work tree, or the git folder where there is none. */
   topLevel: string;
   hasWorkTree: boolean;
+  /** Where git writes files when that is another place than the one it was found in; else null. */
+  workTreeElsewhere: string | null;
   /** Whether its files were looked at: none of them is a pipe or a device. */
   isChecked: boolean;
 }
@@ -51,12 +59,17 @@ export async function locateRepository(folder: string, deadline: number): Promis
       paths.map((path) => realpath(path)),
     );
     const isChecked = folders?.gitDir === realGitDir;
-    return {
-      repository: { gitDir: realGitDir, commonDir: realCommonDir, topLevel: realTop, hasWorkTree, isChecked },
-    };
+    const workTreeElsewhere = workTree ? await findElsewhere(workTree, realGitDir) : null;
+    const place = { gitDir: realGitDir, commonDir: realCommonDir, topLevel: realTop };
+    return { repository: { ...place, hasWorkTree, workTreeElsewhere, isChecked } };
   } catch {
     return fail("git named a folder that does not exist");
   }
+}
+
+/** Usually a work tree has a `.git` that leads to its repository. The settings can name any other folder. */
+async function findElsewhere(workTree: string, gitDir: string): Promise<string | null> {
+  return (await resolveGitEntry(workTree))?.gitDir === gitDir ? null : workTree;
 }
 
 function reasonOf({ code, stderr }: ScanGitResult): string {

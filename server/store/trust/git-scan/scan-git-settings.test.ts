@@ -56,6 +56,16 @@ describe("scanGitSettings", () => {
     expect(linked?.entries[0]?.id).toBe(main?.entries[0]?.id);
   });
 
+  it("finds a work tree that lies elsewhere, where a checkout could write anything", async () => {
+    const repo = await realpath(await makeRepo());
+    await git(repo, "config", "core.worktree", "../..");
+    const finding = `core.worktree = ${dirname(repo)} (.git/config)`;
+    expect(await entriesOf(repo)).toEqual([finding]);
+    expect(await entriesOf(join(repo, ".git"))).toEqual([finding]);
+    await git(repo, "config", "core.worktree", "..");
+    expect(await entriesOf(repo)).toEqual([]);
+  });
+
   it("finds hooks that would run, with their text", async () => {
     const repo = await makeRepo();
     const hooks = join(repo, ".git/hooks");

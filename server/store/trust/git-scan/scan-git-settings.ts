@@ -48,6 +48,7 @@ export async function scanRepository(
   ]);
   const found = [own, ...ofModules, ...ofRemotes.map(onlyWhatReceivingRuns), ...ofCheckouts];
   const entries = found.flatMap((findings) => findings.entries);
+  if (repository.workTreeElsewhere) entries.push(writesElsewhere(repository.workTreeElsewhere));
   if (!search.isComplete) entries.push(tooManySubmodules(search, repository));
   const isLate = Date.now() >= deadline;
   if (isLate) entries.push(timedOut(entries));
@@ -68,6 +69,17 @@ function inShownOrder(a: FolderTrustEntry, b: FolderTrustEntry): number {
 
 function namesOf(found: readonly GitFindings[], list: "filterDrivers" | "configHooks"): string[] {
   return [...new Set(found.flatMap((findings) => findings[list]))].sort();
+}
+
+/** A checkout could put a start file into the user's home folder, which is as good as running it. */
+function writesElsewhere(workTree: string): FolderTrustEntry {
+  return trustEntry({
+    group: "git-settings",
+    key: "core.worktree",
+    value: workTree,
+    source: ".git/config",
+    when: "chooses where files are written",
+  });
 }
 
 function tooManySubmodules(search: SubmoduleSearch, { commonDir, topLevel }: Repository): FolderTrustEntry {
