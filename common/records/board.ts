@@ -95,6 +95,8 @@ export const cardSchema = z.looseObject({
   dnaSyncClientSlug: z.string().optional(),
   dnaSyncTitle: z.string().optional(),
   dnaSyncFailure: z.object({ code: z.string(), reason: z.string(), at: z.string() }).nullish(),
+  /** Made on this machine while its project's board in the team cloud was out of reach, and not sent there yet. */
+  awaitsCloud: z.boolean().optional(),
   /** The prompt as first written. */
   originalPrompt: z.string().optional(),
   sourceEmail: sourceEmailSchema.optional(),

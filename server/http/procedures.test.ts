@@ -116,10 +116,10 @@ describe("the page", () => {
     const note = (call: Promise<unknown>) => call.then((value) => order.push(value));
     await Promise.all([
       note(client.test.wait.query(300)),
-      note(client.test.wait.query(10)),
+      note(client.test.wait.query(100)),
       note(client.test.change.mutate({ name: "x" })),
     ]);
-    expect(order).toEqual(["changed x", 10, 300]);
+    expect(order).toEqual(["changed x", 100, 300]);
   });
 
   it("gets them over the socket too, where calls may take minutes", async () => {

@@ -21,6 +21,7 @@ import {
 } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
 import type { ApproveOptions, ApproveResult, Blocked, Completed } from "./results.js";
+import { assertNobodyElsesWork } from "./work-elsewhere.js";
 
 /**
  * Completes a card: brings its work onto the base, closes the session and moves the card to Done. A blocked result
@@ -87,6 +88,8 @@ async function landAndClose(
     return null;
   };
   const card = options.card ?? (await board.getCard(cardId).catch(unreadable));
+
+  if (card && !workspace) await assertNobodyElsesWork(ctx, project, card);
 
   const landing = await land(ctx, place, card, workspace, options);
   if ("blocked" in landing) return landing;

@@ -1,5 +1,5 @@
 import { parseJson } from "../../../common/json.js";
-import { bugRowKey } from "../memory/merge-memory-file.js";
+import { bugRowKey } from "../memory/bug-rows.js";
 
 interface BugLog {
   bugs: unknown[];

@@ -4,9 +4,6 @@ import { mergeBugLog } from "./bug-log.js";
 import { mergeVoxbury } from "./knowledge-file.js";
 import { mergeMemoryLog } from "./memory-log.js";
 
-export { bugRowKey } from "./bug-rows.js";
-export { mergeBugLog, mergeMemoryLog, mergeVoxbury };
-
 /** Two versions of a memory file as one, by the rules of its format; null when they can't be merged. */
 export function mergeMemoryFile(path: string, a: string, b: string): string | null {
   return guardMergeResult(mergeByFormat(basename(path.replaceAll("\\", "/")), a, b), a, b);

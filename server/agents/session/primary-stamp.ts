@@ -73,6 +73,20 @@ export function isAssignedTo(card: PrimaryOwner, person: Person | null): boolean
   return Number.isNaN(owner) || owner === person?.id;
 }
 
+/** Who is responsible for a card, when the team cloud knows that as somebody else than the person at this machine. */
+export async function otherOwnerOf(
+  ctx: Pick<AgentsContext, "getCloudConfig">,
+  card: Pick<Card, "primaryAssigneeUserId" | "primaryAssigneeName" | "primaryAssigneeSub">,
+): Promise<string | null> {
+  const { primaryAssigneeUserId: teamworkId, primaryAssigneeName: name, primaryAssigneeSub: sub } = card;
+  const cloud = ctx.getCloudConfig();
+  // Teamwork may know the same person by another name.
+  if (!name || !cloud || (teamworkId ?? null) !== null) return null;
+  const person = await tokenOwner(cloud);
+  if (!person) return null;
+  return (sub && person.sub ? sub === person.sub : name === person.name) ? null : name;
+}
+
 interface TokenOwner {
   name: string;
   sub: string | null;

@@ -37,6 +37,10 @@ export async function backfillCloudProjects(config: AppConfig): Promise<void> {
         else meta.cloudSynced = false;
       }).catch(() => undefined);
     }
+    if (cloudSynced && isListed) {
+      const { sendLateCards } = await import("../../api/project/cloud/late-cards.js");
+      await sendLateCards(slug, cloud, PUSH_TIMES);
+    }
   }
 }
 

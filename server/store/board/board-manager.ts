@@ -1,8 +1,9 @@
 import type { Board, Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
 import { type FileSignature, signatureOf } from "../../lib/atomic-write.js";
-import { type FileState, readStateFile, UNCHANGED } from "../json-file.js";
-import { getProjectBoardPath } from "../paths.js";
+import { type FileState, readJsonFile, readStateFile, UNCHANGED } from "../json-file.js";
+import { getProjectBoardPath, getProjectMetaPath } from "../paths.js";
 import { updateProjectFile } from "../projects/project-file.js";
 import { asStored, frozen } from "../state-cache.js";
 import {
@@ -92,6 +93,8 @@ export class BoardManager implements BoardStore {
 
   async createCard(input: CardInput): Promise<Readonly<Card>> {
     const card = newCard(await drawCardId(), input);
+    // The project has its board elsewhere, and gets it back some day: without this the card.
+    if (await isKeptInCloud(this.slug)) card.awaitsCloud = true;
     await this.change(({ cards }) => {
       cards.push(card);
     });
@@ -209,6 +212,11 @@ export class BoardManager implements BoardStore {
   private shared({ value }: FileState<Board>): Board {
     return frozen(boardFrom(value, this.path));
   }
+}
+
+async function isKeptInCloud(slug: string): Promise<boolean> {
+  const meta = await readJsonFile<ProjectMeta>(getProjectMetaPath(slug));
+  return meta?.cloudSynced === true;
 }
 
 function findCard(board: Board, cardId: string): Card | undefined {

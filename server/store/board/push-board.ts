@@ -22,6 +22,8 @@ export interface BoardPush {
 interface PushOptions {
   /** Which cards go along. Default: all. */
   isWanted?: (card: Readonly<Card>) => boolean;
+  /** The board is in use in the cloud: of the columns, only those go along that the wanted cards stand in. */
+  isInUse?: boolean;
   times?: CloudBoardTimes;
 }
 
@@ -36,7 +38,7 @@ const CARDS_AT_ONCE = 8;
 export async function pushLocalBoard(
   slug: string,
   { workersUrl, apiToken }: CloudAccess,
-  { isWanted = () => true, times }: PushOptions = {},
+  { isWanted = () => true, isInUse = false, times }: PushOptions = {},
 ): Promise<BoardPush> {
   const path = getProjectBoardPath(slug);
   const local = boardFrom((await readStateFile<Board>(path)).value, path);
@@ -54,10 +56,11 @@ export async function pushLocalBoard(
 
   const before = await cardsOf(cloud);
   const own = new Set(local.cards.map(({ id }) => id));
-  const isSharedAlready = [...before.keys()].some((id) => !own.has(id));
-  await pushColumns(cloud, local.columns, isSharedAlready, attempt);
-
+  const isSharedAlready = isInUse || [...before.keys()].some((id) => !own.has(id));
   const cards = local.cards.filter(isWanted);
+  const columns = local.columns.filter(({ id }) => !isInUse || cards.some(({ columnId }) => columnId === id));
+  await pushColumns(cloud, columns, isSharedAlready, attempt);
+
   const isNew = ({ id }: Readonly<Card>) => !before.has(id);
   // One after another: the cloud keeps the order in which they arrive.
   for (const card of cards.filter(isNew)) await attempt(card.id, () => cloud.copyCard(card));

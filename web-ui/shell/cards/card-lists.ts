@@ -70,7 +70,9 @@ export function findListedCard(slug: string, cardId: string): ListedCard | undef
 
 function useCardQuery(query: CardQuery | null, pollMs?: number) {
   return rpc.board.getCards.useQuery(query ?? skipToken, {
-    refetchInterval: pollMs,
+    // A list that could not be read would stand empty until its next poll.
+    refetchInterval: ({ state }) =>
+      pollMs && state.status === "error" ? Math.min(pollMs, ACTIVE_POLL_MS) : pollMs,
     structuralSharing: shareLists,
     trpc: largeAnswer,
   });

@@ -1,6 +1,8 @@
 import { setGoogleOAuthClient } from "../../../integrations/mail/google-sign-in.js";
 import { logFailure } from "../../../lib/log.js";
+import { isBoundToBrain } from "../../../store/projects/cloud-binding.js";
 import type { ServerContext } from "../../context.js";
+import { sendLateCards } from "../../project/cloud/late-cards.js";
 
 interface Follower {
   keys: readonly string[];
@@ -13,8 +15,14 @@ const FOLLOWERS: readonly Follower[] = [
   {
     // A board was opened where the settings had it: on this machine or in the team cloud.
     keys: ["cloud"],
-    async follow({ registry, evictBoardManager }) {
-      for (const { id } of await registry.list()) await evictBoardManager(id);
+    async follow({ registry, evictBoardManager, getCloudConfig }) {
+      const projects = await registry.listWithSlugs();
+      for (const { slug } of projects) await evictBoardManager(slug);
+      const cloud = getCloudConfig();
+      if (!cloud) return;
+      for (const project of projects) {
+        if (isBoundToBrain(project, cloud.workersUrl)) await sendLateCards(project.slug, cloud);
+      }
     },
   },
   {

@@ -1,0 +1,83 @@
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import { expect, it } from "vitest";
+import type { AppRouter } from "../../server/api/app-router.js";
+import {
+  makeRepo,
+  openPlace,
+  openTeamCloud,
+  releaseAgent,
+  runProgram,
+  serveOverSsh,
+  startServer,
+  type TeamCloud,
+} from "../bench/index.js";
+
+/** Else an agent is asked to write the new project's instructions. */
+const files = { "CLAUDE.md": "Be brief." };
+const slug = "shop";
+const task = { slug, columnId: "backlog", baseRef: "main", isolation: "worktree", autoReview: true } as const;
+
+/** A machine of the team, where the cloud knows the person by the token. */
+async function openMachine(cloud: TeamCloud, person: string) {
+  cloud.tokens.add(person);
+  const place = openPlace();
+  const settings = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify({ ...settings, apiToken: person })]);
+  const { url } = await startServer(place);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  const switchCloud = (enabled: boolean) =>
+    api.config.set.mutate({ key: "cloud", value: { ...settings, enabled } });
+  return { place, api, switchCloud };
+}
+
+it("lets two machines share a board, and loses the work of neither", async () => {
+  const cloud = await openTeamCloud();
+  cloud.handle("GET /api/whoami", ({ token }) => ({ json: { name: token } }));
+  const [ann, ben] = await Promise.all([openMachine(cloud, "Ann"), openMachine(cloud, "Ben")]);
+  const origin = await makeRepo({ place: ann.place, files });
+  for (const { place } of [ann, ben]) serveOverSsh(place, "host.test", "shop.git", origin);
+  const run = ["remote add origin git@host.test:shop.git"];
+  const repoPath = await makeRepo({ place: ann.place, at: join(ann.place.home, slug), files, run });
+  await ann.api.project.add.mutate({ repoPath });
+  await ben.api.project.joinProject.mutate({ slug, localPath: join(ben.place.home, slug), clone: true });
+
+  const columnOf = (id: string) => cloud.projects.get(slug)?.cards.find((card) => card.id === id)?.column_id;
+  const { id } = await ann.api.board.createCard.mutate({ ...task, title: "Login", prompt: "reply: Done." });
+  await ann.api.session.start.mutate({ slug, cardId: id });
+  await expect.poll(() => columnOf(id), { timeout: 20_000 }).toBe("review");
+
+  // Ann's work is not on Ben's machine.
+  await expect(ben.api.session.approve.mutate({ slug, taskId: id })).rejects.toThrow(
+    "This card's work is on Ann's machine, so it can't be merged from here.",
+  );
+  expect(columnOf(id)).toBe("review");
+
+  // While Ben goes on with the card, Ann's server leaves it where it is.
+  await ben.api.board.updateCard.mutate({ slug, cardId: id, updates: { prompt: "until: go" } });
+  await ben.api.session.start.mutate({ slug, cardId: id });
+  const before = cloud.requests.length;
+
+  // With the cloud off, Ben has a board of his own. What he puts there reaches the team later.
+  await ben.switchCloud(false);
+  const late = await ben.api.board.createCard.mutate({ ...task, title: "Late", prompt: "Sell" });
+  await ben.api.board.updateCard.mutate({ slug, cardId: late.id, updates: { notes: "Soon" } });
+  expect(columnOf(late.id)).toBeUndefined();
+  await ben.switchCloud(true);
+  await expect.poll(() => columnOf(late.id)).toBe("backlog");
+  await expect
+    .poll(() => ann.api.board.getCard.query({ slug, cardId: late.id }))
+    .toMatchObject({ title: "Late", notes: "Soon" });
+  // Sent once: what the team deletes stays away.
+  await new Promise((resolve) => setTimeout(resolve, 6_000));
+  await ann.api.board.deleteCard.mutate({ slug, cardId: late.id });
+  await ben.switchCloud(false);
+  await ben.switchCloud(true);
+  const moves = cloud.requests
+    .slice(before)
+    .filter(({ token, method }) => token === "Ann" && method === "PUT");
+  expect(moves).toEqual([]);
+  releaseAgent(ben.place.agentDir, "go");
+  await expect.poll(() => columnOf(id), { timeout: 20_000 }).toBe("review");
+  expect(columnOf(late.id)).toBeUndefined();
+}, 90_000);
