@@ -193,6 +193,23 @@ it("keeps the choice of a person whose card arrives late", async () => {
   expect(await titlesIn(page, "Backlog")).toEqual([]);
 });
 
+it("shows the done cards as soon as they can be read again", async () => {
+  const site = await serveBoard(board(listedCard("a"), listedCard("b", "done")));
+  const getCards = site.procedures.get("board.getCards");
+  let isDown = true;
+  site.procedures.set("board.getCards", (input) => {
+    if (isDown && JSON.stringify(input).includes('"columnId"')) throw new Error("The team cloud is down");
+    return getCards?.(input);
+  });
+  const page = await openPage(site.url, { expectErrors: ["500"] });
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await cardOf(page, "Card a").waitFor();
+  // The query itself has given up by then.
+  await page.waitForTimeout(5000);
+  isDown = false;
+  await cardOf(page, "Card b").waitFor({ timeout: 15_000 });
+});
+
 it("draws nothing while nothing changes, with 500 cards", async () => {
   const columns = ["backlog", "in-progress", "review", "done"];
   const cards = Array.from({ length: 500 }, (_, n) =>

@@ -1,19 +1,11 @@
-import { useEffect, useState } from "react";
 import { Button } from "../kit/button.js";
 import { Skeleton } from "../kit/loading.js";
 import { rpc } from "../kit/rpc.js";
-
-/** What is there sooner shows no waiting at all. */
-const DELAY_MS = 200;
+import { Delayed } from "../shell/on-demand.js";
 
 /** In the place of a board that has not been read yet, or can't be. The polls go on. */
 export function BoardWaiting({ failure }: { failure: string | null }) {
   const cache = rpc.useUtils();
-  const [isDue, setDue] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setDue(true), DELAY_MS);
-    return () => clearTimeout(timer);
-  }, []);
   if (failure) {
     return (
       <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
@@ -26,8 +18,8 @@ export function BoardWaiting({ failure }: { failure: string | null }) {
   }
   return (
     <div role="status" aria-label="Loading" className="flex flex-1 gap-3 overflow-hidden px-4 pt-15">
-      {isDue &&
-        ["first", "second", "third"].map((column) => (
+      <Delayed>
+        {["first", "second", "third"].map((column) => (
           <div key={column} className="flex max-w-md min-w-56 flex-1 flex-col gap-2">
             <Skeleton className="mb-2 h-6 w-32" />
             <Skeleton className="h-28 rounded-card!" />
@@ -35,6 +27,7 @@ export function BoardWaiting({ failure }: { failure: string | null }) {
             <Skeleton className="h-28 rounded-card!" />
           </div>
         ))}
+      </Delayed>
     </div>
   );
 }

@@ -64,18 +64,18 @@ export function DependencyArrows({ board, dependencies }: DependencyArrowsProps)
 
 /** From the right edge of the card that comes first to the left edge of the one that waits. */
 function lineOf({ from, to }: Dependency, board: HTMLElement): Line | null {
-  const first = boxOf(from, board);
-  const second = boxOf(to, board);
+  const first = placeOf(from, board);
+  const second = placeOf(to, board);
   if (!first || !second) return null;
   const { left, top } = board.getBoundingClientRect();
-  return {
-    x1: first.right - left,
-    y1: (first.top + first.bottom) / 2 - top,
-    x2: second.left - left,
-    y2: (second.top + second.bottom) / 2 - top,
-  };
+  return { x1: first.right - left, y1: first.middle - top, x2: second.left - left, y2: second.middle - top };
 }
 
-function boxOf(cardId: string, board: HTMLElement): DOMRect | undefined {
-  return board.querySelector(`[data-card="${CSS.escape(cardId)}"]`)?.getBoundingClientRect();
+/** A card that is scrolled out of sight stands at the end of its list, where it went. */
+function placeOf(cardId: string, board: HTMLElement) {
+  const card = board.querySelector(`[data-card="${CSS.escape(cardId)}"]`);
+  const list = card?.parentElement?.getBoundingClientRect();
+  if (!card || !list) return null;
+  const { left, right, top, bottom } = card.getBoundingClientRect();
+  return { left, right, middle: Math.min(Math.max((top + bottom) / 2, list.top), list.bottom) };
 }

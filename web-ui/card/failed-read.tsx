@@ -1,5 +1,6 @@
 import { Button } from "../kit/button.js";
-import { folderNotTrustedCause, showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
+import { showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
+import { folderNotTrustedCause } from "../shell/refusal.js";
 
 interface FailedReadProps {
   /** What went wrong, in words; null when all is well. */

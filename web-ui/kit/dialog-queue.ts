@@ -1,3 +1,4 @@
+import { Listeners } from "./listeners.js";
 export interface ConfirmOptions {
   title?: string;
   confirmLabel?: string;
@@ -24,7 +25,7 @@ export type DialogRequest =
 
 let lastId = 0;
 let queue: readonly DialogRequest[] = [];
-const listeners = new Set<(queue: readonly DialogRequest[]) => void>();
+const listeners = new Listeners<[queue: readonly DialogRequest[]]>();
 
 /** Asks the user, after all that was asked before. True when they confirm. */
 export function confirmDialog(message: string, opts: ConfirmOptions = {}): Promise<boolean> {
@@ -54,14 +55,11 @@ export function resolveDialog(id: number, answer: boolean | string | null): void
 
 /** Calls the listener at once and after every change. Returns the function that ends it. */
 export function subscribeDialogs(listener: (queue: readonly DialogRequest[]) => void): () => void {
-  listeners.add(listener);
   listener(queue);
-  return () => {
-    listeners.delete(listener);
-  };
+  return listeners.add(listener);
 }
 
 function replaceQueue(next: readonly DialogRequest[]): void {
   queue = next;
-  for (const listener of listeners) listener(next);
+  listeners.tell(next);
 }

@@ -77,7 +77,14 @@ export function sortMenuItems(items: readonly MenuItem[]): { safe: MenuItem[]; d
   return { safe: items.filter((item) => !item.danger), dangerous: items.filter((item) => item.danger) };
 }
 
-function MenuRows({ items, onChoose }: { items: readonly MenuItem[]; onChoose: (item: MenuItem) => void }) {
+/** The rows of an open menu. The first takes the focus. */
+export function MenuRows({
+  items,
+  onChoose,
+}: {
+  items: readonly MenuItem[];
+  onChoose: (item: MenuItem) => void;
+}) {
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
     list.current?.querySelector<HTMLElement>("[data-row]:not(:disabled)")?.focus({ preventScroll: true });

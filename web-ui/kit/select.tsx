@@ -20,6 +20,15 @@ export interface SelectProps extends Omit<SelectHTMLAttributes<HTMLSelectElement
   ref?: Ref<HTMLSelectElement>;
 }
 
+/** The options of a select. */
+export function optionsOf(choices: readonly { value: string; label: string }[]) {
+  return choices.map(({ value, label }) => (
+    <option key={value} value={value}>
+      {label}
+    </option>
+  ));
+}
+
 /** A native select, or one with a search when it has many plain options. */
 export function Select({ className, ...rest }: SelectProps) {
   const control = useFieldControl(rest);

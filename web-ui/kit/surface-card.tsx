@@ -4,23 +4,12 @@ import { ownEvent } from "./own-events.js";
 import { type Tone, toneFillClasses } from "./tone.js";
 
 /** State at the left edge of its positioned parent. The state also stands there in words. */
-export function ToneStripe({
-  tone,
-  pulse = false,
-  className,
-}: {
-  tone: Tone;
-  pulse?: boolean;
-  className?: string;
-}) {
+export function ToneStripe({ tone, pulse = false }: { tone: Tone; pulse?: boolean }) {
   return (
     // The outer element has the parent's corners, the inner one the width.
     <span
       aria-hidden="true"
-      className={classNames(
-        "pointer-events-none absolute inset-0 overflow-hidden rounded-[inherit]",
-        className,
-      )}
+      className="pointer-events-none absolute inset-0 overflow-hidden rounded-[inherit]"
     >
       <span
         className={classNames(

@@ -1,3 +1,4 @@
+import { Listeners } from "./listeners.js";
 export type ToastTone = "info" | "success" | "error" | "warn";
 
 export interface ToastAction {
@@ -19,7 +20,7 @@ export interface Toast extends ToastOptions {
 
 let lastId = 0;
 let toasts: readonly Toast[] = [];
-const listeners = new Set<(toasts: readonly Toast[]) => void>();
+const listeners = new Listeners<[toasts: readonly Toast[]]>();
 
 /** A notice in the corner of the window. It goes by itself, or when the user removes it. */
 export function showToast(message: string, tone: ToastTone = "info", options: ToastOptions = {}): void {
@@ -34,14 +35,11 @@ export function dismissToast(id: number): void {
 
 /** Calls the listener at once and after every change. Returns the function that ends it. */
 export function subscribeToasts(listener: (toasts: readonly Toast[]) => void): () => void {
-  listeners.add(listener);
   listener(toasts);
-  return () => {
-    listeners.delete(listener);
-  };
+  return listeners.add(listener);
 }
 
 function replaceToasts(next: readonly Toast[]): void {
   toasts = next;
-  for (const listener of listeners) listener(next);
+  listeners.tell(next);
 }

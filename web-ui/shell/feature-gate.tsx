@@ -32,5 +32,10 @@ export function useFeatureGate(gate: string): FeatureGate {
 }
 
 export function FeatureGateReason({ reason, className }: { reason?: string; className?: string }) {
-  return reason ? <p className={classNames("text-label text-muted", className)}>{reason}</p> : null;
+  if (!reason) return null;
+  return (
+    <p title={reason} className={classNames("text-label text-muted", className)}>
+      {reason}
+    </p>
+  );
 }

@@ -2,10 +2,10 @@ import { expect, it } from "vitest";
 import {
   clearFolderTrustPrompt,
   type FolderTrustPrompt,
-  folderNotTrustedCause,
   showFolderTrustPrompt,
   subscribeFolderTrustPrompt,
 } from "./folder-trust-prompt.js";
+import { folderNotTrustedCause } from "./refusal.js";
 
 it("shows one folder at a time, to everybody who listens", () => {
   const seen: (FolderTrustPrompt | null)[] = [];

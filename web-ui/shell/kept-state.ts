@@ -1,8 +1,9 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../kit/listeners.js";
 
 /** State that outlives the components that show it: answers may come when those have gone. */
 export class KeptState<State extends object> {
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   constructor(private state: State) {}
 
@@ -10,15 +11,10 @@ export class KeptState<State extends object> {
 
   readonly change = (change: Partial<State>): void => {
     this.state = { ...this.state, ...change };
-    for (const listener of this.listeners) listener();
+    this.listeners.tell();
   };
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  readonly subscribe = this.listeners.add;
 }
 
 /** Draws again when what is picked changes. */

@@ -1,6 +1,7 @@
 import { keepPreviousData } from "@tanstack/react-query";
 import { useState } from "react";
 import { errorSentence } from "../kit/error-sentence.js";
+import { Failure } from "../kit/failure.js";
 import { rpc } from "../kit/rpc.js";
 import { SearchableSelect } from "../kit/searchable-select.js";
 import { type MarrowbyProject, marrowbyProjectLabel } from "./marrowby-projects.js";
@@ -66,17 +67,13 @@ export function MarrowbyProjectPicker(props: MarrowbyProjectPickerProps) {
         onQueryChange={setSearch}
         onChange={(key) => onChange(key ? (known.get(key) ?? { key, name: "" }) : null)}
       />
-      {error && (
-        <p role="alert" className="mt-1.5 text-label text-blocked wrap-anywhere">
-          {errorSentence(error)}
-        </p>
-      )}
+      {error && <Failure className="mt-1.5 text-label">{errorSentence(error)}</Failure>}
     </div>
   );
 }
 
 /** The pinned ones that fit the search, then what the service found, each once. */
-export function projectsToOffer(
+function projectsToOffer(
   pinned: readonly PinnedProject[],
   found: readonly MarrowbyProject[],
   search: string,
@@ -88,7 +85,7 @@ export function projectsToOffer(
 }
 
 /** One list has the name, another the account. */
-export function mergeProject(before: MarrowbyProject | undefined, next: MarrowbyProject): MarrowbyProject {
+function mergeProject(before: MarrowbyProject | undefined, next: MarrowbyProject): MarrowbyProject {
   const { key, name, account } = next;
   return { key, name: name || (before?.name ?? ""), account: account || (before?.account ?? null) };
 }

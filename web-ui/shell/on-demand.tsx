@@ -4,7 +4,6 @@ import { errorSentence } from "../kit/error-sentence.js";
 import { Spinner } from "../kit/loading.js";
 import { Modal } from "../kit/modal.js";
 
-/** A screen that is there sooner shows no waiting at all. */
 const WAITING_DELAY_MS = 200;
 
 /**
@@ -133,7 +132,8 @@ export function Waiting({ text }: { text?: string }) {
   );
 }
 
-function Delayed({ children }: { children: ReactNode }) {
+/** For what tells that something is loading: what is there sooner shows no waiting at all. */
+export function Delayed({ children }: { children: ReactNode }) {
   const [isDue, setDue] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setDue(true), WAITING_DELAY_MS);

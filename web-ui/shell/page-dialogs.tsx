@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode, useSyncExternalStore } from "react";
+import { Listeners } from "../kit/listeners.js";
 
 interface AskedDialog {
   id: number;
@@ -7,7 +8,7 @@ interface AskedDialog {
 
 let lastId = 0;
 let dialogs: readonly AskedDialog[] = [];
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 /**
  * Shows a dialog that belongs to no screen, and waits for its answer: what a call asks back after minutes must reach
@@ -29,18 +30,11 @@ export function askInDialog<Answer>(draw: (answer: (value: Answer) => void) => R
 
 /** Shows them one after the other. Mounted once for the page. */
 export function PageDialogHost() {
-  const dialog = useSyncExternalStore(subscribe, () => dialogs[0]);
+  const dialog = useSyncExternalStore(listeners.add, () => dialogs[0]);
   return dialog ? <Fragment key={dialog.id}>{dialog.element}</Fragment> : null;
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
 }
 
 function replaceDialogs(next: readonly AskedDialog[]): void {
   dialogs = next;
-  for (const listener of listeners) listener();
+  listeners.tell();
 }

@@ -1,4 +1,4 @@
-import { folderNotTrustedCause, showFolderTrustPrompt } from "./folder-trust-prompt.js";
+import { showFolderTrustPrompt } from "./folder-trust-prompt.js";
 
 /** What a procedure says about its refusal beside the sentence, for the page to act on. */
 interface RefusalCause {
@@ -11,6 +11,15 @@ export function refusalCause(error: unknown, type: string): RefusalCause | null 
   const cause = property(property(error, "data"), "cause");
   if (typeof cause !== "object" || cause === null || property(cause, "type") !== type) return null;
   return { ...cause };
+}
+
+/** The folder that a remote procedure refused to work in; null for every other error. */
+export function folderNotTrustedCause(error: unknown): { folder: string; displayName: string } | null {
+  const cause = refusalCause(error, "FOLDER_NOT_TRUSTED");
+  const folder = cause?.folder;
+  if (typeof folder !== "string") return null;
+  const name = cause?.displayName;
+  return { folder, displayName: typeof name === "string" ? name : folder };
 }
 
 /**

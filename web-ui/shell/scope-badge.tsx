@@ -35,7 +35,7 @@ export function ScopeBadge({ entry }: { entry?: ScopeEntry | null }) {
   const text = scopeBadgeText(entry);
   return (
     <Badge tone={scopeBadgeTone(entry.badge)} title={entry.itemTitle || text}>
-      {text}
+      <span className="truncate">{text}</span>
     </Badge>
   );
 }

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
+import { Failure } from "../kit/failure.js";
 import { Field } from "../kit/field.js";
 import { Input } from "../kit/input.js";
 import { Modal } from "../kit/modal.js";
@@ -96,11 +97,7 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
             onChange={(event) => setTyped({ ...typed, loginUrl: event.target.value })}
           />
         </Field>
-        {failure && (
-          <p role="alert" className="text-blocked wrap-anywhere">
-            {failure}
-          </p>
-        )}
+        <Failure>{failure}</Failure>
       </div>
     </Modal>
   );
@@ -116,6 +113,6 @@ function useProposals(slug: string, isOpen: boolean): { folder: string; siteUrl:
   return { folder: proposedFolder(startPath || home.data?.current, slug), siteUrl: site?.start_url ?? "" };
 }
 
-export function proposedFolder(base: string | undefined, slug: string): string {
+function proposedFolder(base: string | undefined, slug: string): string {
   return base ? `${base.replace(/[/\\]+$/, "")}/${slug}` : "";
 }

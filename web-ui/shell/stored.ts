@@ -27,6 +27,34 @@ export function writeStored(key: string, text: string): void {
   }
 }
 
+const NOTHING: Readonly<Record<string, unknown>> = {};
+
+/**
+ * The object that a stored text holds. It is one and the same for every damaged or missing text: a new one at each read
+ * would make React draw without end.
+ */
+export function recordOf(text: string | null): Readonly<Record<string, unknown>> {
+  try {
+    const value: unknown = JSON.parse(text ?? "");
+    return isRecord(value) ? value : NOTHING;
+  } catch {
+    return NOTHING;
+  }
+}
+
+/** Hears when another window changes a key, or this one by `tellStored`. Returns the function that ends it. */
+export function onStored(key: string, listener: () => void): () => void {
+  // A key of null: the whole storage was emptied.
+  const onStorage = (event: StorageEvent) => (event.key === key || event.key === null) && listener();
+  window.addEventListener("storage", onStorage);
+  return () => window.removeEventListener("storage", onStorage);
+}
+
+/** Browsers tell only the other windows. */
+export function tellStored(key: string): void {
+  window.dispatchEvent(new StorageEvent("storage", { key }));
+}
+
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,8 +1,9 @@
 import { useMemo, useSyncExternalStore } from "react";
+import { Listeners } from "../kit/listeners.js";
 
 /** By name. It outlives the component that began it, so that nobody begins it again from another screen. */
 const work = new Map<string, Promise<unknown>>();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 /** Begins a piece of work unless one of that name is under way already: then nothing happens, and null comes back. */
 export async function onceAtATime<Result>(
@@ -12,37 +13,26 @@ export async function onceAtATime<Result>(
   if (work.has(name)) return null;
   const task = begin();
   work.set(name, task);
-  tell();
+  listeners.tell();
   try {
     return await task;
   } finally {
     work.delete(name);
-    tell();
+    listeners.tell();
   }
 }
 
 export function useIsUnderWay(name: string): boolean {
-  return useSyncExternalStore(subscribe, () => work.has(name));
+  return useSyncExternalStore(listeners.add, () => work.has(name));
 }
 
 /** What is under way of the names that begin so, without that beginning. The same list until that changes. */
 export function useUnderWay(beginning: string): readonly string[] {
-  const text = useSyncExternalStore(subscribe, () =>
+  const text = useSyncExternalStore(listeners.add, () =>
     [...work.keys()].filter((name) => name.startsWith(beginning)).join("\n"),
   );
   return useMemo(
     () => (text ? text.split("\n").map((name) => name.slice(beginning.length)) : []),
     [text, beginning],
   );
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
-
-function tell(): void {
-  for (const listener of listeners) listener();
 }

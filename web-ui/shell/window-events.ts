@@ -1,3 +1,5 @@
+import { pageStorage } from "../kit/page-storage.js";
+
 /** How any screen asks the frame to go somewhere, without knowing it. Each with what it carries. */
 export interface WindowEvents {
   "voxbury:open-board-card": { slug: string; cardId: string };
@@ -83,12 +85,4 @@ export function studioDesignFromHash(hash: string): string | null {
 
 export function studioDesignHash(designId: string): string {
   return `#/studio/${encodeURIComponent(designId)}`;
-}
-
-function pageStorage(): Storage | null {
-  try {
-    return globalThis.localStorage ?? null;
-  } catch {
-    return null;
-  }
 }

@@ -1,11 +1,13 @@
 import { useSyncExternalStore } from "react";
-import { APPEARANCE_KEY, type Appearance, loadAppearance, pageStorage } from "./appearance.js";
+import { Listeners } from "../kit/listeners.js";
+import { pageStorage } from "../kit/page-storage.js";
+import { APPEARANCE_KEY, type Appearance, loadAppearance } from "./appearance.js";
 import { applyAppearance, resolveThemeId, systemScheme } from "./theme-engine.js";
 
 let current = loadAppearance();
 /** What the storage held when `current` was read or written: another text is another window's change. */
 let knownText = storedText();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 /** The same object until the next change. */
 export function getAppearance(): Appearance {
@@ -26,12 +28,7 @@ export function setAppearance(change: Partial<Appearance>): void {
 }
 
 /** Returns the function that removes the listener. */
-export function subscribeAppearance(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
+export const subscribeAppearance = listeners.add;
 
 /** Called once, before the first drawing. From then on the page follows the machine's scheme and its other windows. */
 export function applyStoredAppearance(): void {
@@ -55,7 +52,7 @@ export function useResolvedThemeId(): string {
 
 function show(): void {
   applyAppearance(current);
-  for (const listener of listeners) listener();
+  listeners.tell();
 }
 
 /** Whether another window has changed the record since this one last looked. */

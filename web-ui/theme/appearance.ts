@@ -1,3 +1,4 @@
+import { pageStorage } from "../kit/page-storage.js";
 import { DEFAULT_THEME_ID, isPaletteId } from "./palettes.js";
 
 export const cvdModes = ["none", "protanopia", "deuteranopia", "tritanopia", "achromatopsia"] as const;
@@ -37,15 +38,6 @@ export function loadAppearance(storage: Pick<Storage, "getItem"> | null = pageSt
     return legacy ? { ...defaultAppearance, themeId: legacyThemeId(legacy) } : defaultAppearance;
   } catch {
     return defaultAppearance;
-  }
-}
-
-/** The page's storage; none where the browser refuses it. */
-export function pageStorage(): Storage | null {
-  try {
-    return globalThis.localStorage ?? null;
-  } catch {
-    return null;
   }
 }
 

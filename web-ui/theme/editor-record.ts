@@ -1,3 +1,4 @@
+import { Listeners } from "../kit/listeners.js";
 /** The configuration's `editor` record. It belongs to the data directory, so every window shows the same. */
 export interface EditorRecord {
   keymap?: string;
@@ -41,7 +42,7 @@ export class EditorRecordStore {
   private pending: readonly EditorRecord[] = [];
   private shown: EditorConfig | undefined;
   private lastWrite: Promise<void> = Promise.resolve();
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   connect(server: EditorRecordServer): void {
     this.server = server;
@@ -57,12 +58,7 @@ export class EditorRecordStore {
   /** The stored record with the changes that are on their way; nothing until it has been read. */
   get = (): EditorConfig | undefined => this.shown;
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  subscribe = this.listeners.add;
 
   /** Dropped while the record has not been read: there is nothing yet that the user could have changed. */
   change(change: EditorRecord): Promise<void> {
@@ -90,6 +86,6 @@ export class EditorRecordStore {
     // A poll that brings nothing new draws nothing again.
     if (this.shown && JSON.stringify(editor) === JSON.stringify(this.shown.editor)) return;
     this.shown = { editor };
-    for (const listener of this.listeners) listener();
+    this.listeners.tell();
   }
 }

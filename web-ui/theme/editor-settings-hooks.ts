@@ -11,7 +11,7 @@ export const editorRecordStore = new EditorRecordStore();
 export const CUSTOMIZE_OPTION = "__customize";
 
 /** The configuration as far as editors care; nothing until it has been read. */
-export function useEditorConfig(): EditorConfig | undefined {
+function useEditorConfig(): EditorConfig | undefined {
   return useSyncExternalStore(editorRecordStore.subscribe, editorRecordStore.get, editorRecordStore.get);
 }
 

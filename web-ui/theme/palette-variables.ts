@@ -70,7 +70,7 @@ export function textCssVariables(palette: AppPalette): CssVariables {
 }
 
 /** The surface closest to the text: the lightest of a dark palette, the darkest of a light one. */
-export function hardestSurface(palette: AppPalette): string {
+function hardestSurface(palette: AppPalette): string {
   const variables = paletteCssVariables(palette);
   const surfaces = [
     variables["--color-bg"],

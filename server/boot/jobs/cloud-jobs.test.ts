@@ -59,6 +59,27 @@ describe("backfillCloudProjects", () => {
     });
   });
 
+  it("sends what was put on a project's old board while its own was out of reach, and only that", async () => {
+    const { cards } = cloud.addProject("shop");
+    await registry.add("", "Shop");
+    const board = new BoardManager("shop");
+    await board.createCard(cardInput("Old"));
+    await changeMeta(
+      "shop",
+      (meta) => void Object.assign(meta, { cloudSynced: true, cloudBrain: cloud.url }),
+    );
+    const { id } = await board.createCard(cardInput("Late"));
+    const accept = cloud.replace("POST /api/projects/shop/cards", { status: 400 });
+    await backfillCloudProjects(config);
+    expect(lines).toEqual([`[cloud] cards of shop wait for the team cloud: ${id}: HTTP 400`]);
+    accept();
+    await backfillCloudProjects(config);
+    expect(cards.map((card) => card.id)).toEqual([id]);
+    cards.length = 0;
+    await backfillCloudProjects(config);
+    expect(cards).toEqual([]);
+  });
+
   it("attaches a project of the program's own when the cloud has all its cards", async () => {
     const { cards } = cloud.addProject("cowork");
     await registry.add("", "Cowork");

@@ -185,4 +185,16 @@ describe.each([
     await store.addDependency("fffff", three);
     expect(await store.hasUnmetDependencies(three)).toBe(true);
   });
+
+  it("lets nothing wait for a card that was deleted", async () => {
+    const [one = "", two = "", three = ""] = await add("One", "Two", "Three");
+    await store.addDependency(one, three);
+    await store.addDependency(two, three);
+    await store.deleteCard(one);
+    expect(await store.getDependencies()).toEqual([{ from: two, to: three }]);
+    await store.trashCard(two);
+    await store.emptyTrash();
+    expect(await store.getDependencies()).toEqual([]);
+    expect(await store.hasUnmetDependencies(three)).toBe(false);
+  });
 });

@@ -2,6 +2,7 @@ import { parseJson } from "../../../common/json.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { formatApiError } from "../cloud/api-error.js";
 import { CLOUD_SILENCE_LIMIT_MS, cloudFetch, jsonRequest, withSilenceLimit } from "../cloud/cloud-fetch.js";
@@ -135,7 +136,7 @@ export class CloudBoardClient implements BoardStore {
   }
 
   async deleteCard(cardId: string): Promise<void> {
-    await this.request("DELETE", `/cards/${addressPart(cardId)}`);
+    await this.deleteCards([cardId]);
   }
 
   async updateCard(cardId: string, patch: Partial<Card>): Promise<Card> {
@@ -169,7 +170,7 @@ export class CloudBoardClient implements BoardStore {
 
   async emptyTrash(): Promise<void> {
     const cards = await this.getCards(TRASH_COLUMN);
-    await allOf(cards.map((card) => this.deleteCard(card.id)));
+    await this.deleteCards(cards.map(({ id }) => id));
   }
 
   async getDependencies(): Promise<Dependency[]> {
@@ -188,6 +189,23 @@ export class CloudBoardClient implements BoardStore {
     const blockers = (await this.getDependencies()).filter(({ to }) => to === cardId);
     const cards = await Promise.all(blockers.map(({ from }) => this.getCard(from)));
     return cards.some((card) => card?.columnId !== DONE_COLUMN);
+  }
+
+  private async deleteCards(cardIds: readonly string[]): Promise<void> {
+    const paths = cardIds.map((id) => `/cards/${addressPart(id)}`);
+    await allOf(paths.map((path) => this.request("DELETE", path)));
+    if (cardIds.length === 0) return;
+    // The cards are gone by now, whatever becomes of the rest.
+    await this.dropDependencies(cardIds).catch((error: unknown) =>
+      logFailure("board", `cards of ${this.slug} may wait for deleted ones`, error),
+    );
+  }
+
+  /** A blocker that is gone never reaches Done. */
+  private async dropDependencies(cardIds: readonly string[]): Promise<void> {
+    const isGone = ({ from, to }: Dependency) => cardIds.includes(from) || cardIds.includes(to);
+    const left = (await this.getDependencies()).filter(isGone);
+    await allOf(left.map(({ from, to }) => this.removeDependency(from, to)));
   }
 
   private async hasUnlocked(columnId: string): Promise<boolean> {

@@ -1,6 +1,6 @@
 import { Children, memo, type ReactNode, useContext, useRef, useState } from "react";
 import { Avatar } from "../../kit/avatar.js";
-import { Badge, MonoText } from "../../kit/badge.js";
+import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
 import { useDragHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
@@ -72,7 +72,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         onMouseEnter={() => marks.hover(card.id)}
         onMouseLeave={() => marks.leave(card.id)}
         className={classNames(
-          "flex cursor-pointer flex-col gap-1.5 p-3 select-none",
+          "flex cursor-pointer flex-col gap-1 px-3 py-2 select-none",
           "[contain-intrinsic-size:auto_8rem] [content-visibility:auto]",
           isSelected || isSource ? "ring-2 ring-accent" : "group-data-linking/board:ring-1 ring-accent/40",
         )}
@@ -86,9 +86,9 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
           <Line line={line} />
           {owner && <OwnerRow owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
           {path && (
-            <MonoText title={path} className="truncate">
-              {shortPath(path)}
-            </MonoText>
+            <p title={path} className="flex min-w-0 grow basis-16 text-label text-faint">
+              <Place>{shortPath(path)}</Place>
+            </p>
           )}
           {isAtGate && !focus && <CompleteButton card={card} />}
         </CardFoot>
@@ -112,29 +112,41 @@ function menuPoint(card: HTMLElement): Point {
   return { x: left + 16, y: top + 32 };
 }
 
-/** The time stands at the end of the last line, whichever that is, or below it: it cuts nothing short. */
+/** The time stands at the end of the last line. Names and places give it room; below a sentence it has its own. */
 function CardFoot({ updatedAt, children }: { updatedAt: string; children: ReactNode }) {
   const lines = Children.toArray(children);
-  return (
-    <div className="flex flex-col gap-1.5">
-      {lines.slice(0, -1)}
-      <div className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1.5">
-        {lines.at(-1)}
-        <UpdatedAgo updatedAt={updatedAt} />
-      </div>
+  return Children.map(lines, (line, index) => (
+    <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+      {line}
+      {index === lines.length - 1 && <UpdatedAgo updatedAt={updatedAt} />}
     </div>
-  );
+  ));
 }
 
 function Line({ line }: { line: StatusLine }) {
   const { text, tone, icon, title = text, isMono } = line;
   return (
-    <p className={classNames("flex min-w-0 items-center gap-1.5 text-label", toneTextClasses[tone])}>
+    <p
+      className={classNames(
+        "flex min-w-0 items-center gap-1.5 text-label",
+        isMono && "grow basis-16",
+        toneTextClasses[tone],
+      )}
+    >
       {icon && <Icon name={icon} className="size-3!" />}
-      <span title={title} className={isMono ? "truncate font-mono" : "line-clamp-2 wrap-anywhere"}>
-        {text}
+      <span title={title} className={isMono ? "flex min-w-0" : "line-clamp-2 wrap-anywhere"}>
+        {isMono ? <Place>{text}</Place> : text}
       </span>
     </p>
+  );
+}
+
+/** A path or a branch. Its end tells one from another, so it is cut at its beginning. */
+function Place({ children }: { children: string }) {
+  return (
+    <span dir="rtl" className="truncate font-mono">
+      <bdi dir="ltr">{children}</bdi>
+    </span>
   );
 }
 
@@ -149,7 +161,10 @@ function OwnerRow({ owner, isMe, worksInFocus }: OwnerRowProps) {
   return (
     <p
       title={worksInFocus ? `${name} works on this in Focus` : name}
-      className="flex min-w-0 items-center gap-1.5 text-label text-muted"
+      className={classNames(
+        "flex min-w-0 grow items-center gap-1.5 text-label text-muted",
+        isMe ? "basis-28" : "basis-16",
+      )}
     >
       <Avatar size="xs" {...{ name, picture, color }} fallbackClassName={avatarColorClass(name)} />
       <span className="truncate">{name}</span>

@@ -41,8 +41,8 @@ export function CardBadges(props: CardBadgesProps) {
           {noticeText(notice.kind)}
         </Badge>
       )}
-      <ScopeBadge entry={scope} />
       {isStarting ? <Busy>Starting…</Busy> : state.label && <StateBadge {...state} label={state.label} />}
+      <ScopeBadge entry={scope} />
       {isSelected && (
         <input
           type="checkbox"

@@ -7,9 +7,9 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { toneFillClasses } from "../../kit/tone.js";
+import { columnTone } from "../../shell/cards/column-tone.js";
 import type { Column } from "../board-records.js";
 import { ColumnTitle } from "./column-title.js";
-import { columnTone } from "./column-tone.js";
 import { useColumnChanges } from "./use-column-changes.js";
 
 interface ColumnHeaderProps {

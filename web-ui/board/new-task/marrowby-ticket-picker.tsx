@@ -1,6 +1,7 @@
 import { keepPreviousData } from "@tanstack/react-query";
 import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { HelpTip } from "../../kit/help-tip.js";
 import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
@@ -121,11 +122,7 @@ function OpenTicketSelect({ projectKey, value, onChange }: OpenTicketSelectProps
           })
         }
       />
-      {error && (
-        <p role="alert" className="mt-1.5 text-label text-blocked wrap-anywhere">
-          {errorSentence(error)}
-        </p>
-      )}
+      {error && <Failure className="mt-1.5 text-label">{errorSentence(error)}</Failure>}
     </div>
   );
 }

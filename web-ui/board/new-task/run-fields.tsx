@@ -1,9 +1,10 @@
 import { effortChoices, isolationChoices } from "../../../common/card-defaults.js";
-import { modelLabel, selectableModels } from "../../../common/claude-models.js";
 import { classNames } from "../../kit/class-names.js";
 import { Field } from "../../kit/field.js";
+import { ClaudeModelSelect } from "../../kit/forms/claude-model-select.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
-import { Select } from "../../kit/select.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { branchOptions } from "../../shell/cards/branch-options.js";
 import { RepoPicker } from "../../shell/cards/repo-picker.js";
 import type { RunOptions } from "./form-state.js";
 import { modelsByFamily } from "./model-families.js";
@@ -38,7 +39,9 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunField
         onChange={(agent) => draft.change({ agent, options: { ...form.options, model: "" } })}
       />
       {form.agent === "claude" ? (
-        <ClaudeModelField value={options.model} onChange={(model) => setOptions({ model })} />
+        <Field label="Model" help={MODEL_HELP}>
+          <ClaudeModelSelect value={options.model} onChange={(model) => setOptions({ model })} />
+        </Field>
       ) : (
         <AgentModelField
           models={data.models}
@@ -51,7 +54,7 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunField
         help="Passed to Claude when the session starts. Auto uses Claude's default effort. Higher = more thinking/longer responses. Default: High."
       >
         <Select value={options.effort} onChange={(event) => setOptions({ effort: event.target.value })}>
-          {effortChoices.map(optionOf)}
+          {optionsOf(effortChoices)}
         </Select>
       </Field>
       <RepoPicker
@@ -73,7 +76,7 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunField
       )}
       <Field label="Isolation">
         <Select value={options.isolation} onChange={(event) => setOptions({ isolation: event.target.value })}>
-          {isolationChoices.map(optionOf)}
+          {optionsOf(isolationChoices)}
         </Select>
       </Field>
     </div>
@@ -123,23 +126,6 @@ function AgentField({ agents, value, onChange }: ChoiceProps & { agents: TaskDat
 const MODEL_HELP =
   "Passes the model flag for the selected agent's CLI when this session starts. Persists on the card so Resume uses the same model.";
 
-function ClaudeModelField({ value, onChange }: ChoiceProps) {
-  const listed = selectableModels.map((model) => ({ value: model.value, label: model.label }));
-  // A model outside the list, such as a local one, stays chosen and visible.
-  const isListed = !value || listed.some((option) => option.value === value);
-  return (
-    <Field label="Model" help={MODEL_HELP}>
-      <SearchableSelect
-        value={value || null}
-        options={isListed ? listed : [{ value, label: modelLabel(value) }, ...listed]}
-        placeholder="Search models…"
-        emptyLabel={modelLabel("")}
-        onChange={(model) => onChange(model ?? "")}
-      />
-    </Field>
-  );
-}
-
 function AgentModelField({ models, value, onChange }: ChoiceProps & { models: TaskData["models"] }) {
   const { list, isLoading } = models;
   return (
@@ -171,8 +157,6 @@ interface BaseBranchFieldProps extends ChoiceProps {
 }
 
 export function BaseBranchField({ branches, current, value, onChange }: BaseBranchFieldProps) {
-  const local = branches.filter(({ isRemote }) => !isRemote);
-  const remote = branches.filter(({ isRemote }) => isRemote);
   return (
     <Field
       label="Base Branch"
@@ -181,25 +165,8 @@ export function BaseBranchField({ branches, current, value, onChange }: BaseBran
       <Select value={value} onChange={(event) => onChange(event.target.value)}>
         {/* The defaults may name a branch, a tag or a commit that is not in the list. */}
         {!branches.some(({ name }) => name === value) && <option value={value}>{value || "main"}</option>}
-        {local.map(({ name, version }) => (
-          <option key={name} value={name}>
-            {name + (version ? ` — ${version}` : "") + (name === current ? " (current)" : "")}
-          </option>
-        ))}
-        {remote.map(({ name }) => (
-          <option key={name} value={name} className="text-faint">
-            {name}
-          </option>
-        ))}
+        {branchOptions(branches, current)}
       </Select>
     </Field>
-  );
-}
-
-function optionOf({ value, label }: { value: string; label: string }) {
-  return (
-    <option key={value} value={value}>
-      {label}
-    </option>
   );
 }

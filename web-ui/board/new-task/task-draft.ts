@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../../kit/listeners.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { newForm, type TaskForm } from "./form-state.js";
 
@@ -32,7 +33,7 @@ export class TaskDraft {
   uploads: Promise<void> = Promise.resolve();
   failedUploads = 0;
   private state: DraftState;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   constructor(initialValues?: NewTaskInitialValues) {
     this.state = { form: newForm(initialValues), progress: { press: null, isStarting: false, ...OF_PROMPT } };
@@ -72,16 +73,11 @@ export class TaskDraft {
 
   readonly getState = (): DraftState => this.state;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  readonly subscribe = this.listeners.add;
 
   private set(state: DraftState): void {
     this.state = state;
-    for (const listener of this.listeners) listener();
+    this.listeners.tell();
   }
 }
 

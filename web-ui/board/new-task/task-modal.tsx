@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
@@ -100,11 +101,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
             }
           />
         </div>
-        {data.failure && (
-          <p role="alert" className="text-blocked wrap-anywhere">
-            {data.failure}
-          </p>
-        )}
+        <Failure>{data.failure}</Failure>
         <Field label="Title">
           <Input
             ref={title}

@@ -1,13 +1,10 @@
-import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
-import { server } from "../../kit/rpc.js";
-import { CheckList, toggled } from "../../shell/cards/check-list.js";
+import { toggled } from "../../shell/cards/check-list.js";
 import { FoldingSection } from "../../shell/cards/folding-section.js";
-import { pageCache } from "../../shell/page-cache.js";
+import { McpServerList, PreCommandList, ProjectKeywords } from "../../shell/cards/tool-lists.js";
 import type { SectionName } from "./form-state.js";
 import { docServers, type ResolvedForm } from "./resolve-form.js";
 import { type TaskDraft, useDraftState } from "./task-draft.js";
-import { commandRows, mcpRows } from "./tool-rows.js";
 import type { TaskData } from "./use-task-data.js";
 
 interface TaskSectionsProps {
@@ -35,11 +32,8 @@ export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps)
         help="Slash commands typed into the terminal before your prompt — used to load skills, set context, or prime the session. Sourced from ~/.claude/commands/ and the project's .claude/commands/."
         {...fold("preCommands", sections.preCommands ?? false)}
       >
-        <CheckList
-          isLoading={data.commands.isPending}
-          loadingText="Loading commands..."
-          emptyText="No slash commands found in ~/.claude/commands/ or this project's .claude/commands/."
-          rows={commandRows(data.commands.data)}
+        <PreCommandList
+          query={data.commands}
           chosen={preCommands}
           onChange={(chosen) => draft.change({ preCommands: chosen })}
         />
@@ -52,24 +46,14 @@ export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps)
         help="Soft hint to Claude about which MCP servers to favor for this task. All configured MCPs always load — this just tells Claude which to prefer."
         {...fold("mcps", sections.mcps ?? docServers(data.answers).length > 0)}
       >
-        <CheckList
-          isLoading={data.mcps.isPending}
-          loadingText="Loading MCP servers..."
-          emptyText="No MCP servers configured in ~/.claude.json, ~/.claude/settings.json, or this project's .mcp.json."
-          rows={mcpRows(data.mcps.data)}
+        <McpServerList
+          query={data.mcps}
           chosen={mcps}
           onChange={(chosen) => draft.change({ mcps: chosen })}
         />
         {data.project && (
           <div className="mt-4">
-            <DocKeywordsEditor
-              keywords={data.project.context7Keywords ?? []}
-              onSave={async (context7Keywords) => {
-                await server.project.updateMeta.mutate({ slug, context7Keywords });
-                await pageCache.project.get.invalidate();
-              }}
-              onSuggest={() => server.project.suggestDocKeywords.query({ slug })}
-            />
+            <ProjectKeywords slug={slug} keywords={data.project.context7Keywords} />
           </div>
         )}
       </FoldingSection>

@@ -1,4 +1,4 @@
-import { Select } from "../../kit/select.js";
+import { optionsOf, Select } from "../../kit/select.js";
 import { groupTemplates, type ScopedTemplate } from "./templates.js";
 
 interface TemplateSelectProps {
@@ -24,11 +24,7 @@ export function TemplateSelect({ templates, onChoose }: TemplateSelectProps) {
       >
         <option value="">-- Start from scratch or pick a template --</option>
         {groupTemplates(templates).map(({ name, options }) => {
-          const rows = options.map(({ value, label }) => (
-            <option key={value} value={value}>
-              {label}
-            </option>
-          ));
+          const rows = optionsOf(options);
           if (name === null) return rows;
           return (
             <optgroup key={name} label={name}>

@@ -1,17 +1,18 @@
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { formatDateOrNever } from "../../shell/card-texts.js";
 import { formatCompactNumber, formatHours, formatUsd } from "../../shell/usage/formats.js";
 import { RankedBarChart } from "../../shell/usage/ranked-bar-chart.js";
 import { StatTile } from "../../shell/usage/stat-tile.js";
-import { StatsFailure, StatsSection, StatsWaiting, StatTiles } from "./stats-section.js";
+import { StatsSection, StatsWaiting, StatTiles } from "./stats-section.js";
 
 type Stats = RpcOutputs["usage"]["projectStats"];
 
 /** What the team cloud has measured of the project's board. */
 export function BoardStats({ slug }: { slug: string }) {
   const { data, error } = rpc.usage.projectStats.useQuery({ slug }, { retry: false });
-  if (error) return <StatsFailure>{`Could not load board stats: ${errorSentence(error)}`}</StatsFailure>;
+  if (error) return <Failure>{`Could not load board stats: ${errorSentence(error)}`}</Failure>;
   if (!data) return <StatsWaiting />;
   const { cards, columns, time, trackedSince } = data;
   return (

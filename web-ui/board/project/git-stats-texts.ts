@@ -1,3 +1,5 @@
+import { counted } from "../../kit/counted.js";
+
 const DAY_MS = 86_400_000;
 const DAYS_PER_MONTH = 30.44;
 
@@ -16,10 +18,6 @@ export function repositoryAge(firstCommitAt: string | null, now: number): string
   if (months < MIN_YEARS_MONTHS) return counted(months, "month");
   const years = counted(Math.floor(months / 12), "year");
   return months % 12 > 0 ? `${years} ${counted(months % 12, "month")}` : years;
-}
-
-function counted(count: number, unit: string): string {
-  return `${count} ${unit}${count === 1 ? "" : "s"}`;
 }
 
 /** "45%" of a share between 0 and 1. */

@@ -1,6 +1,7 @@
 import { keepPreviousData } from "@tanstack/react-query";
 import { type ReactNode, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { formatDateOrNever } from "../../shell/card-texts.js";
@@ -9,7 +10,7 @@ import { DailyUsageChart } from "../../shell/usage/daily-usage-chart.js";
 import { formatCompactNumber } from "../../shell/usage/formats.js";
 import { StatTile } from "../../shell/usage/stat-tile.js";
 import { monthLabel, repositoryAge, shareText } from "./git-stats-texts.js";
-import { StatsFailure, StatsSection, StatsWaiting, StatTiles } from "./stats-section.js";
+import { StatsSection, StatsWaiting, StatTiles } from "./stats-section.js";
 
 type History = RpcOutputs["project"]["gitStats"];
 type HistoryStats = Extract<History["result"], { state: "ok" }>["stats"];
@@ -54,7 +55,7 @@ export function GitStats({ slug }: { slug: string }) {
       }
     >
       {error ? (
-        <StatsFailure>{`Could not read the git history: ${errorSentence(error)}`}</StatsFailure>
+        <Failure>{`Could not read the git history: ${errorSentence(error)}`}</Failure>
       ) : !data || isPlaceholderData ? (
         <StatsWaiting />
       ) : data.result.state === "ok" ? (

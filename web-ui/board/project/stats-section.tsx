@@ -31,11 +31,3 @@ export function StatsWaiting() {
     </p>
   );
 }
-
-export function StatsFailure({ children }: { children: string }) {
-  return (
-    <p role="alert" className="text-blocked wrap-anywhere">
-      {children}
-    </p>
-  );
-}

@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
@@ -134,7 +135,7 @@ function LabelNote({ rows }: { rows: readonly Row[] }) {
   const kept = rows.filter(({ isIncluded }) => isIncluded).length;
   return (
     <p className="mr-auto min-w-0 flex-1 basis-64 text-label text-faint">
-      {`${kept} kept, ${rows.length - kept} skipped · All ${rows.length} ${rows.length === 1 ? "thread" : "threads"} get the `}
+      {`${kept} kept, ${rows.length - kept} skipped · All ${counted(rows.length, "thread")} get the `}
       <code className="font-mono text-muted">Plenara/Imported</code>
       {" label (skipped ones too, so they don't come back next time)"}
     </p>

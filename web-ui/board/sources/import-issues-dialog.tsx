@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
@@ -100,11 +101,7 @@ function Issues({ slug, provider, ticked, onTick }: IssuesProps) {
   const { data: listing, error } = rpc.integrations.listIssues.useQuery({ slug, provider }, { retry: false });
   const [isChanging, setChanging] = useState(false);
   if (error) {
-    return (
-      <p role="alert" className="text-blocked wrap-anywhere">
-        {errorSentence(error, "Could not load tasks.")}
-      </p>
-    );
+    return <Failure>{errorSentence(error, "Could not load tasks.")}</Failure>;
   }
   if (!listing) {
     return (

@@ -1,3 +1,4 @@
+import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 type Issue = RpcOutputs["integrations"]["listIssues"]["tasks"][number];
@@ -14,7 +15,7 @@ export function importSummary(result: RpcOutputs["integrations"]["importTasks"])
   const { created, skipped, failed, enhancing } = result;
   const count = created.length;
   const parts = [
-    count > 0 ? `Imported ${count} ${count === 1 ? "task" : "tasks"}` : "Nothing imported",
+    count > 0 ? `Imported ${counted(count, "task")}` : "Nothing imported",
     ...(skipped > 0 ? [`${skipped} already imported`] : []),
     ...(failed.length > 0 ? [`${failed.length} failed`] : []),
   ];

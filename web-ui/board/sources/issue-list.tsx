@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { Input } from "../../kit/input.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import { matchingIssues } from "./import-issues.js";
@@ -23,7 +24,7 @@ export function IssueList({ listing, ticked, onTick }: IssueListProps) {
     }
     onTick(next);
   };
-  const placeholder = `Search ${tasks.length} ${tasks.length === 1 ? "task" : "tasks"}…`;
+  const placeholder = `Search ${counted(tasks.length, "task")}…`;
   return (
     <div className="flex flex-col gap-2">
       <div className="flex gap-2">

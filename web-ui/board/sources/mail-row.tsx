@@ -3,6 +3,7 @@ import { Avatar } from "../../kit/avatar.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { ExternalLink } from "../../kit/external-link.js";
+import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
 import { Input, Textarea } from "../../kit/input.js";
@@ -71,11 +72,7 @@ export function MailRow({ row, onChange, reply }: MailRowProps) {
         </div>
         {!reply && <CardFields row={row} onChange={onChange} />}
       </div>
-      {row.failure && (
-        <p role="alert" className="text-blocked wrap-anywhere">
-          {row.failure}
-        </p>
-      )}
+      <Failure>{row.failure}</Failure>
     </li>
   );
 }

@@ -1,3 +1,4 @@
+import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type MailDraft = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number];
@@ -82,7 +83,7 @@ function attachmentLine({ email, attachmentDir }: MailRow): string[] {
   if (files.length === 0) return [];
   const names = files.map(({ filename }) => filename || "(unnamed)").join(", ");
   if (attachmentDir) return [`ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`];
-  const count = `${files.length} ${files.length === 1 ? "file" : "files"}`;
+  const count = counted(files.length, "file");
   return [`ATTACHMENTS: ${names} (${count} — not downloaded; open in Gmail to access)`];
 }
 
@@ -116,5 +117,5 @@ export function createLabel(rows: readonly MailRow[]): string {
   const skipped = rows.length - kept;
   if (rows.length > 0 && kept === 0) return `Skip ${skipped} (label only)`;
   if (skipped > 0) return `Create ${kept} + skip ${skipped}`;
-  return `Create ${kept} ${kept === 1 ? "card" : "cards"}`;
+  return `Create ${counted(kept, "card")}`;
 }

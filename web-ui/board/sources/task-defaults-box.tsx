@@ -2,18 +2,16 @@ import { type ReactNode, useId, useState } from "react";
 import { effortChoices, isolationChoices } from "../../../common/card-defaults.js";
 import { Badge, MonoText } from "../../kit/badge.js";
 import { Field } from "../../kit/field.js";
-import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
 import { Icon } from "../../kit/icon.js";
-import { rpc, server } from "../../kit/rpc.js";
-import { Select } from "../../kit/select.js";
+import { rpc } from "../../kit/rpc.js";
+import { optionsOf, Select } from "../../kit/select.js";
 import { Switch } from "../../kit/switch.js";
 import type { Tone } from "../../kit/tone.js";
-import { CheckList, toggled } from "../../shell/cards/check-list.js";
+import { toggled } from "../../shell/cards/check-list.js";
 import { RepoPicker } from "../../shell/cards/repo-picker.js";
-import { pageCache } from "../../shell/page-cache.js";
+import { McpServerList, PreCommandList, ProjectKeywords } from "../../shell/cards/tool-lists.js";
 import { BaseBranchField } from "../new-task/run-fields.js";
-import { commandRows, mcpRows } from "../new-task/tool-rows.js";
 import { summarizeDefaults, type TaskDefaults } from "./build-tasks-form.js";
 import { SKILLS_FRESH_MS } from "./usual-skills.js";
 
@@ -64,7 +62,7 @@ function RunChoices({ slug, value, prompt, onChange }: TaskDefaultsBoxProps) {
             onChange({ effort: effortChoices.find((choice) => choice.value === target.value)?.value })
           }
         >
-          {effortChoices.map(optionOf)}
+          {optionsOf(effortChoices)}
         </Select>
       </Field>
       <BaseBranchField
@@ -87,18 +85,10 @@ function RunChoices({ slug, value, prompt, onChange }: TaskDefaultsBoxProps) {
             onChange({ isolation: target.value === "direct" ? "direct" : "worktree" })
           }
         >
-          {isolationChoices.map(optionOf)}
+          {optionsOf(isolationChoices)}
         </Select>
       </Field>
     </div>
-  );
-}
-
-function optionOf({ value, label }: { value: string; label: string }) {
-  return (
-    <option key={value} value={value}>
-      {label}
-    </option>
   );
 }
 
@@ -161,11 +151,8 @@ function ToolChoices({ slug, value, onChange }: TaskDefaultsBoxProps) {
         tone="running"
         note="Run before the prompt on every extracted task"
       >
-        <CheckList
-          isLoading={commands.isPending}
-          loadingText="Loading commands..."
-          emptyText="No slash commands found in ~/.claude/commands/ or this project's .claude/commands/."
-          rows={commandRows(commands.data)}
+        <PreCommandList
+          query={commands}
           chosen={value.preCommands}
           onChange={(preCommands) => onChange({ preCommands })}
         />
@@ -176,25 +163,9 @@ function ToolChoices({ slug, value, onChange }: TaskDefaultsBoxProps) {
         tone="done"
         note="Prefer for every extracted task"
       >
-        <CheckList
-          isLoading={mcps.isPending}
-          loadingText="Loading MCP servers..."
-          emptyText="No MCP servers configured in ~/.claude.json, ~/.claude/settings.json, or this project's .mcp.json."
-          rows={mcpRows(mcps.data)}
-          chosen={value.mcps}
-          onChange={(chosen) => onChange({ mcps: chosen })}
-        />
+        <McpServerList query={mcps} chosen={value.mcps} onChange={(chosen) => onChange({ mcps: chosen })} />
       </ChoiceSection>
-      {project && (
-        <DocKeywordsEditor
-          keywords={project.context7Keywords ?? []}
-          onSave={async (context7Keywords) => {
-            await server.project.updateMeta.mutate({ slug, context7Keywords });
-            await pageCache.project.get.invalidate();
-          }}
-          onSuggest={() => server.project.suggestDocKeywords.query({ slug })}
-        />
-      )}
+      {project && <ProjectKeywords slug={slug} keywords={project.context7Keywords} />}
     </>
   );
 }

@@ -3,13 +3,13 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { ErrorBox } from "./error-box.js";
 import { Pills } from "./pills.js";
 import { TicketBrowser } from "./ticket-browser.js";
 import type { PickProps } from "./ticket-list.js";
 import { TicketSearch } from "./ticket-search.js";
-import { useShown } from "./use-shown.js";
 
 const MODES = { search: "Search", browse: "Browse" } as const;
 
@@ -23,7 +23,7 @@ export function TeamworkTicketImport({ onClose, onPicked }: TeamworkTicketImport
   const [mode, setMode] = useState<keyof typeof MODES>("search");
   const [loadingId, setLoadingId] = useState<number | null>(null);
   const [pickError, setPickError] = useState<string | null>(null);
-  const isShown = useShown();
+  const isShown = useIsShown();
   const pick = async (ticketId: number) => {
     setPickError(null);
     setLoadingId(ticketId);

@@ -2,6 +2,7 @@ import { useId, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
 import { useFileDrop, useStrayDropGuard } from "../../shell/cards/use-file-drop.js";
@@ -127,11 +128,9 @@ export function TranscriptField({ value, onChange }: TranscriptFieldProps) {
           </div>
         )}
       </div>
-      {error && (
-        <p id={errorId} role="alert" className="text-label text-blocked wrap-anywhere">
-          {error}
-        </p>
-      )}
+      <Failure id={errorId} className="text-label">
+        {error}
+      </Failure>
     </div>
   );
 }

@@ -2,10 +2,10 @@ import { useEffect, useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { type ImportStep, importMail } from "./import-mail.js";
 import { type MailRow, rowOf, titleOf } from "./mail-rows.js";
 import { replyToMail } from "./reply-to-mail.js";
-import { useShown } from "./use-shown.js";
 
 export type MailMode = "latest" | "sender";
 
@@ -31,7 +31,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
   /** The question whose answer counts. */
   const question = useRef<object | null>(null);
   const isCancelled = useRef(false);
-  const isShown = useShown();
+  const isShown = useIsShown();
 
   /** An answer that is on its way belongs to another mode or sender. */
   const dropAnswer = () => {

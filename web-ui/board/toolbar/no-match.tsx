@@ -12,7 +12,10 @@ interface NoMatchProps {
   onOpenElsewhere: (projectSlug: string, cardId: string) => void;
 }
 
-/** Stands for the cards when none matches: the one that is searched for may lie on another board. */
+/**
+ * Stands for the cards when none matches: the one that is searched for may lie on another board. It lies over the
+ * empty columns, so that nothing moves while somebody types.
+ */
 export function NoMatch({ search, projectSlug, onOpen, onOpenElsewhere }: NoMatchProps) {
   const query = search.trim();
   const found = rpc.board.findCardById.useQuery(
@@ -22,22 +25,26 @@ export function NoMatch({ search, projectSlug, onOpen, onOpenElsewhere }: NoMatc
   const open = ({ id, project_slug }: FoundCard) =>
     project_slug === projectSlug ? onOpen(id) : onOpenElsewhere(project_slug, id);
   return (
-    <div role="status" className="flex flex-col items-start gap-1 px-4 pt-1 pb-4">
-      <p className="text-muted wrap-anywhere">{`No cards match "${search}" on this board.`}</p>
-      {found?.map((card) => (
-        <Button
-          key={`${card.project_slug}/${card.id}`}
-          type="button"
-          variant="ghost"
-          size="sm"
-          className="-ml-2.5"
-          onClick={() => open(card)}
-        >
-          <span className="font-mono text-faint">{card.id}</span>
-          <span className="truncate text-ink">{card.title}</span>
-          <span className="truncate">{`— ${card.project_name}, ${card.column_id}`}</span>
-        </Button>
-      ))}
+    <div className="relative z-1 h-0 shrink-0">
+      <div
+        role="status"
+        className="absolute top-32 left-1/2 flex w-max max-w-[calc(100%-2rem)] -translate-x-1/2 flex-col items-center gap-1"
+      >
+        <p className="text-muted wrap-anywhere">{`No cards match "${search}" on this board.`}</p>
+        {found?.map((card) => (
+          <Button
+            key={`${card.project_slug}/${card.id}`}
+            type="button"
+            variant="ghost"
+            size="sm"
+            onClick={() => open(card)}
+          >
+            <span className="font-mono text-faint">{card.id}</span>
+            <span className="truncate text-ink">{card.title}</span>
+            <span className="truncate">{`— ${card.project_name}, ${card.column_id}`}</span>
+          </Button>
+        ))}
+      </div>
     </div>
   );
 }

@@ -12,8 +12,8 @@ import {
   unassignedCount,
 } from "../../shell/card-owner.js";
 import type { ListedCard } from "../../shell/cards/types.js";
-import { useWhoami } from "../../shell/cloud-user.js";
 import { readStored, writeStored } from "../../shell/stored.js";
+import { useMe } from "../../shell/use-me.js";
 import type { Owner } from "../board-records.js";
 
 const FRESH_MS = 60_000;
@@ -71,14 +71,4 @@ export function useOwnerFilter(board: FilteredBoard): BoardOwners {
     [isNobodys, filter],
   );
   return { filter, effective, choose, me, counts, unassigned, nameOf };
-}
-
-function useMe(): { me: Me; isLoading: boolean } {
-  const whoami = useWhoami();
-  const teamwork = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS });
-  const teamworkId = teamwork.data?.id ?? null;
-  const name = whoami.data?.name.trim() ?? "";
-  const sub = whoami.data?.quellanSub ?? null;
-  const me = useMemo(() => ({ teamworkId, name, sub }), [teamworkId, name, sub]);
-  return { me, isLoading: whoami.isPending || teamwork.isPending };
 }

@@ -56,30 +56,23 @@ export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: 
           />
         </div>
       )}
-      <div className="flex min-h-12 flex-wrap items-center gap-2 px-3 py-2">
+      <div className="flex min-h-12 flex-wrap items-center justify-end gap-2 px-3 py-2">
         <SessionButtons open={open} controls={controls} actions={actions} />
         <TimeButtons open={open} />
-        <div className="ml-auto flex flex-wrap items-center justify-end gap-2">
-          {controls.design && <DesignButtons open={open} design={design} publish={publish} />}
-          <Button
-            type="button"
-            variant="ghost"
-            size="sm"
-            aria-pressed={hasChanges}
-            title={hasChanges ? "Hide changes panel (wider terminal)" : "Show changes panel"}
-            onClick={() => showChanges.set(!hasChanges)}
-          >
-            <Icon name={hasChanges ? "play" : "chevron-left"} className="size-3" />
-            {hasChanges ? " Hide Changes" : " Show Changes"}
-          </Button>
-          <DropdownMenu
-            trigger="More ▾"
-            triggerVariant="ghost"
-            items={items}
-            align="right"
-            placement="above"
-          />
-        </div>
+        <span className="-ml-2 mr-auto" />
+        {controls.design && <DesignButtons open={open} design={design} publish={publish} />}
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          aria-pressed={hasChanges}
+          title={hasChanges ? "Hide changes panel (wider terminal)" : "Show changes panel"}
+          onClick={() => showChanges.set(!hasChanges)}
+        >
+          <Icon name={hasChanges ? "play" : "chevron-left"} className="size-3" />
+          {hasChanges ? " Hide Changes" : " Show Changes"}
+        </Button>
+        <DropdownMenu trigger="More ▾" triggerVariant="ghost" items={items} align="right" placement="above" />
       </div>
       <CompletionProgressToast slug={slug} taskId={cardId} active={isCompleting} />
     </footer>

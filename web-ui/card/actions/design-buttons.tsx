@@ -31,7 +31,9 @@ export function DesignButtons({ open: { card }, design, publish }: DesignButtons
           {`Open ${label || designId} in Studio`}
         </Button>
       ))}
-      {!gate.on && <FeatureGateReason reason={gate.reason} className="min-w-36 max-w-80 flex-1 text-right" />}
+      {!gate.on && (
+        <FeatureGateReason reason={gate.reason} className="w-0 min-w-16 max-w-max grow truncate" />
+      )}
       <Button
         type="button"
         variant="ghost"

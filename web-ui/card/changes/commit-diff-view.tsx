@@ -1,4 +1,5 @@
 import { MonoText } from "../../kit/badge.js";
+import { counted } from "../../kit/counted.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { DiffCutNote } from "../../shell/diff/diff-cut-note.js";
@@ -27,7 +28,7 @@ export function CommitDiffView({ slug, commitHash }: CommitDiffViewProps) {
       <DiffCutNote truncated={truncated} />
       <header className="flex min-h-10 shrink-0 items-center gap-3 border-b border-hairline px-4">
         <MonoText>{commitHash.slice(0, 12)}</MonoText>
-        <span className="digits">{`${files.length} ${files.length === 1 ? "file" : "files"} changed`}</span>
+        <span className="digits">{`${counted(files.length, "file")} changed`}</span>
       </header>
       {files.length > 0 && (
         <ul

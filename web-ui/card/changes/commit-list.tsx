@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { MonoText } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
 import { Skeleton } from "../../kit/loading.js";
@@ -6,7 +7,6 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { useAge } from "../../shell/clock.js";
-import { appearLate } from "../appear-late.js";
 import { FailedRead } from "../failed-read.js";
 import { commitAge } from "./ages.js";
 import { LineCounts } from "./line-counts.js";

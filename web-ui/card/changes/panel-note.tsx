@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { classNames } from "../../kit/class-names.js";
-import { appearLate } from "../appear-late.js";
 
 interface PanelNoteProps {
   isLoading?: boolean;

@@ -1,3 +1,4 @@
+import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
@@ -31,9 +32,7 @@ export function WorkingChangesSummary({ slug }: { slug: string }) {
   return (
     <div className="flex flex-col gap-3 p-4">
       <p className="flex items-baseline gap-2">
-        <span className="digits font-medium">
-          {`${changedFiles} ${changedFiles === 1 ? "file" : "files"} changed`}
-        </span>
+        <span className="digits font-medium">{`${counted(changedFiles, "file")} changed`}</span>
         <LineCounts insertions={insertions} deletions={deletions} />
       </p>
       <p className="rounded-control border border-hairline px-3 py-2 text-muted">

@@ -5,7 +5,7 @@ export type ProjectComment = RpcOutputs["board"]["allComments"][number];
 const DAY_MS = 86_400_000;
 
 /** Only what is not older. */
-export const SPANS_MS = { all: Number.POSITIVE_INFINITY, today: DAY_MS, week: 7 * DAY_MS };
+const SPANS_MS = { all: Number.POSITIVE_INFINITY, today: DAY_MS, week: 7 * DAY_MS };
 export type When = keyof typeof SPANS_MS;
 export type Who = "all" | "mine" | "fromMe";
 

@@ -1,4 +1,5 @@
 import { useId, useRef } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -12,7 +13,6 @@ import { useMyCloudName } from "../../shell/cloud-user.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
-import { appearLate } from "../appear-late.js";
 import type { CardSectionProps } from "../card-props.js";
 import { FailedRead } from "../failed-read.js";
 import { CommentRow } from "./comment-row.js";

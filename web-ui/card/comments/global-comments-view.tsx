@@ -1,5 +1,7 @@
 import { useMemo, useState } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { Badge } from "../../kit/badge.js";
+import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { useReadFailure } from "../../kit/read-failure.js";
@@ -7,7 +9,6 @@ import { rpc } from "../../kit/rpc.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
 import { useNow } from "../../shell/clock.js";
 import { useMyCloudName, useMyIdentitySub } from "../../shell/cloud-user.js";
-import { appearLate } from "../appear-late.js";
 import { FailedRead } from "../failed-read.js";
 import {
   type CardComments,
@@ -152,8 +153,4 @@ function CardBlock({ card, onOpen }: { card: CardComments; onOpen: () => void })
       </ol>
     </article>
   );
-}
-
-function counted(count: number, thing: string): string {
-  return `${count} ${thing}${count === 1 ? "" : "s"}`;
 }

@@ -1,6 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
@@ -11,7 +13,6 @@ import { pageCache } from "../../shell/page-cache.js";
 import type { ReviewComment } from "../../shell/reviews/review-texts.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText } from "../../shell/unsent-text.js";
-import { appearLate } from "../appear-late.js";
 import type { ReviewThreadsPanelProps } from "../card-props.js";
 import { FailedRead } from "../failed-read.js";
 import { ReviewThreadRow } from "./review-thread-row.js";
@@ -45,7 +46,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   const apply = useAction(rpc.review.applyThreads, {
     trpc: longCall,
     onDone: ({ threadCount }) => {
-      showToast(`Started a revision session for ${threadCountText(threadCount)}.`, "success");
+      showToast(`Started a revision session for ${counted(threadCount, "thread")}.`, "success");
       select(new Set());
       onApplied();
     },
@@ -121,7 +122,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
         {newCount > 0 && <Badge tone="accent">{`${newCount} new`}</Badge>}
         <p className="digits min-w-0 flex-1 text-muted">
           {threadIds.length > 0
-            ? `${threadCountText(threadIds.length)} selected`
+            ? `${counted(threadIds.length, "thread")} selected`
             : "Select active threads to apply with Claude."}
         </p>
         <Button
@@ -169,8 +170,4 @@ function useNewCount(design: ReviewedDesign, comments: readonly ReviewComment[] 
 
 function refresh(design: ReviewedDesign) {
   return Promise.all([pageCache.review.comments.invalidate(design), pageCache.review.inbox.invalidate()]);
-}
-
-function threadCountText(count: number): string {
-  return `${count} ${count === 1 ? "thread" : "threads"}`;
 }

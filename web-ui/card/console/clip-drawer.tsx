@@ -1,13 +1,14 @@
 import { useState } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
+import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { appearLate } from "../appear-late.js";
 import { FailedRead } from "../failed-read.js";
 import { copyText } from "./copy-text.js";
 import { DayTime } from "./day-time-text.js";
@@ -106,7 +107,7 @@ function ClipRow({ clip, isOpen, onToggle, onDelete }: ClipRowProps) {
             {lines.slice(0, 2).join("\n")}
           </span>
           <span className="mt-1 flex flex-wrap gap-x-2.5 text-label text-faint">
-            <span className="digits">{`${count} line${count === 1 ? "" : "s"}`}</span>
+            <span className="digits">{counted(count, "line")}</span>
             <span className="max-w-[min(100%,12rem)] truncate">{cardTitle}</span>
             <DayTime iso={createdAt} />
           </span>

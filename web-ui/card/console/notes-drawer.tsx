@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { appearLate } from "../appear-late.js";
 import { FailedRead } from "../failed-read.js";
 import { composerLimit } from "./composer-height.js";
 import { NoteComposer } from "./note-composer.js";

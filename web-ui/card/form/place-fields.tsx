@@ -2,7 +2,8 @@ import { effortChoices } from "../../../common/card-defaults.js";
 import type { Isolation } from "../../../common/records/board.js";
 import { Field } from "../../kit/field.js";
 import { rpc } from "../../kit/rpc.js";
-import { Select } from "../../kit/select.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { branchOptions } from "../../shell/cards/branch-options.js";
 import type { CardFieldsProps } from "./card-fields.js";
 import { useColumns } from "./use-columns.js";
 
@@ -74,11 +75,7 @@ function ChoiceField<Value extends string>({ label, choices, value, onChange }: 
           if (choice) onChange(choice.value);
         }}
       >
-        {choices.map((choice) => (
-          <option key={choice.value} value={choice.value}>
-            {choice.label}
-          </option>
-        ))}
+        {optionsOf(choices)}
       </Select>
     </Field>
   );
@@ -91,20 +88,7 @@ function BaseBranchField({ open: { slug, edits }, card }: CardFieldsProps) {
     <Field label="Base Branch">
       <Select value={baseRef} onChange={({ target }) => edits.choose({ baseRef: target.value })}>
         {!branches.some(({ name }) => name === baseRef) && <option value={baseRef}>{baseRef}</option>}
-        {branches
-          .filter(({ isRemote }) => !isRemote)
-          .map(({ name, version }) => (
-            <option key={name} value={name}>
-              {name + (version ? ` — ${version}` : "") + (name === current ? " (current)" : "")}
-            </option>
-          ))}
-        {branches
-          .filter(({ isRemote }) => isRemote)
-          .map(({ name }) => (
-            <option key={name} value={name} className="text-faint">
-              {name}
-            </option>
-          ))}
+        {branchOptions(branches, current)}
       </Select>
     </Field>
   );

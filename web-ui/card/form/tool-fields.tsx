@@ -1,19 +1,12 @@
 import { useState } from "react";
-import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
-import { rpc, server } from "../../kit/rpc.js";
-import { CheckList, toggled } from "../../shell/cards/check-list.js";
+import { rpc } from "../../kit/rpc.js";
+import { toggled } from "../../shell/cards/check-list.js";
 import { FoldingSection } from "../../shell/cards/folding-section.js";
-import { pageCache } from "../../shell/page-cache.js";
+import { McpServerList, PreCommandList, ProjectKeywords } from "../../shell/cards/tool-lists.js";
 import type { CardFieldsProps } from "./card-fields.js";
 
 const SKILLS_FRESH_MS = 300_000;
-
-const mcpTags: Record<string, string> = {
-  project: "project",
-  "user-settings": "settings",
-  "claude-cli": "active",
-};
 
 /** What the agent is to use. */
 export function ToolFields(props: CardFieldsProps) {
@@ -75,16 +68,8 @@ function Skills({ open: { slug, edits }, card: { skills = [] }, search, onSearch
 function PreCommands({ open: { slug, edits }, card: { preCommands = [] } }: CardFieldsProps) {
   const query = rpc.board.listAvailableCommands.useQuery({ slug });
   return (
-    <CheckList
-      isLoading={query.isPending}
-      loadingText="Loading commands..."
-      emptyText="No slash commands found in ~/.claude/commands/ or this project's .claude/commands/."
-      rows={(query.data ?? []).map(({ name, source, plugin, description }) => ({
-        value: name,
-        label: `/${name}`,
-        tag: source === "project" ? "project" : plugin,
-        description,
-      }))}
+    <PreCommandList
+      query={query}
       chosen={preCommands}
       onChange={(chosen) => edits.choose({ preCommands: chosen })}
     />
@@ -95,26 +80,8 @@ function McpServers({ open: { slug, edits, project }, card: { mcps = [] } }: Car
   const query = rpc.board.listAvailableMcps.useQuery({ slug });
   return (
     <div className="flex flex-col gap-4">
-      <CheckList
-        isLoading={query.isPending}
-        loadingText="Loading MCP servers..."
-        emptyText="No MCP servers configured in ~/.claude.json, ~/.claude/settings.json, or this project's .mcp.json."
-        rows={(query.data ?? []).map(({ name, source }) => ({
-          value: name,
-          label: name,
-          tag: mcpTags[source] ?? "global",
-        }))}
-        chosen={mcps}
-        onChange={(chosen) => edits.choose({ mcps: chosen })}
-      />
-      <DocKeywordsEditor
-        keywords={project?.context7Keywords ?? []}
-        onSave={async (context7Keywords) => {
-          await server.project.updateMeta.mutate({ slug, context7Keywords });
-          await pageCache.project.get.invalidate();
-        }}
-        onSuggest={() => server.project.suggestDocKeywords.query({ slug })}
-      />
+      <McpServerList query={query} chosen={mcps} onChange={(chosen) => edits.choose({ mcps: chosen })} />
+      <ProjectKeywords slug={slug} keywords={project?.context7Keywords} />
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { isRecord, readStored, writeStored } from "../../shell/stored.js";
+import { onStored, readStored, recordOf, tellStored, writeStored } from "../../shell/stored.js";
 
 const KEY = "voxbury:inboxCollapsed";
 
@@ -16,7 +16,7 @@ export function setInboxCollapsed(slugs: readonly string[], isFolded: boolean): 
   folded = { ...read(), ...Object.fromEntries(slugs.map((slug) => [slug, isFolded])) };
   text = JSON.stringify(folded);
   writeStored(KEY, text);
-  window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
+  tellStored(KEY);
 }
 
 function read() {
@@ -24,23 +24,11 @@ function read() {
   // Without storage, the choice lasts until the page reloads.
   if (stored !== null && stored !== text) {
     text = stored;
-    folded = parse(stored);
+    folded = recordOf(stored);
   }
   return folded;
 }
 
-function parse(stored: string) {
-  try {
-    const value: unknown = JSON.parse(stored);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
-}
-
-/** Other windows tell their changes in the same way. */
 function subscribe(listener: () => void): () => void {
-  const onStorage = ({ key }: StorageEvent) => (key === KEY || key === null) && listener();
-  window.addEventListener("storage", onStorage);
-  return () => window.removeEventListener("storage", onStorage);
+  return onStored(KEY, listener);
 }

@@ -1,12 +1,12 @@
 import { useMemo, useState } from "react";
+import { appearLate } from "../../kit/appear-late.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
-import { appearLate } from "../appear-late.js";
+import { useMe } from "../../shell/use-me.js";
 import { FailedRead } from "../failed-read.js";
-import { useMe } from "../rail/use-me.js";
 import { setInboxCollapsed, useInboxCollapsed } from "./folded-projects.js";
 import { cardsOfView, groupInbox, type InboxViewId, inboxViews, searchInbox } from "./inbox-cards.js";
 import { InboxProjectSection } from "./inbox-project.js";
@@ -21,7 +21,7 @@ export interface GlobalInboxProps {
 /** The open cards of every project, on this machine and in the team cloud. */
 export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
   const { cards, cloudProjects, isAdmin, isLoading, failure, tryAgain } = useInbox();
-  const me = useMe();
+  const { me } = useMe();
   const isFolded = useInboxCollapsed();
   const [viewId, setViewId] = useState<InboxViewId>("all");
   const [search, setSearch] = useState("");

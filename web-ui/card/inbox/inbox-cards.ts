@@ -60,6 +60,8 @@ export function mergeInbox(local: readonly LocalCard[], cloud: readonly CloudCar
   );
 }
 
+export { columnTone as inboxColumnTone } from "../../shell/cards/column-tone.js";
+
 export type InboxViewId = "all" | "mine" | "needs-pickup" | "in-flight" | "review";
 
 interface InboxView {
@@ -139,12 +141,6 @@ export function groupInbox(cards: readonly InboxCard[], empty: readonly CloudPro
   return [...projects.values()].sort(
     (a, b) => Number(b.joinedByMe) - Number(a.joinedByMe) || a.name.localeCompare(b.name),
   );
-}
-
-export function inboxColumnTone(columnId: string): Tone {
-  if (isInProgress(columnId)) return "running";
-  if (columnId === REVIEW_COLUMN) return "review";
-  return columnId === DONE_COLUMN ? "done" : "neutral";
 }
 
 export function inboxColumnLabel(columnId: string): string {

@@ -2,6 +2,7 @@ import { memo } from "react";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
+import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
@@ -95,7 +96,7 @@ function DeleteButton({ slug, name }: { slug: string; name: string }) {
       refreshInbox();
       if (!removal.removed) return showToast(removal.reason, "warn");
       const count = removal.cardsBackedUp;
-      const backup = ` ${count} card${count === 1 ? "" : "s"} backed up to your local board.`;
+      const backup = ` ${counted(count, "card")} backed up to your local board.`;
       showToast(`Project removed from Voxbury.${count > 0 ? backup : ""}`, "info");
     },
     onFailed: (error) => showToast(`Remove failed: ${errorSentence(error)}`, "error"),

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
 import { useCardText } from "../use-card-text.js";
@@ -38,11 +39,7 @@ function Notes({ open: { edits }, stored }: { open: OpenCard; stored: string }) 
         placeholder="Add notes about this task..."
         className="block font-mono"
       />
-      {error && (
-        <p role="alert" className="mt-1.5 text-label text-blocked wrap-anywhere">
-          {error}
-        </p>
-      )}
+      <Failure className="mt-1.5 text-label">{error}</Failure>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { readHeight } from "./panel-height.js";
+import { panelHeight } from "./panel-height.js";
 import { nextSelection, sessionTabs } from "./session-tabs.js";
 
 it.each([
@@ -9,7 +9,7 @@ it.each([
   ["-3", 120],
   ["412", 412],
 ])("opens the panel for the stored height %s at %d", (stored, height) => {
-  expect(readHeight(stored)).toBe(height);
+  expect(panelHeight.read(stored)).toBe(height);
 });
 
 type Session = NonNullable<Parameters<typeof sessionTabs>[0]>[string];

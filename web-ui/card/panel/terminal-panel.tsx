@@ -13,7 +13,7 @@ import { isShellId, projectShellId } from "../../shell/terminal/terminal-id.js";
 import { prefetchTerminal } from "../../shell/terminal/terminal-tab.js";
 import { ConsoleUtilities } from "../card-places.js";
 import { roomForStrip } from "../console/strip-room.js";
-import { clampHeight, MAX_HEIGHT_PX, MIN_HEIGHT_PX, panelHeight } from "./panel-height.js";
+import { panelHeight } from "./panel-height.js";
 import { PanelTabs } from "./panel-tabs.js";
 import { PanelTerminal } from "./panel-terminal.js";
 import { sessionTabs } from "./session-tabs.js";
@@ -101,9 +101,9 @@ export function TerminalPanel(props: TerminalPanelProps) {
           edge="top"
           label="Drag to resize terminal panel"
           size={height}
-          min={MIN_HEIGHT_PX}
-          max={MAX_HEIGHT_PX}
-          onGrow={(pixels) => panelHeight.set(clampHeight(height + pixels))}
+          min={panelHeight.min}
+          max={panelHeight.max}
+          onGrow={(pixels) => panelHeight.set(height + pixels)}
         />
       )}
       <PanelTabs

@@ -7,11 +7,11 @@ import { rpc } from "../../kit/rpc.js";
 import { isMeKnown } from "../../shell/card-owner.js";
 import { useAllCards } from "../../shell/cards/card-lists.js";
 import { storedValue } from "../../shell/sessions/stored-value.js";
+import { useMe } from "../../shell/use-me.js";
 import { CollapsedRail } from "./collapsed-rail.js";
 import { RailHeader } from "./rail-header.js";
 import { isSectionOpen, railSections, visibleCards } from "./rail-rules.js";
 import { RailSectionView } from "./rail-section.js";
-import { useMe } from "./use-me.js";
 
 export interface TaskRailProps {
   slug: string;
@@ -37,7 +37,7 @@ const isMineOnly = flag("voxbury:taskRailMineOnly");
 export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = false }: TaskRailProps) {
   const columns = rpc.board.getColumns.useQuery({ slug }, { refetchInterval: POLL_MS }).data;
   const { cards, failure } = useAllCards(slug, POLL_MS);
-  const me = useMe();
+  const { me } = useMe();
   const mineOnly = isMineOnly.use() && isMeKnown(me);
   const [folded, setFolded] = useState<Record<string, boolean>>({});
   /** The card that the list was opened over: it closes with the next one. */

@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
@@ -25,7 +26,7 @@ export function CardAttachments({ slug, cardId, fromEmail }: CardAttachmentsProp
   const fetchImages = useAction(rpc.inbox.attachImagesToCard, {
     failureText: "Couldn't fetch the images",
     onDone: ({ images }) => {
-      if (images > 0) showToast(`Pulled ${images} image${images === 1 ? "" : "s"} from the email`, "success");
+      if (images > 0) showToast(`Pulled ${counted(images, "image")} from the email`, "success");
       else showToast("That email had no images", "info");
       return cache.board.cardAssets.invalidate({ slug, cardId });
     },

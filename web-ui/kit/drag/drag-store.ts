@@ -1,4 +1,5 @@
 import type { SyntheticEvent } from "react";
+import { Listeners } from "../listeners.js";
 import {
   type ArrowKey,
   type Axis,
@@ -70,12 +71,9 @@ export class DragStore {
   press: (event: SyntheticEvent, item: ItemEntry) => void = () => {};
   /** Where the pointer was last seen, in the window. */
   pointer = { x: 0, y: 0 };
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  subscribe = this.listeners.add;
 
   lift(item: ItemEntry, isByKeys: boolean): void {
     this.droppedByKeys = null;
@@ -135,7 +133,7 @@ export class DragStore {
 
   private change(change: Partial<DragState>): void {
     this.state = { ...this.state, ...change };
-    for (const listener of this.listeners) listener();
+    this.listeners.tell();
   }
 
   private moveTo(place: DropPlace | null, message = ""): void {

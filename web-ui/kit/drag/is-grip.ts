@@ -1,7 +1,7 @@
 import { ITEM_MARK } from "./drag-store.js";
 
 /** On a control inside an item, it makes the control a place to take hold of the item all the same. */
-export const GRIP_MARK = "data-drag-grip";
+const GRIP_MARK = "data-drag-grip";
 
 const CONTROL =
   'a[href], button, input, select, textarea, label, summary, [contenteditable="true"], [role="button"]';

@@ -1,9 +1,8 @@
 import { type CompleteCardDefaults, effortChoices, isolationChoices } from "../../../common/card-defaults.js";
-import { modelLabel, selectableModels } from "../../../common/claude-models.js";
 import { Field } from "../field.js";
-import { SearchableSelect } from "../searchable-select.js";
-import { Select } from "../select.js";
+import { optionsOf, Select } from "../select.js";
 import { Switch } from "../switch.js";
+import { ClaudeModelSelect } from "./claude-model-select.js";
 
 const switches = [
   ["autoReview", "Auto-review when claude goes idle"],
@@ -25,13 +24,10 @@ export function CardDefaultsFields({ value, onChange, disabled = false }: CardDe
     <div className="@container flex flex-col gap-4">
       <div className="grid gap-4 @lg:grid-cols-[1fr_1fr_1.35fr]">
         <Field label="Model">
-          <SearchableSelect
-            value={value.model || null}
-            options={modelOptions(value.model)}
-            placeholder="Search models…"
-            emptyLabel={modelLabel("")}
+          <ClaudeModelSelect
+            value={value.model}
             disabled={disabled}
-            onChange={(model) => onChange({ model: model ?? "" })}
+            onChange={(model) => onChange({ model })}
           />
         </Field>
         <Field label="Effort Level">
@@ -40,7 +36,7 @@ export function CardDefaultsFields({ value, onChange, disabled = false }: CardDe
             disabled={disabled}
             onChange={(event) => onChange({ effort: event.target.value })}
           >
-            {effortChoices.map(optionOf)}
+            {optionsOf(effortChoices)}
           </Select>
         </Field>
         <Field label="Isolation">
@@ -49,7 +45,7 @@ export function CardDefaultsFields({ value, onChange, disabled = false }: CardDe
             disabled={disabled}
             onChange={(event) => onChange({ isolation: event.target.value })}
           >
-            {isolationChoices.map(optionOf)}
+            {optionsOf(isolationChoices)}
           </Select>
         </Field>
       </div>
@@ -65,20 +61,5 @@ export function CardDefaultsFields({ value, onChange, disabled = false }: CardDe
         ))}
       </div>
     </div>
-  );
-}
-
-/** A model outside the list, such as a local one, stays chosen and visible. */
-function modelOptions(chosen: string) {
-  const isListed = !chosen || selectableModels.some(({ value }) => value === chosen);
-  const options = selectableModels.map(({ value, label }) => ({ value, label }));
-  return isListed ? options : [{ value: chosen, label: modelLabel(chosen) }, ...options];
-}
-
-function optionOf({ value, label }: { value: string; label: string }) {
-  return (
-    <option key={value} value={value}>
-      {label}
-    </option>
   );
 }

@@ -1,3 +1,4 @@
+import { counted } from "../counted.js";
 /** What the server proposes for one keyword or one dependency. */
 export interface KeywordProposal {
   kind: "update" | "keep" | "stale" | "add";
@@ -37,5 +38,5 @@ export function summarizeProposals(proposals: readonly KeywordProposal[]): strin
   const changes = own.filter(({ kind }) => kind !== "keep").length;
   if (own.length === 0) return "No keywords yet.";
   if (changes === 0) return "Your keywords match the project's dependencies.";
-  return changes === 1 ? "1 suggested change" : `${changes} suggested changes`;
+  return counted(changes, "suggested change");
 }

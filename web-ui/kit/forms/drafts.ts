@@ -1,4 +1,5 @@
 import { confirmDialog } from "../dialog-queue.js";
+import { Listeners } from "../listeners.js";
 
 /** What a form with a Save button holds while it differs from what is stored. Null: it shows what is stored. */
 export class DraftEntry<Value> {
@@ -7,12 +8,9 @@ export class DraftEntry<Value> {
   isUsed = true;
   /** Until the save under way is through. Never rejects. */
   saving: Promise<unknown> | null = null;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  subscribe = this.listeners.add;
 
   get isUnsaved(): boolean {
     return this.isUsed && this.typed !== null;
@@ -49,7 +47,7 @@ export class DraftEntry<Value> {
 
   private replace(typed: { value: Value } | null): void {
     this.typed = typed;
-    for (const listener of this.listeners) listener();
+    this.listeners.tell();
   }
 }
 

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { errorSentence } from "../error-sentence.js";
 import { showToast } from "../toast-store.js";
+import { useIsShown } from "../use-is-shown.js";
 
 /**
  * For a switch or a select that is saved at once. The control shows the stored value; a refused change leaves the
@@ -16,13 +17,7 @@ export function useSavedChoice<Value>(save: (value: Value) => Promise<unknown>) 
     isSaving: false,
   });
   const attempts = useRef(0);
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
   const choose = async (value: Value) => {
     attempts.current += 1;
     const attempt = attempts.current;
@@ -33,7 +28,7 @@ export function useSavedChoice<Value>(save: (value: Value) => Promise<unknown>) 
     } catch (reason) {
       error = errorSentence(reason);
     }
-    if (!isShown.current) {
+    if (!isShown()) {
       if (error) showToast(error, "error");
     } else if (attempt === attempts.current) setState({ error, isSaving: false });
   };

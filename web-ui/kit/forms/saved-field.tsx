@@ -12,14 +12,13 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
   isMultiline?: boolean;
   placeholder?: string;
   type?: "text" | "url" | "email";
-  disabled?: boolean;
 }
 
 /** A text that is saved when its field is left, or with Enter. Shows the server's sentence when it is refused. */
 export function SavedField(props: SavedFieldProps) {
-  const { stored, onSave, isMultiline, placeholder, type, disabled, ...field } = props;
+  const { stored, onSave, isMultiline, placeholder, type, ...field } = props;
   const { error, control } = useSavedText(stored, onSave);
-  const common = { placeholder, disabled, ...control };
+  const common = { placeholder, ...control };
   return (
     <Field {...field} error={error}>
       {isMultiline ? (

@@ -1,4 +1,5 @@
 import { errorSentence } from "../error-sentence.js";
+import { Listeners } from "../listeners.js";
 
 export interface SavedTextRules {
   /** The text is trimmed. Resolves when `stored` has the new value. */
@@ -27,12 +28,9 @@ export class SavedText {
   /** What was sent last, and how it went. */
   private sent: { text: string; result: "open" | "stored" | "refused" } | null = null;
   private answer: Promise<void> = Promise.resolve();
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  subscribe = this.listeners.add;
 
   enter(): void {
     this.hasFocus = true;
@@ -99,6 +97,6 @@ export class SavedText {
 
   private change(change: Partial<SavedTextState>): void {
     this.state = { ...this.state, ...change };
-    for (const listener of this.listeners) listener();
+    this.listeners.tell();
   }
 }

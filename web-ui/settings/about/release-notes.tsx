@@ -10,6 +10,7 @@ import {
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
+import { counted } from "../../kit/counted.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import type { Tone } from "../../kit/tone.js";
 
@@ -121,7 +122,7 @@ function Week({ week }: { week: ReleaseWeek }) {
 export function summarizeWeek({ releases, counts }: Pick<ReleaseWeek, "releases" | "counts">): string {
   const types = releaseEntryTypes.filter((type) => counts[type] > 0);
   return [
-    `${releases.length} ${releases.length === 1 ? "release" : "releases"}`,
+    counted(releases.length, "release"),
     ...types.map((type) => `${counts[type]} ${entryTypes[type].label.toLowerCase()}`),
   ].join(" · ");
 }

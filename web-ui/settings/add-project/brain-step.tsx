@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { Failure } from "../../kit/failure.js";
 import { Spinner } from "../../kit/loading.js";
 import { CreateView } from "./create-view.js";
 import { JoinView } from "./join-view.js";
@@ -44,11 +45,7 @@ export function BrainStep({ state }: { state: BrainState }) {
       )}
       {/* Most people have no team cloud, and nothing went wrong. */}
       {!offersJoin && teamFailure && <p className="text-label text-faint">{teamFailure}</p>}
-      {failure && (
-        <p role="alert" className="text-blocked wrap-anywhere">
-          {failure}
-        </p>
-      )}
+      <Failure>{failure}</Failure>
     </div>
   );
 }

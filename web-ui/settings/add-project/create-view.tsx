@@ -3,6 +3,7 @@ import { slugify } from "../../../common/slug.js";
 import { Button } from "../../kit/button.js";
 import { promptDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 import { rpc } from "../../kit/rpc.js";
@@ -48,9 +49,7 @@ export function CreateView({ state }: { state: BrainStep }) {
             </label>
           </div>
           {draft.cloudSync && teamFailure && (
-            <p role="alert" className="mt-1.5 text-blocked wrap-anywhere">
-              {`Could not load team projects: ${teamFailure.replace(/\.$/, "")}. Turn off "Sync this project to Voxbury" to add it on this machine only, or close and try again.`}
-            </p>
+            <Failure className="mt-1.5">{`Could not load team projects: ${teamFailure.replace(/\.$/, "")}. Turn off "Sync this project to Voxbury" to add it on this machine only, or close and try again.`}</Failure>
           )}
         </div>
       )}

@@ -1,11 +1,8 @@
 import { useEffect, useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import {
-  folderNotTrustedCause,
-  showFolderTrustPrompt,
-  subscribeFolderTrustPrompt,
-} from "../../shell/folder-trust-prompt.js";
+import { showFolderTrustPrompt, subscribeFolderTrustPrompt } from "../../shell/folder-trust-prompt.js";
+import { folderNotTrustedCause } from "../../shell/refusal.js";
 
 /** Why a check came to nothing, and the ways on from there. */
 export function FailedCheck({ error, onAgain }: { error: unknown; onAgain: () => void }) {

@@ -1,5 +1,6 @@
 import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
+import { Failure } from "../../kit/failure.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { moveBetweenRows } from "../../kit/move-between-rows.js";
@@ -16,11 +17,7 @@ import type { BrainStep } from "./use-brain-step.js";
 export function JoinView({ state }: { state: BrainStep }) {
   const { draft, change, teamProjects, teamFailure } = state;
   if (teamFailure) {
-    return (
-      <p role="alert" className="text-blocked wrap-anywhere">
-        {teamFailure}
-      </p>
-    );
+    return <Failure>{teamFailure}</Failure>;
   }
   if (teamProjects.length === 0) return <p className="text-muted">No projects found in the cloud.</p>;
   return (

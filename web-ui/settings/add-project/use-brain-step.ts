@@ -1,10 +1,11 @@
 import { skipToken } from "@tanstack/react-query";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { slugify } from "../../../common/slug.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { type FilesChoice, folderName } from "./files-choice.js";
 import { cloneTarget, type JoinVerdict, joinVerdict } from "./join-verdict.js";
 import { matchingProject, type TeamProject } from "./team-projects.js";
@@ -78,7 +79,7 @@ export function useBrainStep(
   const offersJoin = isCloudOn;
   const offersCreate = files?.kind === "existing" && !matched;
 
-  const [draft, change] = useDraft(JSON.stringify([files, matched?.slug, isCloudOn]), {
+  const [draft, change] = useBrainDraft(JSON.stringify([files, matched?.slug, isCloudOn]), {
     choice: matched || !offersCreate ? "join" : "create",
     slug: matched?.slug ?? null,
     search: "",
@@ -130,7 +131,10 @@ export function useBrainStep(
 }
 
 /** What was changed holds for as long as the defaults have the same basis. */
-function useDraft(basis: string, defaults: BrainDraft): [BrainDraft, (part: Partial<BrainDraft>) => void] {
+function useBrainDraft(
+  basis: string,
+  defaults: BrainDraft,
+): [BrainDraft, (part: Partial<BrainDraft>) => void] {
   const [changed, setChanged] = useState<{ basis: string; parts: Partial<BrainDraft> }>({ basis, parts: {} });
   const parts = changed.basis === basis ? changed.parts : {};
   return [
@@ -158,19 +162,13 @@ function useJoinVerdict(
 
 function useRegistration(onRegistered: (project: RegisteredProject) => void) {
   const cache = rpc.useUtils();
-  const isOpen = useRef(false);
+  const isOpen = useIsShown();
   const [failure, setFailure] = useState<string | null>(null);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
   const outcome = {
     onDone: () => cache.project.list.invalidate(),
     onFailed(error: unknown) {
       // A clone takes minutes: nobody has to wait for it here.
-      if (isOpen.current) setFailure(errorSentence(error));
+      if (isOpen()) setFailure(errorSentence(error));
       else showToast(errorSentence(error), "error");
     },
   };
@@ -190,7 +188,7 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
       setFailure(null);
       adding.run(input, ({ id, slug, cloudSynced, cloudError }) => {
         // The next step would have said it.
-        if (!isOpen.current && cloudError) showToast(cloudError, "error");
+        if (!isOpen() && cloudError) showToast(cloudError, "error");
         else onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError });
       });
     },

@@ -11,6 +11,7 @@ import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { toggled } from "../../shell/cards/check-list.js";
 import { ReadState } from "../dialog/read-state.js";
 import { draftOf, type TemplateDraft, type TemplateInput, templateInput } from "./template-draft.js";
 
@@ -163,8 +164,6 @@ function TemplateSkills({ skills, isReadOnly, onChange }: TemplateSkillsProps) {
   const [search, setSearch] = useState("");
   // Without a project: what is there in all of them.
   const available = rpc.board.listAvailableSkills.useQuery({ slug: "" }, { staleTime: SKILLS_FRESH_MS });
-  const toggle = (id: string) =>
-    onChange(skills.includes(id) ? skills.filter((other) => other !== id) : [...skills, id]);
   return (
     <div inert={isReadOnly} className={classNames(isReadOnly && "opacity-50")}>
       <ReadState query={available} waiting="Loading skills...">
@@ -174,7 +173,7 @@ function TemplateSkills({ skills, isReadOnly, onChange }: TemplateSkillsProps) {
             search={search}
             onSearchChange={setSearch}
             isSelected={(id) => skills.includes(id)}
-            toggle={toggle}
+            toggle={(id) => onChange(toggled(skills, id))}
           />
         )}
       </ReadState>

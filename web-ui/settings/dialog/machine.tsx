@@ -2,20 +2,20 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Icon } from "../../kit/icon.js";
-import { Select } from "../../kit/select.js";
+import { optionsOf, Select } from "../../kit/select.js";
 import { FolderField } from "../machine/folder-field.js";
 import type { ConfiguredPaneProps } from "./panes.js";
 import { SavedSwitch } from "./saved-switch.js";
 import { SettingsRow, SettingsSection } from "./settings-section.js";
 
 const browsers = [
-  ["system", "System default"],
-  ["chrome", "Google Chrome"],
-  ["safari", "Safari"],
-  ["firefox", "Firefox"],
-  ["edge", "Microsoft Edge"],
-  ["arc", "Arc"],
-] as const;
+  { value: "system", label: "System default" },
+  { value: "chrome", label: "Google Chrome" },
+  { value: "safari", label: "Safari" },
+  { value: "firefox", label: "Firefox" },
+  { value: "edge", label: "Microsoft Edge" },
+  { value: "arc", label: "Arc" },
+];
 
 /** How the program behaves on this machine, and how it was installed. */
 export default function MachinePane({ config, save, isSaving }: ConfiguredPaneProps) {
@@ -37,11 +37,7 @@ export default function MachinePane({ config, save, isSaving }: ConfiguredPanePr
             disabled={isSaving}
             onChange={({ target }) => browser.choose(target.value)}
           >
-            {browsers.map(([value, label]) => (
-              <option key={value} value={value}>
-                {label}
-              </option>
-            ))}
+            {optionsOf(browsers)}
           </Select>
         </Field>
         <FolderField

@@ -1,11 +1,9 @@
 import type { UseQueryResult } from "@tanstack/react-query";
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../kit/button.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-
-/** What is there sooner shows no waiting at all. */
-const WAITING_DELAY_MS = 200;
+import { Delayed } from "../../shell/on-demand.js";
 
 interface ReadStateProps<Data> {
   query: Pick<UseQueryResult<Data, unknown>, "data" | "status" | "error" | "errorUpdateCount" | "refetch">;
@@ -39,19 +37,12 @@ export function ReadState<Data>({ query, waiting, failure, children }: ReadState
 }
 
 function Waiting({ text }: { text: string | undefined }) {
-  const [isDue, setDue] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setDue(true), WAITING_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, []);
   return (
     // Keeps its place from the start, so that the spinner moves nothing.
     <p className="flex min-h-8 items-center gap-2 text-muted">
-      {isDue && (
-        <>
-          <Spinner /> {text}
-        </>
-      )}
+      <Delayed>
+        <Spinner /> {text}
+      </Delayed>
     </p>
   );
 }

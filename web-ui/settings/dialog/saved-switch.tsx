@@ -1,6 +1,6 @@
+import { Failure } from "../../kit/failure.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Switch, type SwitchProps } from "../../kit/switch.js";
-import { Refusal } from "./refusal.js";
 
 export interface SavedSwitchProps extends Omit<SwitchProps, "onChange"> {
   /** Resolves when `checked` is the new value. */
@@ -13,7 +13,7 @@ export function SavedSwitch({ onSave, disabled, ...rest }: SavedSwitchProps) {
   return (
     <div>
       <Switch {...rest} disabled={disabled || isSaving} onChange={choose} />
-      <Refusal text={error} className="mt-1 pl-12" />
+      <Failure className="mt-1 pl-12 text-label">{error}</Failure>
     </div>
   );
 }

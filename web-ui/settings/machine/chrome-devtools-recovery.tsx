@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
@@ -62,8 +63,8 @@ export function describeReset({
 }: Omit<Result, "warnings">): string {
   if (!profileExists && killed + locksRemoved === 0)
     return "Profile dir doesn't exist yet — nothing to clean up.";
-  const processes = killed === 1 ? "1 process" : `${killed} processes`;
-  const files = locksRemoved === 1 ? "1 lock file" : `${locksRemoved} lock files`;
+  const processes = counted(killed, "process", "processes");
+  const files = counted(locksRemoved, "lock file");
   return dryRun
     ? `Would kill ${processes} and remove ${files}.`
     : `Done. Killed ${processes}, removed ${files}.`;

@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { type RpcInputs, type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { Select } from "../../kit/select.js";
+import { optionsOf, Select } from "../../kit/select.js";
 import { ReadState } from "../dialog/read-state.js";
-import { Refusal } from "../dialog/refusal.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
 import { ChromeDevtoolsRecovery } from "./chrome-devtools-recovery.js";
 
@@ -76,7 +76,7 @@ function LoadedSettings({ status }: { status: Status }) {
         >
           {check.isSaving ? "Checking…" : "Check for updates now"}
         </Button>
-        <Refusal text={check.error} className="mt-2" />
+        <Failure className="mt-2 text-label">{check.error}</Failure>
       </Block>
       <Field
         label="Install method override"
@@ -88,11 +88,7 @@ function LoadedSettings({ status }: { status: Status }) {
           disabled={method.isSaving}
           onChange={({ target }) => method.choose(target.value)}
         >
-          {methods.map(({ value, label }) => (
-            <option key={value} value={value}>
-              {label}
-            </option>
-          ))}
+          {optionsOf(methods)}
         </Select>
       </Field>
       <Block title="Pre-session prompt">
@@ -116,7 +112,7 @@ function LoadedSettings({ status }: { status: Status }) {
               Reset
             </Button>
           </div>
-          <Refusal text={dismissal.error} className="mt-2" />
+          <Failure className="mt-2 text-label">{dismissal.error}</Failure>
         </Block>
       )}
     </>

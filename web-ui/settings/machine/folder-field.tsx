@@ -13,13 +13,11 @@ export interface FolderFieldProps extends Pick<FieldProps, "label" | "isLabelHid
   stored: string;
   /** Gets the trimmed path, and only a changed one. Resolves when `stored` has the new value. */
   onSave: (path: string) => Promise<unknown>;
-  /** Where browsing starts while the field is empty; the home folder unless told otherwise. */
-  browseFrom?: string;
 }
 
 /** A folder of this machine, typed or chosen. It is saved when the field is left, with Enter, or when chosen. */
 export function FolderField(props: FolderFieldProps) {
-  const { placeholder, stored, onSave, browseFrom, ...field } = props;
+  const { placeholder, stored, onSave, ...field } = props;
   const { control, error, send } = useSavedText(stored, onSave);
   const [isChoosing, setChoosing] = useState(false);
   const isShowingStored = control.value.trim() === stored;
@@ -55,7 +53,7 @@ export function FolderField(props: FolderFieldProps) {
       </div>
       {isChoosing && (
         <FolderChooserDialog
-          initialPath={control.value.trim() || browseFrom}
+          initialPath={control.value.trim() || undefined}
           onSelect={choose}
           onClose={() => setChoosing(false)}
         />

@@ -1,5 +1,6 @@
 import { escapeInvisibleChars } from "../../../common/visible-text.js";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
@@ -75,7 +76,7 @@ function ApprovalList({ approvals }: { approvals: readonly Approval[] }) {
 }
 
 export function describeApproval(programs: number, approvedAt: string): string {
-  const count = programs === 1 ? "1 program" : `${programs} programs`;
+  const count = counted(programs, "program");
   const date = new Date(approvedAt);
   return Number.isNaN(date.getTime()) ? count : `${count}, ${date.toLocaleDateString()}`;
 }

@@ -1,8 +1,9 @@
 import { useId, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
+import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { SearchInput } from "../../kit/search-input.js";
-import { Refusal } from "../dialog/refusal.js";
 import type { ProjectGroupProps, ProjectRecord } from "./groups.js";
 import { ProjectSettingsPanel } from "./project-settings-panel.js";
 import { matchingProjects } from "./search-projects.js";
@@ -85,7 +86,7 @@ interface SearchBoxProps {
 }
 
 function SearchBox({ count, value, onChange }: SearchBoxProps) {
-  const placeholder = `Search ${count} ${count === 1 ? "project" : "projects"}…`;
+  const placeholder = `Search ${counted(count, "project")}…`;
   return (
     <SearchInput
       value={value}
@@ -134,7 +135,7 @@ function ProjectCard({ project, isExpanded, onToggle, refusal, onRemove }: Proje
           Remove
         </Button>
       </div>
-      <Refusal text={refusal} className="px-3 pb-2" />
+      <Failure className="px-3 pb-2 text-label">{refusal}</Failure>
       {isExpanded && (
         <div id={panelId} className="border-t border-hairline px-4 pt-2 pb-4">
           <SeenPanel project={project} />

@@ -1,3 +1,5 @@
+import { pageStorage } from "../../kit/page-storage.js";
+
 const movedKeys = [
   ["videde:lastSessionId", "focus:lastSessionId"],
   ["videde:tourSeen", "focus:tourSeen"],
@@ -20,13 +22,5 @@ export function migrateLocalStorageKeys(storage: Storage | null = pageStorage())
     if (storage.getItem(MODE_KEY) === "videde") storage.setItem(MODE_KEY, "focus");
   } catch {
     // What was moved stays moved.
-  }
-}
-
-function pageStorage(): Storage | null {
-  try {
-    return globalThis.localStorage ?? null;
-  } catch {
-    return null;
   }
 }

@@ -55,6 +55,15 @@ export const ProjectSettingsDialog = dialogOnDemand(() =>
 export const WhatsNewDialog = dialogOnDemand(() =>
   import("../../settings/about/whats-new-dialog.js").then((file) => file.WhatsNewDialog),
 );
+export const FolderTrustDialog = dialogOnDemand(() =>
+  import("./dialogs/folder-trust-dialog.js").then((file) => file.FolderTrustDialog),
+);
+export const ProjectHistoryDialog = dialogOnDemand(() =>
+  import("./sidebar/project-history-dialog.js").then((file) => file.ProjectHistoryDialog),
+);
+export const StartSiteWorkDialog = dialogOnDemand(() =>
+  import("../start-site-work-dialog.js").then((file) => file.StartSiteWorkDialog),
+);
 
 const fullPage = <Waiting text="Loading…" />;
 

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../../kit/listeners.js";
 import type { CardChange } from "./merge-cards.js";
 import type { ListedCard } from "./types.js";
 
@@ -8,7 +9,7 @@ const NONE: readonly ListChange[] = [];
 
 /** By project, in the order in which they were made. They lie apart from the fetched lists: each goes by itself. */
 const changes = new Map<string, readonly ListChange[]>();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 export function changesOf(slug: string | null): readonly ListChange[] {
   return (slug !== null && changes.get(slug)) || NONE;
@@ -26,18 +27,11 @@ export function removeChange(slug: string, change: ListChange): void {
 }
 
 export function useChanges(slug: string | null): readonly ListChange[] {
-  return useSyncExternalStore(subscribe, () => changesOf(slug));
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
+  return useSyncExternalStore(listeners.add, () => changesOf(slug));
 }
 
 function replace(slug: string, next: readonly ListChange[]): void {
   if (next.length > 0) changes.set(slug, next);
   else changes.delete(slug);
-  for (const listener of listeners) listener();
+  listeners.tell();
 }

@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 
@@ -41,11 +42,7 @@ export function PromptTools(props: PromptToolsProps) {
 }
 
 export function EnhanceFailure({ message }: { message: string }) {
-  return (
-    <p role="alert" className="text-label text-blocked wrap-anywhere">
-      {`Enhance failed: ${message}`}
-    </p>
-  );
+  return <Failure className="text-label">{`Enhance failed: ${message}`}</Failure>;
 }
 
 /** Lies over the prompt while files are dragged there. */

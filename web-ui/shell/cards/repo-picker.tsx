@@ -5,9 +5,10 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { HelpTip } from "../../kit/help-tip.js";
 import { Spinner } from "../../kit/loading.js";
 import { longCall, rpc } from "../../kit/rpc.js";
-import { Select } from "../../kit/select.js";
+import { optionsOf, Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { toggled } from "./check-list.js";
 import { type BaseRefs, branchChoice, type ProjectShape, withBranch } from "./repo-branches.js";
 
 const FRESH_MS = 60_000;
@@ -43,8 +44,6 @@ export function RepoPicker(props: RepoPickerProps) {
     onFailed: (error) => showToast(`Could not work out the repositories: ${errorSentence(error)}`, "error"),
   });
   if (shape?.kind !== "multi") return null;
-  const toggle = (repo: string) =>
-    onChange(value.includes(repo) ? value.filter((other) => other !== repo) : [...value, repo]);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a legend can't share its line with a button.
     <div
@@ -72,7 +71,12 @@ export function RepoPicker(props: RepoPickerProps) {
       </div>
       <div className="flex flex-wrap gap-1.5">
         {shape.repos.map((repo) => (
-          <RepoChip key={repo} name={repo} isChosen={value.includes(repo)} onClick={() => toggle(repo)} />
+          <RepoChip
+            key={repo}
+            name={repo}
+            isChosen={value.includes(repo)}
+            onClick={() => onChange(toggled(value, repo))}
+          />
         ))}
       </div>
       {onBaseRefsChange &&
@@ -127,11 +131,7 @@ function BranchRow({ shape, repo, baseRefs, onChange }: BranchRowProps) {
         value={value}
         onChange={(event) => onChange(withBranch(shape, baseRefs, repo, event.target.value))}
       >
-        {options.map((option) => (
-          <option key={option.value} value={option.value}>
-            {option.label}
-          </option>
-        ))}
+        {optionsOf(options)}
       </Select>
       <span className="text-label text-faint">{note}</span>
     </div>

@@ -36,7 +36,7 @@ export function completionOutcome(result: ApproveResult | null | undefined): Com
 }
 
 /** Undefined when the push needs no words. */
-export function pushOutcomeText(push: PushResult | null | undefined): string | undefined {
+function pushOutcomeText(push: PushResult | null | undefined): string | undefined {
   if (!push) return undefined;
   const { branch, error } = push;
   const done = `The card is complete and its work is on '${branch}' here, but`;

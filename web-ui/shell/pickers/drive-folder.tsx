@@ -2,6 +2,7 @@ import { type FormEvent, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
@@ -66,11 +67,7 @@ export function DriveFolder({ take, onPick, onClose, list = askServer, className
           ×
         </Button>
       </form>
-      {failure && (
-        <p role="alert" className="text-blocked wrap-anywhere">
-          {failure}
-        </p>
-      )}
+      <Failure>{failure}</Failure>
       {files?.length === 0 && (
         <p className="text-muted">
           {take === "images" ? "No pictures in that folder." : "No pictures or documents in that folder."}

@@ -3,7 +3,7 @@ import { DragArea } from "../../kit/drag/drag-area.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
 import { orderAfterDrop } from "../../kit/drag/drag-order.js";
-import { Select } from "../../kit/select.js";
+import { optionsOf, Select } from "../../kit/select.js";
 import {
   normalizeSortMode,
   orderSessions,
@@ -47,11 +47,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
           onChange={(event) => sortMode.set(normalizeSortMode(event.target.value))}
           className="h-7! text-label!"
         >
-          {sessionSortModes.map(({ value, label }) => (
-            <option key={value} value={value}>
-              {label}
-            </option>
-          ))}
+          {optionsOf(sessionSortModes)}
         </Select>
       </div>
       {rows.length === 0 && <p className="px-4 py-1.5 text-muted">None right now.</p>}

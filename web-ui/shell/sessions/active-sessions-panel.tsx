@@ -5,7 +5,7 @@ import { StatusDot } from "../../kit/status-dot.js";
 import { ResizeStrip } from "../resize-strip.js";
 import { ActiveSessionRows, type ActiveSessionRowsProps } from "./active-session-rows.js";
 import { useActiveSessions } from "./active-sessions.js";
-import { clampHeight, isPanelOpen, MAX_HEIGHT_PX, MIN_HEIGHT_PX, panelHeight } from "./panel-choices.js";
+import { isPanelOpen, panelHeight } from "./panel-choices.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
 const MAX_TOLD = 5;
@@ -30,9 +30,9 @@ export function ActiveSessionsPanel(props: ActiveSessionRowsProps) {
             edge="top"
             label="Drag to resize active sessions panel"
             size={height}
-            min={MIN_HEIGHT_PX}
-            max={MAX_HEIGHT_PX}
-            onGrow={(pixels) => panelHeight.set(clampHeight(height + pixels))}
+            min={panelHeight.min}
+            max={panelHeight.max}
+            onGrow={(pixels) => panelHeight.set(height + pixels)}
           />
           <header className="flex shrink-0 items-center justify-between pt-1.5 pr-2 pb-1 pl-4">
             <h3 className="text-label font-medium text-muted">Active Sessions</h3>

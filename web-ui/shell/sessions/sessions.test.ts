@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { withoutHidden } from "./active-sessions.js";
 import { costMultiple, sessionToAskAbout, tokenText } from "./context-size.js";
-import { readHeight, readKeys } from "./panel-choices.js";
+import { panelHeight, readKeys } from "./panel-choices.js";
 import { type ActiveSession, readActiveSessionsSnapshot, snapshotOf } from "./session-snapshot.js";
 import { backgroundWorkLabel, sessionRowActions, sessionStatus } from "./session-status.js";
 
@@ -60,7 +60,7 @@ describe("the panel", () => {
     [null, 240],
     ["333", 333],
     ["5000", 600],
-  ])("reads a stored height of %s as %i", (text, height) => expect(readHeight(text)).toBe(height));
+  ])("reads a stored height of %s as %i", (text, height) => expect(panelHeight.read(text)).toBe(height));
 
   it("reads only texts as keys", () => {
     expect([readKeys('["a",1,null,"b"]'), readKeys("{"), readKeys(null)]).toEqual([["a", "b"], [], []]);

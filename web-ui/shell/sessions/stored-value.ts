@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../../kit/listeners.js";
 import { readStored, writeStored } from "../stored.js";
 
 /** A choice that the browser keeps. All who show it see a change at once. */
@@ -15,13 +16,7 @@ export function storedValue<Value>(
   write: (value: Value) => string = JSON.stringify,
 ): StoredValue<Value> {
   let current: { value: Value } | undefined;
-  const listeners = new Set<() => void>();
-  const subscribe = (listener: () => void) => {
-    listeners.add(listener);
-    return () => {
-      listeners.delete(listener);
-    };
-  };
+  const listeners = new Listeners();
   const get = () => {
     current ??= { value: read(readStored(key)) };
     return current.value;
@@ -29,7 +24,19 @@ export function storedValue<Value>(
   const set = (value: Value) => {
     current = { value };
     writeStored(key, write(value));
-    for (const listener of listeners) listener();
+    listeners.tell();
   };
-  return { get, set, use: () => useSyncExternalStore(subscribe, get, get) };
+  return { get, set, use: () => useSyncExternalStore(listeners.add, get, get) };
+}
+
+/** How high the user made a panel, in whole pixels between its limits. */
+export function storedHeight(key: string, limits: { min: number; max: number; usual: number }) {
+  const { min, max, usual } = limits;
+  const clamp = (height: number) => Math.min(max, Math.max(min, Math.round(height)));
+  const read = (text: string | null) => {
+    const height = Number.parseInt(text ?? "", 10);
+    return Number.isNaN(height) ? usual : clamp(height);
+  };
+  const { set, use } = storedValue(key, read);
+  return { min, max, read, use, set: (height: number) => set(clamp(height)) };
 }

@@ -1,5 +1,4 @@
 import { onDemand } from "../on-demand.js";
-import type { TerminalState } from "./terminal-link.js";
 
 const loadView = () => import("./terminal-view.js").then((file) => file.TerminalView);
 
@@ -16,7 +15,6 @@ export interface TerminalTabProps {
   /** A card's terminal has the card's id. */
   taskId: string;
   onCopy?: (text: string) => void;
-  onState?: (state: TerminalState) => void;
   /** A key was typed, but no program runs that could take it. */
   onIdleKey?: () => void;
   /** Leaves the page its two keys. */

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Refusal } from "../../dialog/refusal.js";
+import { Failure } from "../../../kit/failure.js";
 
 interface SaveLineProps {
   /** What keeps the form from being saved. */
@@ -11,7 +11,7 @@ interface SaveLineProps {
 export function SaveLine({ error, children }: SaveLineProps) {
   return (
     <div className="flex flex-col gap-2">
-      <Refusal text={error} />
+      <Failure className="text-label">{error}</Failure>
       <div className="flex flex-wrap items-center gap-2">{children}</div>
     </div>
   );

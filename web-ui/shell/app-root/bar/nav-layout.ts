@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../../../kit/listeners.js";
 import type { NavPlacement } from "../../app-modes.js";
-import { isRecord, readStored, writeStored } from "../../stored.js";
+import { onStored, readStored, recordOf, writeStored } from "../../stored.js";
 
 const KEY = "voxbury:navLayout";
 
@@ -10,7 +11,7 @@ export type NavLayout = Readonly<Record<string, NavPlacement>>;
 const UNCHANGED: NavLayout = {};
 
 let known: { text: string | null; layout: NavLayout } = { text: null, layout: UNCHANGED };
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 /** The same object until the stored text changes. */
 export function readNavLayout(): NavLayout {
@@ -35,7 +36,7 @@ export function resetNavLayout(): void {
 function write(layout: NavLayout): void {
   if (Object.keys(layout).length > 0) writeStored(KEY, JSON.stringify(layout));
   else removeStored();
-  for (const listener of listeners) listener();
+  listeners.tell();
 }
 
 function removeStored(): void {
@@ -47,26 +48,16 @@ function removeStored(): void {
 }
 
 function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  // Another window; a key of null: the whole storage was emptied.
-  const onStorage = ({ key }: StorageEvent) => (key === KEY || key === null) && listener();
-  window.addEventListener("storage", onStorage);
+  const stops = [listeners.add(listener), onStored(KEY, listener)];
   return () => {
-    listeners.delete(listener);
-    window.removeEventListener("storage", onStorage);
+    for (const stop of stops) stop();
   };
 }
 
 function parse(text: string | null): NavLayout {
-  try {
-    const value: unknown = JSON.parse(text ?? "");
-    if (!isRecord(value)) return UNCHANGED;
-    return Object.fromEntries(
-      Object.entries(value).filter((entry): entry is [string, NavPlacement] => isPlacement(entry[1])),
-    );
-  } catch {
-    return UNCHANGED;
-  }
+  return Object.fromEntries(
+    Object.entries(recordOf(text)).filter((entry): entry is [string, NavPlacement] => isPlacement(entry[1])),
+  );
 }
 
 function isPlacement(value: unknown): value is NavPlacement {

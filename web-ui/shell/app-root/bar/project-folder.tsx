@@ -1,5 +1,6 @@
 import { useRef } from "react";
 import { classNames } from "../../../kit/class-names.js";
+import { counted } from "../../../kit/counted.js";
 import { returnFocus } from "../../../kit/layer.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
 import { BranchNoticeBadge } from "./branch-notice.js";
@@ -93,7 +94,7 @@ function ChangeSummary({ changes, className }: ChangeSummaryProps) {
   const { changedFiles, insertions, deletions } = changes;
   return (
     <span className={classNames("digits shrink-0 text-label text-muted", className)}>
-      {`(${changedFiles} ${changedFiles === 1 ? "file" : "files"}`}
+      {`(${counted(changedFiles, "file")}`}
       <span className="@max-xl:hidden">
         {insertions > 0 && <span className="text-running">{` +${insertions}`}</span>}
         {deletions > 0 && <span className="text-blocked">{` -${deletions}`}</span>}

@@ -2,8 +2,8 @@ import { classNames } from "../../../kit/class-names.js";
 import { toneTextClasses } from "../../../kit/tone.js";
 import type { UsageGauge } from "./usage-gauges.js";
 
-export const RING_RADIUS = 11;
-export const RING_CIRCUMFERENCE = 2 * Math.PI * RING_RADIUS;
+const RING_RADIUS = 11;
+const RING_CIRCUMFERENCE = 2 * Math.PI * RING_RADIUS;
 
 const RING_WIDTH = 3;
 const RING_SIZE = 2 * RING_RADIUS + RING_WIDTH;

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { Failure } from "../../../kit/failure.js";
 import { Modal } from "../../../kit/modal.js";
 import { type RpcInputs, rpc } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
@@ -106,11 +107,7 @@ function SetupSteps({ onDismiss }: { onDismiss: () => void }) {
       }
     >
       <p>{steps[step].text}</p>
-      {error && (
-        <p role="alert" className="mt-3 text-blocked wrap-anywhere">
-          {error}
-        </p>
-      )}
+      <Failure className="mt-3">{error}</Failure>
       {starts > 0 && (
         <div className="mt-4 flex h-80 flex-col overflow-hidden rounded-card border border-hairline">
           <SetupTerminal key={starts} />

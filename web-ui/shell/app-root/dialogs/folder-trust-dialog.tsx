@@ -2,6 +2,7 @@ import { useState } from "react";
 import { escapeInvisibleChars } from "../../../../common/visible-text.js";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { Failure } from "../../../kit/failure.js";
 import { Modal } from "../../../kit/modal.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
@@ -105,9 +106,7 @@ export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTr
           </p>
         </>
       ) : status.error ? (
-        <p role="alert" className="text-blocked wrap-anywhere">
-          {`Could not read this folder's settings: ${errorSentence(status.error)}`}
-        </p>
+        <Failure>{`Could not read this folder's settings: ${errorSentence(status.error)}`}</Failure>
       ) : (
         <p className="text-muted">Reading the folder's settings…</p>
       )}

@@ -4,7 +4,7 @@ import {
   type FolderTrustPrompt,
   subscribeFolderTrustPrompt,
 } from "../../folder-trust-prompt.js";
-import { FolderTrustDialog } from "./folder-trust-dialog.js";
+import { FolderTrustDialog } from "../screens.js";
 
 /** Shows the dialog for the folder that anything in the page asks about. Mounted once. */
 export function FolderTrustHost() {

@@ -47,7 +47,7 @@ export function usePageKeys(go: Navigator, isDev: boolean): void {
   }, [go, isDev]);
 }
 
-export function pageKey(event: KeyboardEvent, isDev: boolean): "git" | "terminal" | "settings" | null {
+function pageKey(event: KeyboardEvent, isDev: boolean): "git" | "terminal" | "settings" | null {
   // Ctrl with Alt is AltGr on Windows, which types a character.
   if (!(event.ctrlKey || event.metaKey) || event.altKey) return null;
   if (isDev && isSettingsShortcut(event)) return "settings";

@@ -15,7 +15,7 @@ export interface KnownPlaces {
 }
 
 /** Links and callers name a project as they know it; the frame holds its id. */
-export function projectIdOf(projects: readonly Project[] | undefined, given: string): string {
+function projectIdOf(projects: readonly Project[] | undefined, given: string): string {
   const found =
     projects?.find(({ id }) => id === given) ??
     projects?.find(({ slug, name }) => slug === given || slugify(name) === given);

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { appearLate } from "../../../kit/appear-late.js";
 import { Button } from "../../../kit/button.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 import { Spinner } from "../../../kit/loading.js";
@@ -6,10 +7,10 @@ import { readFolderExpansion, writeFolderExpansion } from "../../folder-expansio
 import { ActiveSessionsPanel } from "../../sessions/active-sessions-panel.js";
 import { ClaudeUpgradeBanner } from "../dialogs/claude-upgrade-banner.js";
 import type { ProjectSidebarProps } from "../frame.js";
+import { ProjectHistoryDialog } from "../screens.js";
 import { Breadcrumb } from "./breadcrumb.js";
 import { FlatList } from "./flat-list.js";
 import { groupOfList, levelOf, matchCountText, moveAfterDrop, pathTo, searchAll } from "./levels.js";
-import { ProjectHistoryDialog } from "./project-history-dialog.js";
 import { ProjectTree } from "./project-tree.js";
 import { ReadFailure } from "./read-failure.js";
 import { groupMenu, projectMenu, treeGroupMenu } from "./row-menus.js";
@@ -148,7 +149,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
 function EmptyList({ isLoading, isInGroup }: { isLoading: boolean; isInGroup: boolean }) {
   if (isLoading) {
     return (
-      <p className="flex animate-appear items-center gap-2 px-2.5 py-1.5 text-muted [animation-delay:200ms] [animation-fill-mode:backwards]">
+      <p className={`flex items-center gap-2 px-2.5 py-1.5 text-muted ${appearLate}`}>
         <Spinner /> Loading projects…
       </p>
     );

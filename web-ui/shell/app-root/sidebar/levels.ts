@@ -1,3 +1,4 @@
+import { counted } from "../../../kit/counted.js";
 import { orderAfterDrop } from "../../../kit/drag/drag-order.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 
@@ -119,11 +120,7 @@ export function searchAll<G extends Placed, P extends Placed & { repoPath: strin
 
 /** "2 projects, 1 group match". */
 export function matchCountText({ groups, projects }: Level): string {
-  const counts = [countOf(projects.length, "project")];
-  if (groups.length > 0) counts.push(countOf(groups.length, "group"));
+  const counts = [counted(projects.length, "project")];
+  if (groups.length > 0) counts.push(counted(groups.length, "group"));
   return `${counts.join(", ")} match`;
-}
-
-function countOf(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? "" : "s"}`;
 }

@@ -1,6 +1,6 @@
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useRef, useState } from "react";
 import { classNames } from "../../../kit/class-names.js";
-import { type MenuItem, sortMenuItems } from "../../../kit/dropdown-menu.js";
+import { type MenuItem, MenuRows } from "../../../kit/dropdown-menu.js";
 import { FloatingPanel } from "../../../kit/floating-panel.js";
 import { Icon } from "../../../kit/icon.js";
 import { returnFocus } from "../../../kit/layer.js";
@@ -11,12 +11,11 @@ interface MenuRowProps {
   items: readonly MenuItem[];
   /** A right click anywhere on the row does the same as its button. */
   opensOnRightClick?: boolean;
-  className?: string;
   /** The row's own button. It can't contain that of the menu, so the two stand side by side. */
   children: ReactNode;
 }
 
-export function MenuRow({ menuLabel, items, opensOnRightClick = false, className, children }: MenuRowProps) {
+export function MenuRow({ menuLabel, items, opensOnRightClick = false, children }: MenuRowProps) {
   const row = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
@@ -34,7 +33,7 @@ export function MenuRow({ menuLabel, items, opensOnRightClick = false, className
         const isOnMenuButton = target instanceof Node && button.current?.contains(target);
         if (pressed === 0 && !isOnMenuButton) setOpen(false);
       })}
-      className={classNames("group/row relative", className)}
+      className="group/row relative"
     >
       {children}
       <button
@@ -66,39 +65,16 @@ interface RowMenuProps {
 }
 
 function RowMenu({ row, button, items, onClose }: RowMenuProps) {
-  const list = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    list.current?.querySelector<HTMLElement>("[data-row]")?.focus({ preventScroll: true });
-  }, []);
-  const { safe, dangerous } = sortMenuItems(items);
-  const entry = ({ label, danger, onSelect }: MenuItem) => (
-    <button
-      key={label}
-      type="button"
-      role="menuitem"
-      data-row=""
-      tabIndex={-1}
-      onClick={() => {
-        returnFocus(button);
-        onClose();
-        onSelect();
-      }}
-      className={classNames(
-        "focus-inset flex min-h-8 w-full items-center rounded-control px-2.5 text-left transition-colors",
-        "hover:bg-surface-2 focus:bg-surface-2",
-        danger && "text-blocked",
-      )}
-    >
-      {label}
-    </button>
-  );
   return (
     <FloatingPanel role="menu" trigger={row} align="right" onClose={onClose} className="min-w-44">
-      <div ref={list}>
-        {safe.map(entry)}
-        <hr className="my-1 border-hairline" />
-        {dangerous.map(entry)}
-      </div>
+      <MenuRows
+        items={items}
+        onChoose={({ onSelect }) => {
+          returnFocus(button);
+          onClose();
+          onSelect();
+        }}
+      />
     </FloatingPanel>
   );
 }

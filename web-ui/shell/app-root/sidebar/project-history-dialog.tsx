@@ -1,10 +1,10 @@
-import { useEffect, useState } from "react";
 import { Badge } from "../../../kit/badge.js";
 import { Spinner } from "../../../kit/loading.js";
 import { Modal } from "../../../kit/modal.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import type { Tone } from "../../../kit/tone.js";
+import { useNow } from "../../clock.js";
 import { historyAge, shortPrompt } from "./history-texts.js";
 import { ReadFailure } from "./read-failure.js";
 
@@ -61,14 +61,4 @@ function HistoryRow({ entry, now }: { entry: HistoryEntry; now: number }) {
       {cardPrompt && <p className="mt-1 line-clamp-2 text-muted wrap-anywhere">{shortPrompt(cardPrompt)}</p>}
     </li>
   );
-}
-
-/** The time, a little later every now and then: polls that bring nothing new draw nothing, and ages would stand still. */
-function useNow(): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), POLL_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
 }

@@ -1,5 +1,6 @@
 import { Badge } from "../../../kit/badge.js";
 import { classNames } from "../../../kit/class-names.js";
+import { counted } from "../../../kit/counted.js";
 import { useDragHint } from "../../../kit/drag/drag-context.js";
 import { Icon } from "../../../kit/icon.js";
 import { ToneStripe } from "../../../kit/surface-card.js";
@@ -117,7 +118,7 @@ function People({ names, isActive }: { names: readonly string[]; isActive: boole
   return (
     <span
       role="img"
-      aria-label={`${names.length} ${names.length === 1 ? "person" : "people"} working`}
+      aria-label={`${counted(names.length, "person", "people")} working`}
       title={`Working on in-progress or review cards: ${names.join(", ")}`}
       className={classNames(
         "digits ml-auto flex shrink-0 items-center gap-1 text-label",

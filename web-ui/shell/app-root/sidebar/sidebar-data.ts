@@ -1,8 +1,8 @@
 import { useMemo } from "react";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
-import { anyCardMatchesMe, type Me, ownerNames } from "../../card-owner.js";
-import { useMyCloudName, useMyIdentitySub } from "../../cloud-user.js";
+import { anyCardMatchesMe, ownerNames } from "../../card-owner.js";
+import { useMe } from "../../use-me.js";
 import type { Level } from "./levels.js";
 import type { Group, Project, WorkCounts } from "./records.js";
 
@@ -10,7 +10,6 @@ const LISTS_POLL_MS = 10_000;
 const WORK_POLL_MS = 30_000;
 /** Each costs a run of git on the server. */
 const RELEASES_POLL_MS = 30 * 60_000;
-const ME_FRESH_MS = 60_000;
 
 export interface ProjectLists {
   /** Every group and project; empty until both have been read, or have failed. */
@@ -63,7 +62,7 @@ export function useProjectNotes(): (project: Project) => ProjectNotes {
     refetchInterval: RELEASES_POLL_MS,
     staleTime: RELEASES_POLL_MS,
   }).data;
-  const me = useMe();
+  const { me } = useMe();
   return ({ id }) => {
     const { inProgress, review, activeOwners } = work?.[id] ?? NO_WORK;
     return {
@@ -74,9 +73,4 @@ export function useProjectNotes(): (project: Project) => ProjectNotes {
       release: releases?.[id] ?? null,
     };
   };
-}
-
-function useMe(): Me {
-  const teamwork = rpc.teamwork.getMe.useQuery(undefined, { staleTime: ME_FRESH_MS }).data;
-  return { teamworkId: teamwork?.id ?? null, name: useMyCloudName(), sub: useMyIdentitySub() };
 }

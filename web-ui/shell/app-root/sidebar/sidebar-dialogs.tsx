@@ -1,6 +1,6 @@
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
 import { PromptDialog } from "../../../kit/prompt-dialog.js";
-import { StartSiteWorkDialog } from "../../start-site-work-dialog.js";
+import { StartSiteWorkDialog } from "../screens.js";
 import { withSubgroups } from "./levels.js";
 import { MoveToGroupDialog } from "./move-to-group-dialog.js";
 import type { Group, Project } from "./records.js";

@@ -1,0 +1,25 @@
+import { modelLabel, selectableModels } from "../../../common/claude-models.js";
+import { SearchableSelect } from "../searchable-select.js";
+
+interface ClaudeModelSelectProps {
+  /** Empty for the agent's own choice. */
+  value: string;
+  onChange: (model: string) => void;
+  disabled?: boolean;
+}
+
+export function ClaudeModelSelect({ value, onChange, disabled }: ClaudeModelSelectProps) {
+  const listed = selectableModels.map((model) => ({ value: model.value, label: model.label }));
+  // A model outside the list, such as a local one, stays chosen and visible.
+  const isListed = !value || listed.some((option) => option.value === value);
+  return (
+    <SearchableSelect
+      value={value || null}
+      options={isListed ? listed : [{ value, label: modelLabel(value) }, ...listed]}
+      placeholder="Search models…"
+      emptyLabel={modelLabel("")}
+      disabled={disabled}
+      onChange={(model) => onChange(model ?? "")}
+    />
+  );
+}

@@ -1,0 +1,75 @@
+import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
+import { type RpcOutputs, server } from "../../kit/rpc.js";
+import { pageCache } from "../page-cache.js";
+import { CheckList } from "./check-list.js";
+
+/*
+ * What an agent can be given beside its prompt: the same lists for a new card, for imported ones and on the card.
+ */
+
+interface ToolListProps<Tools> {
+  query: { data?: Tools; isPending: boolean };
+  chosen: readonly string[];
+  onChange: (chosen: string[]) => void;
+}
+
+type Commands = RpcOutputs["board"]["listAvailableCommands"];
+
+export function PreCommandList({ query, chosen, onChange }: ToolListProps<Commands>) {
+  return (
+    <CheckList
+      isLoading={query.isPending}
+      loadingText="Loading commands..."
+      emptyText="No slash commands found in ~/.claude/commands/ or this project's .claude/commands/."
+      rows={(query.data ?? []).map(({ name, source, plugin, description }) => ({
+        value: name,
+        label: `/${name}`,
+        tag: source === "project" ? "project" : plugin,
+        description,
+      }))}
+      chosen={chosen}
+      onChange={onChange}
+    />
+  );
+}
+
+const mcpTags: Record<string, string> = {
+  project: "project",
+  "user-settings": "settings",
+  "claude-cli": "active",
+};
+
+export function McpServerList({
+  query,
+  chosen,
+  onChange,
+}: ToolListProps<RpcOutputs["board"]["listAvailableMcps"]>) {
+  return (
+    <CheckList
+      isLoading={query.isPending}
+      loadingText="Loading MCP servers..."
+      emptyText="No MCP servers configured in ~/.claude.json, ~/.claude/settings.json, or this project's .mcp.json."
+      rows={(query.data ?? []).map(({ name, source }) => ({
+        value: name,
+        label: name,
+        tag: mcpTags[source] ?? "global",
+      }))}
+      chosen={chosen}
+      onChange={onChange}
+    />
+  );
+}
+
+/** Of the project: they hold for all its cards. */
+export function ProjectKeywords({ slug, keywords = [] }: { slug: string; keywords?: string[] }) {
+  return (
+    <DocKeywordsEditor
+      keywords={keywords}
+      onSave={async (context7Keywords) => {
+        await server.project.updateMeta.mutate({ slug, context7Keywords });
+        await pageCache.project.get.invalidate();
+      }}
+      onSuggest={() => server.project.suggestDocKeywords.query({ slug })}
+    />
+  );
+}
