@@ -27,7 +27,8 @@ function startOfCard(): Promise<Measured> {
       5,
       async () => {
         const name = `by-hand-${count++}`;
-        const folder = join(place.worktreeDir, name);
+        // Among the cards' worktrees the server would clean it up, at the cost of the next start.
+        const folder = join(place.home, name);
         const start = Date.now();
         await run("git", ["worktree", "add", "--quiet", "-b", name, folder], { cwd: repo });
         await run("tmux", ["-L", name, "new-session", "-d", "-c", folder, "claude"], { cwd: folder });

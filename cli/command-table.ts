@@ -37,11 +37,12 @@ interface HookRow extends Row {
 
 /**
  * Does its work without the configuration too. With "optional" a damaged one does not cost an agent its tools; with
- * "none" the data directory is not even looked at.
+ * "none" the data directory is not even looked at. With "own" the command makes the usual preparations by itself: built
+ * into one file with them, it loads in half the time.
  */
 interface UnconfiguredRow extends Row {
   isHook?: false;
-  startUp: "optional" | "none";
+  startUp: "optional" | "none" | "own";
   load(): Promise<Action>;
 }
 
@@ -89,6 +90,7 @@ export const COMMANDS: readonly CommandRow[] = [
   {
     path: "list",
     description: "List all registered projects",
+    startUp: "own",
     load: async () => (await import("./commands/list.js")).listProjects,
   },
   {
@@ -116,6 +118,7 @@ export const COMMANDS: readonly CommandRow[] = [
   {
     path: "status",
     description: "Show all active sessions across projects",
+    startUp: "own",
     load: async () => (await import("./commands/status.js")).showStatus,
   },
   {

@@ -23,7 +23,7 @@ async function run(): Promise<void> {
 }
 
 async function prepare(row: CommandRow): Promise<Action> {
-  if (row.isHook || row.startUp === "none") return row.load();
+  if (row.isHook || row.startUp === "none" || row.startUp === "own") return row.load();
   const starting = import("./start-up.js").then(({ startUp }) => startUp(row.path));
   if (row.startUp !== "optional") return row.load(await starting);
   await starting.catch((error) => printError(errorMessage(error)));

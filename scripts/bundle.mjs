@@ -23,8 +23,11 @@ const OPTIONS = {
   logLevel: "warning",
 };
 
-/** What runs twice for each tool call of an agent. There every file that Node has to load is felt. */
-const IN_ONE_FILE = ["cli/main.ts", "cli/hooks/ingest.ts"];
+/**
+ * What runs twice for each tool call of an agent, and what a person types to have a quick look. There every file that
+ * Node has to load is felt.
+ */
+const IN_ONE_FILE = ["cli/main.ts", "cli/hooks/ingest.ts", "cli/commands/list.ts", "cli/commands/status.ts"];
 
 /** Writes `dist/cli.js` and its chunks, which load when a command needs them. */
 export async function buildPrograms(dist) {

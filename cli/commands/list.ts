@@ -1,8 +1,10 @@
 import type { SessionState } from "../../common/records/session.js";
 import { oneLine, print } from "../output.js";
 import { readProjectSessions } from "../project-sessions.js";
+import { startUp } from "../start-up.js";
 
 export async function listProjects(): Promise<void> {
+  await startUp("list");
   const projects = await readProjectSessions();
   if (projects.length === 0) print("No projects registered.");
   for (const { name, repoPath, sessions } of projects) {

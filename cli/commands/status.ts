@@ -1,10 +1,12 @@
 import type { SessionState } from "../../common/records/session.js";
 import { oneLine, print } from "../output.js";
 import { readProjectSessions } from "../project-sessions.js";
+import { startUp } from "../start-up.js";
 
 const ACTIVE: readonly SessionState[] = ["running", "review", "paused"];
 
 export async function showStatus(): Promise<void> {
+  await startUp("status");
   let isQuiet = true;
   for (const { name, sessions } of await readProjectSessions()) {
     const active = sessions?.filter(({ state }) => ACTIVE.includes(state));

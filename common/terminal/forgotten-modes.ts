@@ -49,6 +49,11 @@ export class ForgottenModes {
     ].join("");
   }
 
+  /** Whether only a part of the screen scrolls. */
+  hasScrollRegion(): boolean {
+    return this.regions[this.terminal.buffer.active.type] !== undefined;
+  }
+
   /** The rows above the one that programs count from. */
   originRow(): number {
     const region = this.regions[this.terminal.buffer.active.type];

@@ -49,6 +49,11 @@ export class ScreenSerializer {
     return type === "alternate" && cursorX >= this.terminal.cols;
   }
 
+  /** Whether lines leave the screen at its top and go into the history. */
+  isFillingHistory(): boolean {
+    return this.terminal.buffer.active.type === "normal" && !this.forgotten.hasScrollRegion();
+  }
+
   /** The addon's own way back to the cursor is one column off when the last row is full. */
   private cursorIn(buffer: IBuffer, rowsAbove = 0): string {
     const { cursorX, cursorY, baseY, type } = buffer;

@@ -104,6 +104,32 @@ it("links cards: one dependency for a double click, and Escape ends it", async (
   await page.getByText("1 selected").waitFor({ state: "detached" });
 });
 
+it("ends an arrow at the edge of its column where the card is scrolled away", async () => {
+  const waiting = Array.from({ length: 30 }, (_, n) => listedCard(`b${n}`));
+  const state = board(...waiting, listedCard("r", "review"));
+  state.dependencies = [{ from: "b0", to: "r" }];
+  const site = await serveBoard(state);
+  const page = await openBoard(site.url);
+  await cardOf(page, "Card b29").scrollIntoViewIfNeeded();
+  await cardOf(page, "Card r").hover();
+  const start = page.locator("line[marker-end]");
+  await expect.poll(() => start.count()).toBe(1);
+  const heading = await columnOf(page, "Backlog").getByRole("heading").boundingBox();
+  const arrow = await start.boundingBox();
+  if (!heading || !arrow) throw new Error("The arrow is not on the screen.");
+  expect(arrow.y).toBeGreaterThan(heading.y + heading.height);
+});
+
+it("keeps its columns where they are while a search finds nothing", async () => {
+  const site = await serveBoard(board(listedCard("a")));
+  const page = await openBoard(site.url);
+  const before = await columnOf(page, "Backlog").boundingBox();
+  await press(page, "Control+f");
+  await page.keyboard.type("zz");
+  await page.getByText('No cards match "zz" on this board.').waitFor();
+  expect(await columnOf(page, "Backlog").boundingBox()).toEqual(before);
+});
+
 it("keeps its keys from whoever types, and from dialogs", async () => {
   const site = await serveBoard(board(listedCard("a")));
   const page = await openBoard(site.url);

@@ -123,22 +123,24 @@ export function BoardView(props: BoardViewProps) {
             memoryReview={props.memoryReview}
           />
           {dialog && <BoardDialog dialog={dialog} onOpen={setDialog} />}
-          {hasNoMatch && (
-            <NoMatch
-              search={searched}
-              projectSlug={project?.slug}
-              onOpen={onOpenTask}
-              onOpenElsewhere={props.onOpenCardElsewhere}
+          <div className="relative flex min-h-0 flex-1 flex-col">
+            {hasNoMatch && (
+              <NoMatch
+                search={searched}
+                projectSlug={project?.slug}
+                onOpen={onOpenTask}
+                onOpenElsewhere={props.onOpenCardElsewhere}
+              />
+            )}
+            <SelectionBar cards={cards} />
+            <BoardColumns
+              columns={columns}
+              cards={cards}
+              shown={shown}
+              dependencies={dependencies}
+              factsOf={factsOf}
             />
-          )}
-          <SelectionBar cards={cards} />
-          <BoardColumns
-            columns={columns}
-            cards={cards}
-            shown={shown}
-            dependencies={dependencies}
-            factsOf={factsOf}
-          />
+          </div>
           {runPanel !== "never opened" && (
             <RunProjectPanel slug={slug} open={runPanel === "open"} onClose={() => setRunPanel("closed")} />
           )}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { Button } from "./button.js";
 import { Icon } from "./icon.js";
+import { IconButton } from "./icon-button.js";
 import { StatusDot } from "./status-dot.js";
 import { dismissToast, subscribeToasts, type Toast, type ToastTone } from "./toast-store.js";
 import type { Tone } from "./tone.js";
@@ -57,16 +58,9 @@ function ToastItem({ toast }: { toast: Toast }) {
           </div>
         )}
       </div>
-      <Button
-        type="button"
-        variant="icon"
-        className="size-7!"
-        aria-label="Dismiss"
-        title="Dismiss"
-        onClick={() => dismissToast(id)}
-      >
+      <IconButton label="Dismiss" size="sm" onClick={() => dismissToast(id)}>
         <Icon name="close" />
-      </Button>
+      </IconButton>
     </div>
   );
 }

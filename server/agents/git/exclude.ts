@@ -50,13 +50,18 @@ export async function addExcludeEntries(folder: string, entries: readonly string
   const git = await resolveGitEntry(folder);
   if (!git) return;
   const file = join(git.commonDir, "info", "exclude");
-  await withRepoLock(folder, async () => {
+  const compare = async () => {
     const text = await readFile(file, "utf8").catch((error) => {
       if (isMissing(error)) return "";
       throw error;
     });
     const lines = text.split(/\r?\n/);
-    const missing = entries.filter((entry) => !lines.includes(entry));
+    return { text, missing: entries.filter((entry) => !lines.includes(entry)) };
+  };
+  // They are there since the first card, and the queue may be long: a large worktree takes seconds.
+  if ((await compare()).missing.length === 0) return;
+  await withRepoLock(folder, async () => {
+    const { text, missing } = await compare();
     if (missing.length === 0) return;
     await mkdir(dirname(file), { recursive: true });
     const lineEnd = text === "" || text.endsWith("\n") ? "" : "\n";

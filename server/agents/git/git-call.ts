@@ -30,8 +30,11 @@ export const LONG_GIT_MS = 1_800_000;
 export const CLONE_TIMEOUT_MS = 600_000;
 /** How much of a patch is worth showing. */
 export const DIFF_MAX_BYTES = 1024 * 1024;
-/** An fsmonitor is a program that the repository's settings name. */
-export const GLOBAL_ARGS = ["-c", "core.fsmonitor=false"];
+/**
+ * An fsmonitor is a program that the repository's settings name. By default git writes one file after another, and a
+ * large worktree takes twice as long.
+ */
+export const GLOBAL_ARGS = ["-c", "core.fsmonitor=false", "-c", "checkout.workers=4"];
 
 const MAX_DETAIL_CHARACTERS = 4_000;
 

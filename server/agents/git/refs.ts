@@ -38,10 +38,6 @@ export async function isAncestor(repo: string, ancestor: string, ref: string): P
   return (await gitRead(repo, args)).code === 0;
 }
 
-export function localBaseHoldsOrigin(repo: string, base: string): Promise<boolean> {
-  return isAncestor(repo, `refs/remotes/origin/${base}`, `refs/heads/${base}`);
-}
-
 export interface RegisteredWorktree {
   path: string;
   /** Without "refs/heads/"; null for a detached head. */

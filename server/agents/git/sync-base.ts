@@ -22,8 +22,9 @@ export async function syncLocalBase(
     const remotes = await gitRemotes(repo);
     const base = localBranchName(baseRef, remotes);
     if (remotes.length === 0 || base === DESIGN_BASE_BRANCH || !isBranchName(base)) return "skipped";
-    if (!(await refExists(repo, `refs/heads/${base}`))) return "skipped";
     const skipFetch = fetched && remotes[0] === "origin";
+    // Nothing to fetch for; without a fetch the next step finds out as well.
+    if (!skipFetch && !(await refExists(repo, `refs/heads/${base}`))) return "skipped";
     const { state } = await syncBaseWithRemote(repo, base, remotes, { skipFetch });
     return state === "synced" || state === "diverged" ? state : "skipped";
   } catch (error) {

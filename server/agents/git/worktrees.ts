@@ -4,8 +4,8 @@ import type { LinkedTask } from "../../../common/records/board.js";
 import { branchForWorktree, worktreeLabel } from "../../../common/worktree-label.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
-import { readRefs } from "./read-refs.js";
-import { DESIGN_BASE_BRANCH, findWorktree, listWorktrees, localBaseHoldsOrigin, refExists } from "./refs.js";
+import { type RefState, readRefs } from "./read-refs.js";
+import { DESIGN_BASE_BRANCH, findWorktree, isAncestor, listWorktrees } from "./refs.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
 
@@ -44,11 +44,18 @@ export interface TaskWorktree {
 /** Makes one worktree unless it stands already. The folder above it has to exist. */
 export function addTaskWorktree(repo: string, { path, branch, baseRef }: TaskWorktree): Promise<void> {
   return withRepoLock(repo, async () => {
-    const [isUsable, branchExists, startPoint] = await Promise.all([
+    const base = baseRef.trim();
+    const [ownRef, localRef, copyRef] = [
+      `refs/heads/${branch}`,
+      `refs/heads/${base}`,
+      `refs/remotes/origin/${base}`,
+    ];
+    const [isUsable, refs] = await Promise.all([
       prepareRegistration(repo, path),
-      refExists(repo, `refs/heads/${branch}`),
-      startPointOf(repo, baseRef.trim()),
+      readRefs(repo, [ownRef, ...(base ? [localRef, copyRef] : [])]),
     ]);
+    const branchExists = refs.has(ownRef);
+    const startPoint = await startPointOf(repo, base, refs.get(localRef), refs.get(copyRef));
     const plan = planWorktreeAdd({
       pathRegistered: isUsable,
       branchExists,
@@ -90,17 +97,19 @@ async function prepareRegistration(repo: string, path: string): Promise<boolean>
   return false;
 }
 
-async function startPointOf(repo: string, base: string): Promise<string> {
+/** The newest of a base that this machine knows, by its full name, since a tag may be called the same. */
+async function startPointOf(
+  repo: string,
+  base: string,
+  local: RefState | undefined,
+  copy: RefState | undefined,
+): Promise<string> {
   if (!base) return "HEAD";
   if (base === DESIGN_BASE_BRANCH) return base;
-  const [local, copy] = [`refs/heads/${base}`, `refs/remotes/origin/${base}`];
-  const [known, isUpToDate] = await Promise.all([
-    readRefs(repo, [local, copy]),
-    localBaseHoldsOrigin(repo, base),
-  ]);
-  if (known.has(copy) && !isUpToDate) return copy;
-  // By its full name, since a tag may be called the same.
-  return known.has(local) ? local : base;
+  const isUpToDate =
+    local && copy && (local.commit === copy.commit || (await isAncestor(repo, copy.commit, local.commit)));
+  if (copy && !isUpToDate) return `refs/remotes/origin/${base}`;
+  return local ? `refs/heads/${base}` : base;
 }
 
 interface WorktreeFacts {

@@ -6,7 +6,7 @@ import { requireProjectWithSlug } from "../../store/projects/require-project.js"
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
-import { adoptSession } from "./adopt-session.js";
+import { adoptSession, hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { findAgentProblem } from "./agent-problem.js";
 import { withCard } from "./card-queue.js";
@@ -34,21 +34,31 @@ export interface StartInput {
 export async function startSession(ctx: AgentsContext, input: StartInput): Promise<Readonly<SessionRecord>> {
   assertPlainName(input.cardId, "card id");
   return withCard(input.cardId, async () => {
-    const session = await openCard(ctx, input);
+    const { session, hasAgent } = await openCard(ctx, input);
     await assertMayStart(ctx, session);
     await stampPrimary(ctx, session);
-    return (await adoptSession(ctx, session)) ?? (await start(ctx, session, input.promptOverride));
+    const adopted = (await hasAgent) ? await adoptSession(ctx, session) : null;
+    return adopted ?? start(ctx, session, input.promptOverride);
   });
 }
 
-async function openCard(ctx: AgentsContext, { slug: name, cardId }: StartInput): Promise<CardSession> {
+interface OpenedCard {
+  session: CardSession;
+  /** Whether an agent of the card is at work. */
+  hasAgent: Promise<boolean>;
+}
+
+async function openCard(ctx: AgentsContext, { slug: name, cardId }: StartInput): Promise<OpenedCard> {
   const { slug, project } = await requireProjectWithSlug(ctx, name);
   await assertWorkingFolder(project, "start");
+  // Asked while the folder is scanned: it runs nothing there, and looks through all processes of the machine.
+  const hasAgent = ctx.getSessionManager(slug).then((sessions) => hasLivingAgent(ctx, { cardId, sessions }));
+  hasAgent.catch(() => undefined);
   await assertFolderTrusted(project.repoPath, "all", { fresh: true });
   const place = await sessionPlace(ctx, slug, project, cardId);
   const card = await place.board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
-  return { ...place, card };
+  return { session: { ...place, card }, hasAgent };
 }
 
 async function assertMayStart(ctx: AgentsContext, { card, cardId, board }: CardSession): Promise<void> {

@@ -27,7 +27,8 @@ function isUnfinished(text: string): boolean {
 
 /** Knows after each chunk of a stream how many characters at its end belong to a sequence that still goes on. */
 export class SequenceFollower {
-  private begun = "";
+  /** The unfinished sequence, of a long string only its beginning. */
+  begun = "";
   length = 0;
 
   follow(chunk: string): number {

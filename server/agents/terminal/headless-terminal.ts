@@ -3,9 +3,16 @@ import headless, { type Terminal } from "@xterm/headless";
 import { ScreenSerializer, type SerializedScreen } from "../../../common/terminal/serialize-screen.js";
 import { answerColorQueries } from "./color-answers.js";
 import { SequenceFollower } from "./escape-sequences.js";
+import { HeldOutput, type OutputPiece, onlyFillsLines } from "./held-output.js";
 
 /** As many lines as the page's terminals keep. */
 const SCROLLBACK_LINES = 10_000;
+
+/** With this many characters unread a flood has begun: what only fills lines then waits, and most is never read. */
+const FLOOD_CHARS = 64_000;
+/** How far the screen may be behind a flood, unless somebody asks for it. */
+const HOLD_MS = 200;
+const MAX_HELD_CHARS = 16_000_000;
 
 /** A program may stop in the middle of a sequence and never end it. */
 const UNFINISHED_WAIT_MS = 250;
@@ -26,6 +33,11 @@ export class HeadlessTerminal {
   private fed = 0;
   private parsed = 0;
   private unfinished = 0;
+  private held: HeldOutput | null = null;
+  private holdTimer: NodeJS.Timeout | undefined;
+  private isReleasing = false;
+  /** Up to this place lines may be missing that the output behind them pushes out of the history. */
+  private wholeFrom = 0;
   private waiting: { promise: Promise<Snapshot>; settle: () => void } | null = null;
   private knownScreen: string | null = null;
   private isDisposed = false;
@@ -47,37 +59,34 @@ export class HeadlessTerminal {
     this.terminal.onData(reply);
   }
 
-  /** Characters that came but were not read yet. */
+  /** Characters that are being read. Those of a flood that wait hold nobody up. */
   get backlog(): number {
-    return this.fed - this.parsed;
+    return this.fed - this.parsed - (this.held?.length ?? 0);
   }
 
   feed(text: string): void {
     if (this.isDisposed) return;
+    const { begun } = this.sequences;
+    const isFlood = this.held !== null || (begun === "" && this.backlog > FLOOD_CHARS);
+    const mayWait = isFlood && onlyFillsLines(begun + text);
     this.fed += text.length;
-    const unfinished = this.sequences.follow(text);
-    this.terminal.write(text, () => {
-      this.parsed += text.length;
-      this.unfinished = unfinished;
-      this.knownScreen = null;
-      if (this.waiting && this.isBetweenSteps()) this.waiting.settle();
-      this.onParsed();
-    });
+    this.pass({ text, unfinished: this.sequences.follow(text) }, mayWait);
   }
 
   /** Takes effect behind the output that came before it, which was drawn for the old size. */
   resize(cols: number, rows: number): void {
     if (this.isDisposed) return;
-    this.terminal.write("", () => {
-      this.terminal.resize(cols, rows);
-      this.knownScreen = null;
-    });
+    const then = () => this.terminal.resize(cols, rows);
+    this.pass({ text: "", unfinished: this.sequences.length, then }, false);
   }
 
   /** Resolves when everything that came until now has been read. */
-  drained(): Promise<void> {
-    if (this.isDisposed || this.backlog === 0) return Promise.resolve();
-    return new Promise((resolve) => this.terminal.write("", resolve));
+  async drained(): Promise<void> {
+    const end = this.fed;
+    while (!this.isDisposed && this.parsed < end) {
+      this.release();
+      await new Promise<void>((resolve) => this.terminal.write("", resolve));
+    }
   }
 
   /** The escape sequences that draw this screen and its scroll-back anew; empty when that fails. */
@@ -90,15 +99,16 @@ export class HeadlessTerminal {
    * the sequence would show as text in front of what follows.
    */
   snapshot(): Promise<Snapshot> {
-    if (this.isDisposed || (this.backlog === 0 && this.isBetweenSteps())) {
+    if (this.isDisposed || (this.parsed === this.fed && this.isBetweenSteps())) {
       return Promise.resolve(this.takeSnapshot());
     }
+    this.release();
     if (this.waiting) return this.waiting.promise;
     let settle = () => {};
     const promise = new Promise<Snapshot>((resolve) => {
-      const timer = setTimeout(() => settle(), UNFINISHED_WAIT_MS);
+      const timer = setInterval(() => this.parsed >= this.wholeFrom && settle(), UNFINISHED_WAIT_MS);
       settle = () => {
-        clearTimeout(timer);
+        clearInterval(timer);
         this.waiting = null;
         resolve(this.takeSnapshot());
       };
@@ -118,11 +128,58 @@ export class HeadlessTerminal {
     this.screenText();
     this.waiting?.settle();
     this.isDisposed = true;
+    clearTimeout(this.holdTimer);
     this.terminal.dispose();
   }
 
+  /** Hands a piece to the emulator, behind those that wait. */
+  private pass(piece: OutputPiece, mayWait: boolean): void {
+    if (!this.held && !mayWait) {
+      this.read(piece);
+      return;
+    }
+    if (!this.held) {
+      this.held = new HeldOutput();
+      this.holdTimer = setTimeout(() => this.release(), HOLD_MS);
+    }
+    this.held.add(piece, mayWait);
+    if (!mayWait || this.held.length > MAX_HELD_CHARS) this.release();
+  }
+
+  /** Ends the waiting. Once the emulator has read all that came before, it is known whether lines can be left out. */
+  private release(): void {
+    if (!this.held || this.isReleasing) return;
+    this.isReleasing = true;
+    clearTimeout(this.holdTimer);
+    this.terminal.write("", () => {
+      const { held } = this;
+      this.held = null;
+      this.isReleasing = false;
+      if (!held || this.isDisposed) return;
+      if (this.serializer.isFillingHistory()) {
+        // The first lines fill the screen, and the next ones push out what stood there.
+        const forgotten = held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);
+        this.parsed += forgotten;
+        if (forgotten > 0) this.wholeFrom = this.fed;
+      }
+      for (const piece of held.pieces()) this.read(piece);
+    });
+  }
+
+  private read({ text, unfinished, then }: OutputPiece): void {
+    this.terminal.write(text, () => {
+      this.parsed += text.length;
+      this.unfinished = unfinished;
+      this.knownScreen = null;
+      then?.();
+      if (this.waiting && this.isBetweenSteps()) this.waiting.settle();
+      this.onParsed();
+    });
+  }
+
   private isBetweenSteps(): boolean {
-    return this.unfinished === 0 && !this.serializer.isCursorOutOfReach();
+    const isWhole = this.unfinished === 0 && this.parsed >= this.wholeFrom;
+    return isWhole && !this.serializer.isCursorOutOfReach();
   }
 
   private takeSnapshot(): Snapshot {

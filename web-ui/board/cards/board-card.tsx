@@ -161,10 +161,7 @@ function OwnerRow({ owner, isMe, worksInFocus }: OwnerRowProps) {
   return (
     <p
       title={worksInFocus ? `${name} works on this in Focus` : name}
-      className={classNames(
-        "flex min-w-0 grow items-center gap-1.5 text-label text-muted",
-        isMe ? "basis-28" : "basis-16",
-      )}
+      className="flex min-w-0 grow basis-16 items-center gap-1.5 text-label text-muted"
     >
       <Avatar size="xs" {...{ name, picture, color }} fallbackClassName={avatarColorClass(name)} />
       <span className="truncate">{name}</span>

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useId } from "react";
-import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { Textarea } from "../../kit/input.js";
 import { EnhanceFailure, FileDropCover, PromptTools } from "../../shell/cards/prompt-tools.js";
 import { useFileDrop } from "../../shell/cards/use-file-drop.js";
@@ -69,16 +69,13 @@ export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
           }}
           className="block pr-10! font-mono"
         />
-        <Button
-          type="button"
-          variant="icon"
-          title={sizeLabel}
-          aria-label={sizeLabel}
+        <IconButton
+          label={sizeLabel}
           onClick={() => draft.change({ isPromptExpanded: !isPromptExpanded })}
           className="absolute! top-0.5 right-0.5"
         >
           <Icon name={isPromptExpanded ? "angles-up" : "angles-down"} />
-        </Button>
+        </IconButton>
         {drop.isOver && <FileDropCover />}
       </div>
       <AttachmentZone draft={draft} onFiles={attach} />

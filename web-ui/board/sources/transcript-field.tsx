@@ -4,6 +4,7 @@ import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { Textarea } from "../../kit/input.js";
 import { useFileDrop, useStrayDropGuard } from "../../shell/cards/use-file-drop.js";
 import { readTranscript } from "./read-transcript.js";
@@ -51,12 +52,9 @@ export function TranscriptField({ value, onChange }: TranscriptFieldProps) {
             <span className="truncate" title={fileName}>
               {fileName}
             </span>
-            <Button
-              type="button"
-              variant="icon"
-              aria-label="Clear loaded file"
-              title="Clear loaded file"
-              className="size-6!"
+            <IconButton
+              label="Clear loaded file"
+              size="xs"
               onClick={() => {
                 onChange("");
                 setFileName(null);
@@ -64,7 +62,7 @@ export function TranscriptField({ value, onChange }: TranscriptFieldProps) {
               }}
             >
               <Icon name="close" />
-            </Button>
+            </IconButton>
           </span>
         )}
         <span className="ml-auto flex items-center gap-3">

@@ -25,26 +25,25 @@ export function NoMatch({ search, projectSlug, onOpen, onOpenElsewhere }: NoMatc
   const open = ({ id, project_slug }: FoundCard) =>
     project_slug === projectSlug ? onOpen(id) : onOpenElsewhere(project_slug, id);
   return (
-    <div className="relative z-1 h-0 shrink-0">
-      <div
-        role="status"
-        className="absolute top-32 left-1/2 flex w-max max-w-[calc(100%-2rem)] -translate-x-1/2 flex-col items-center gap-1"
-      >
-        <p className="text-muted wrap-anywhere">{`No cards match "${search}" on this board.`}</p>
-        {found?.map((card) => (
-          <Button
-            key={`${card.project_slug}/${card.id}`}
-            type="button"
-            variant="ghost"
-            size="sm"
-            onClick={() => open(card)}
-          >
-            <span className="font-mono text-faint">{card.id}</span>
-            <span className="truncate text-ink">{card.title}</span>
-            <span className="truncate">{`— ${card.project_name}, ${card.column_id}`}</span>
-          </Button>
-        ))}
-      </div>
+    <div
+      role="status"
+      className="pointer-events-none absolute inset-x-4 top-32 bottom-0 z-1 flex flex-col items-center gap-1 overflow-y-auto"
+    >
+      <p className="text-muted wrap-anywhere">{`No cards match "${search}" on this board.`}</p>
+      {found?.map((card) => (
+        <Button
+          key={`${card.project_slug}/${card.id}`}
+          type="button"
+          variant="ghost"
+          size="sm"
+          className="pointer-events-auto"
+          onClick={() => open(card)}
+        >
+          <span className="font-mono text-faint">{card.id}</span>
+          <span className="truncate text-ink">{card.title}</span>
+          <span className="truncate">{`— ${card.project_name}, ${card.column_id}`}</span>
+        </Button>
+      ))}
     </div>
   );
 }

@@ -59,7 +59,8 @@ export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: 
       <div className="flex min-h-12 flex-wrap items-center justify-end gap-2 px-3 py-2">
         <SessionButtons open={open} controls={controls} actions={actions} />
         <TimeButtons open={open} />
-        <span className="-ml-2 mr-auto" />
+        {/* Keeps the others at the right, and takes no room. */}
+        <span className="mr-auto -ml-2" />
         {controls.design && <DesignButtons open={open} design={design} publish={publish} />}
         <Button
           type="button"

@@ -4,6 +4,7 @@ import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { Textarea } from "../../kit/input.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc, server } from "../../kit/rpc.js";
@@ -65,17 +66,9 @@ function DeleteButton({ commentId, ...card }: CardSectionProps & { commentId: nu
   };
   const label = "Delete (only your own comments)";
   return (
-    <Button
-      type="button"
-      variant="icon"
-      aria-label={label}
-      title={label}
-      disabled={remove.isBusy}
-      onClick={() => void ask()}
-      className="size-7!"
-    >
+    <IconButton label={label} size="sm" disabled={remove.isBusy} onClick={() => void ask()}>
       <Icon name="close" className="size-3" />
-    </Button>
+    </IconButton>
   );
 }
 

@@ -5,6 +5,7 @@ import { classNames } from "../../kit/class-names.js";
 import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
@@ -112,30 +113,26 @@ function ClipRow({ clip, isOpen, onToggle, onDelete }: ClipRowProps) {
             <DayTime iso={createdAt} />
           </span>
         </button>
-        <Button
-          type="button"
-          variant="icon"
-          title="Delete clip"
-          aria-label="Delete clip"
+        <IconButton
+          label="Delete clip"
+          size="sm"
           onClick={onDelete}
-          className="mt-1 size-7! opacity-0 group-hover/clip:opacity-100 focus-visible:opacity-100"
+          className="mt-1 opacity-0 group-hover/clip:opacity-100 focus-visible:opacity-100"
         >
           <Icon name="trash" className="size-3" />
-        </Button>
-        <Button
-          type="button"
-          variant="icon"
-          title={toggleLabel}
-          aria-label={toggleLabel}
+        </IconButton>
+        <IconButton
+          label={toggleLabel}
+          size="sm"
           aria-expanded={isOpen}
           onClick={onToggle}
-          className="mt-1 mr-1 size-7!"
+          className="mt-1 mr-1"
         >
           <Icon
             name="chevron-down"
             className={classNames("size-3 transition-transform", isOpen && "rotate-180")}
           />
-        </Button>
+        </IconButton>
       </div>
       {isOpen && (
         <pre className="mx-2 mb-2 max-h-60 overflow-auto rounded-control border border-hairline bg-bg p-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">

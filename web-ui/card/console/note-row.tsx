@@ -7,9 +7,9 @@ import {
   useRef,
   useState,
 } from "react";
-import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { topmostModal } from "../../kit/layer.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
@@ -55,8 +55,12 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
         <DayTime iso={createdAt} />
         {editedAt && <span>(edited)</span>}
         <span className="ml-auto flex opacity-0 group-hover/note:opacity-100 focus-within:opacity-100">
-          <NoteButton label="Copy note" icon="copy" onClick={() => void copyText(text)} />
-          <NoteButton label="Delete note" icon="trash" onClick={() => void askToDelete()} />
+          <IconButton label="Copy note" size="xs" onClick={() => void copyText(text)}>
+            <Icon name="copy" className="size-3" />
+          </IconButton>
+          <IconButton label="Delete note" size="xs" onClick={() => void askToDelete()}>
+            <Icon name="trash" className="size-3" />
+          </IconButton>
         </span>
       </div>
       {edit ? (
@@ -71,27 +75,6 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
         <ReadNote ref={reader} text={text} onEdit={onEdit} />
       )}
     </li>
-  );
-}
-
-interface NoteButtonProps {
-  label: string;
-  icon: "copy" | "trash";
-  onClick: () => void;
-}
-
-function NoteButton({ label, icon, onClick }: NoteButtonProps) {
-  return (
-    <Button
-      type="button"
-      variant="icon"
-      title={label}
-      aria-label={label}
-      onClick={onClick}
-      className="size-6!"
-    >
-      <Icon name={icon} className="size-3" />
-    </Button>
   );
 }
 

@@ -1,6 +1,6 @@
 import { type CSSProperties, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react";
-import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { ownEvent } from "../../kit/own-events.js";
 
 const SLIDE_MS = 160;
@@ -55,16 +55,9 @@ export function UtilityDrawer(props: UtilityDrawerProps) {
         <header className="flex h-9 shrink-0 items-center gap-2 border-b border-hairline pr-1.5 pl-3">
           <h2 className="font-medium">{name}</h2>
           <div className="flex min-w-0 flex-1 items-center gap-2">{actions}</div>
-          <Button
-            type="button"
-            variant="icon"
-            title={`Close ${name}`}
-            aria-label={`Close ${name}`}
-            onClick={onClose}
-            className="size-7!"
-          >
+          <IconButton label={`Close ${name}`} size="sm" onClick={onClose}>
             <Icon name="close" className="size-3" />
-          </Button>
+          </IconButton>
         </header>
         {children}
       </div>

@@ -1,8 +1,8 @@
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
 import { Badge } from "../../kit/badge.js";
-import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import type { SessionTab } from "./session-tabs.js";
 
@@ -59,17 +59,9 @@ export function PanelTabs(props: PanelTabsProps) {
           className="pointer-events-none sticky right-0 w-4 shrink-0 self-stretch bg-linear-to-l from-surface-1"
         />
       </div>
-      <Button
-        type="button"
-        variant="icon"
-        className="size-7!"
-        title={action}
-        aria-label={action}
-        aria-expanded={isExpanded}
-        onClick={props.onToggle}
-      >
+      <IconButton label={action} size="sm" aria-expanded={isExpanded} onClick={props.onToggle}>
         <Icon name={isExpanded ? "chevron-down" : "chevron-up"} />
-      </Button>
+      </IconButton>
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { IconButton } from "../../kit/icon-button.js";
 
 interface CollapsedRailProps {
   /** Of the cards that are not in the trash. */
@@ -13,26 +14,12 @@ export function CollapsedRail({ count, onExpand, onBack }: CollapsedRailProps) {
       aria-label="Tasks"
       className="flex w-9 shrink-0 flex-col items-center gap-1 border-r border-hairline bg-surface-1 py-1.5"
     >
-      <Button
-        type="button"
-        variant="icon"
-        title="Expand task list"
-        aria-label="Expand task list"
-        onClick={onExpand}
-        className="size-7!"
-      >
+      <IconButton label="Expand task list" size="sm" onClick={onExpand}>
         ››
-      </Button>
-      <Button
-        type="button"
-        variant="icon"
-        title="Back to board"
-        aria-label="Back to board"
-        onClick={onBack}
-        className="size-7!"
-      >
+      </IconButton>
+      <IconButton label="Back to board" size="sm" onClick={onBack}>
         ←
-      </Button>
+      </IconButton>
       {count > 0 && (
         <Button
           type="button"

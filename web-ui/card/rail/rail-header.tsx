@@ -1,5 +1,6 @@
 import { Button } from "../../kit/button.js";
-import { Icon, type IconName } from "../../kit/icon.js";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 
 interface RailHeaderProps {
   isMineOnly: boolean;
@@ -36,33 +37,15 @@ export function RailHeader(props: RailHeaderProps) {
           <Icon name="user" className="size-3.5" />
         </Button>
       </span>
-      <HeaderButton label="Expand all columns" icon="angles-down" onClick={() => props.onFoldAll(true)} />
-      <HeaderButton label="Collapse all columns" icon="angles-up" onClick={() => props.onFoldAll(false)} />
-      <Button
-        type="button"
-        variant="icon"
-        title="Collapse task list"
-        aria-label="Collapse task list"
-        onClick={props.onCollapse}
-        className="size-7!"
-      >
+      <IconButton label="Expand all columns" size="sm" onClick={() => props.onFoldAll(true)}>
+        <Icon name="angles-down" className="size-3" />
+      </IconButton>
+      <IconButton label="Collapse all columns" size="sm" onClick={() => props.onFoldAll(false)}>
+        <Icon name="angles-up" className="size-3" />
+      </IconButton>
+      <IconButton label="Collapse task list" size="sm" onClick={props.onCollapse}>
         ‹‹
-      </Button>
+      </IconButton>
     </div>
-  );
-}
-
-function HeaderButton({ label, icon, onClick }: { label: string; icon: IconName; onClick: () => void }) {
-  return (
-    <Button
-      type="button"
-      variant="icon"
-      title={label}
-      aria-label={label}
-      onClick={onClick}
-      className="size-7!"
-    >
-      <Icon name={icon} className="size-3" />
-    </Button>
   );
 }

@@ -3,6 +3,7 @@ import { MonoText } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { rpc } from "../../kit/rpc.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -110,17 +111,14 @@ function Rows(props: RowsProps) {
                 {name}
               </span>
               <MonoText className="shrink-0">{column || "—"}</MonoText>
-              <Button
-                type="button"
-                variant="icon"
-                title="Remove dependency"
-                aria-label="Remove dependency"
+              <IconButton
+                label="Remove dependency"
+                size="sm"
                 disabled={isRemoving}
                 onClick={() => onRemove(id)}
-                className="size-7!"
               >
                 <Icon name="close" className="size-3" />
-              </Button>
+              </IconButton>
             </li>
           ))}
         </ul>

@@ -2,8 +2,8 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { openStudioDesign } from "../../shell/window-events.js";
-import { useIsShown } from "../actions/use-is-shown.js";
 import type { DesignChoice, OpenDesign } from "../card-props.js";
 
 type Lookup = (cardId: string) => Promise<RpcOutputs["studio"]["designIdForCard"]>;

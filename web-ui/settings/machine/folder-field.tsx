@@ -1,9 +1,9 @@
 import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
-import { Button } from "../../kit/button.js";
 import { Field, type FieldProps } from "../../kit/field.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { Input } from "../../kit/input.js";
 import { rpc } from "../../kit/rpc.js";
 import { FolderChooserDialog } from "./folder-chooser-dialog.js";
@@ -41,15 +41,9 @@ export function FolderField(props: FolderFieldProps) {
             if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
           }}
         />
-        <Button
-          type="button"
-          variant="icon"
-          title="Browse for a folder"
-          aria-label="Browse for a folder"
-          onClick={() => setChoosing(true)}
-        >
+        <IconButton label="Browse for a folder" onClick={() => setChoosing(true)}>
           <Icon name="folder" />
-        </Button>
+        </IconButton>
       </div>
       {isChoosing && (
         <FolderChooserDialog

@@ -1,6 +1,7 @@
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { Spinner } from "../../kit/loading.js";
 
 /*
@@ -68,16 +69,9 @@ export function UploadFailure({ sentence, onDismiss }: { sentence: string; onDis
   return (
     <p role="alert" className="flex items-center gap-1 text-label text-blocked">
       <span className="min-w-0 wrap-anywhere">{sentence}</span>
-      <Button
-        type="button"
-        variant="icon"
-        aria-label="Dismiss"
-        title="Dismiss"
-        onClick={onDismiss}
-        className="size-6!"
-      >
+      <IconButton label="Dismiss" size="xs" onClick={onDismiss}>
         <Icon name="close" />
-      </Button>
+      </IconButton>
     </p>
   );
 }

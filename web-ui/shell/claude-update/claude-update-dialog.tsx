@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc } from "../../kit/rpc.js";
@@ -79,16 +80,9 @@ export function ClaudeUpdateDialog(props: ClaudeUpdateDialogProps) {
       >
         <header className="-mt-1 -mr-2 mb-2 flex items-center justify-between gap-4">
           <h2 className="text-title">{TITLE}</h2>
-          <Button
-            type="button"
-            variant="icon"
-            aria-label="Close"
-            title="Close"
-            disabled={upgrade.isBusy}
-            onClick={onCancel}
-          >
+          <IconButton label="Close" disabled={upgrade.isBusy} onClick={onCancel}>
             <Icon name="close" />
-          </Button>
+          </IconButton>
         </header>
         <p>
           You have <code className="font-mono">{installedVersion ?? "unknown"}</code>. Latest is{" "}

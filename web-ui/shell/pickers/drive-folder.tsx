@@ -4,6 +4,7 @@ import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { Input } from "../../kit/input.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -63,9 +64,9 @@ export function DriveFolder({ take, onPick, onClose, list = askServer, className
         <Button type="submit" disabled={!url.trim() || busyWith === "list"}>
           {busyWith === "list" ? "Listing…" : "List"}
         </Button>
-        <Button type="button" variant="icon" aria-label="Close Drive" title="Close Drive" onClick={onClose}>
+        <IconButton label="Close Drive" onClick={onClose}>
           ×
-        </Button>
+        </IconButton>
       </form>
       <Failure>{failure}</Failure>
       {files?.length === 0 && (

@@ -1,6 +1,6 @@
-import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
@@ -28,17 +28,9 @@ function RemoveButton({ id, name, question, procedure, onRemoved }: Removal) {
   };
   const label = `Remove ${name}`;
   return (
-    <Button
-      type="button"
-      variant="icon"
-      aria-label={label}
-      title={label}
-      disabled={remove.isBusy}
-      onClick={() => void ask()}
-      className="size-7!"
-    >
+    <IconButton label={label} size="sm" disabled={remove.isBusy} onClick={() => void ask()}>
       <Icon name="trash" className="size-3" />
-    </Button>
+    </IconButton>
   );
 }
 

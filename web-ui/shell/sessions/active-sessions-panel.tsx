@@ -1,6 +1,6 @@
 import { useId } from "react";
-import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { ResizeStrip } from "../resize-strip.js";
 import { ActiveSessionRows, type ActiveSessionRowsProps } from "./active-session-rows.js";
@@ -36,16 +36,9 @@ export function ActiveSessionsPanel(props: ActiveSessionRowsProps) {
           />
           <header className="flex shrink-0 items-center justify-between pt-1.5 pr-2 pb-1 pl-4">
             <h3 className="text-label font-medium text-muted">Active Sessions</h3>
-            <Button
-              type="button"
-              variant="icon"
-              className="size-6!"
-              title="Collapse active sessions"
-              aria-label="Collapse active sessions"
-              onClick={() => isPanelOpen.set(false)}
-            >
+            <IconButton label="Collapse active sessions" size="xs" onClick={() => isPanelOpen.set(false)}>
               <Icon name="close" />
-            </Button>
+            </IconButton>
           </header>
           <div className="min-h-0 flex-1 overflow-y-auto">
             <ActiveSessionRows {...props} />

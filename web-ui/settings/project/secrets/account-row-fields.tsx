@@ -1,6 +1,6 @@
 import type { Ref } from "react";
-import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
+import { IconButton } from "../../../kit/icon-button.js";
 import { Input } from "../../../kit/input.js";
 import { type AccountRow, isRenamed } from "./account-rows.js";
 
@@ -27,15 +27,9 @@ export function AccountRowFields({ row, firstField, onChange, onRemove }: Accoun
     >
       <div className="flex items-center gap-2">
         <Input ref={firstField} {...text("label", "label")} spellCheck={false} />
-        <Button
-          type="button"
-          variant="icon"
-          title="Remove test account"
-          aria-label="Remove test account"
-          onClick={onRemove}
-        >
+        <IconButton label="Remove test account" onClick={onRemove}>
           <Icon name="trash" />
-        </Button>
+        </IconButton>
       </div>
       <Input {...text("url", "URL")} type="url" />
       <div className="flex gap-2">

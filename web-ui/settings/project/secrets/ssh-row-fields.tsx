@@ -1,6 +1,7 @@
 import type { Ref } from "react";
 import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
+import { IconButton } from "../../../kit/icon-button.js";
 import { Input } from "../../../kit/input.js";
 import { portOf, type SshRow, sshEntryOf } from "./ssh-rows.js";
 import type { SshTest } from "./use-ssh-tests.js";
@@ -73,16 +74,9 @@ export function SshRowFields(props: SshRowFieldsProps) {
             <span className={test.isConnected ? "text-running" : "text-blocked"}>{test.text}</span>
           )}
         </p>
-        <Button
-          type="button"
-          variant="icon"
-          title="Remove SSH target"
-          aria-label="Remove SSH target"
-          className="size-7!"
-          onClick={onRemove}
-        >
+        <IconButton label="Remove SSH target" size="sm" onClick={onRemove}>
           <Icon name="trash" />
-        </Button>
+        </IconButton>
       </div>
     </fieldset>
   );

@@ -1,0 +1,73 @@
+/** A piece of output as it came. */
+export interface OutputPiece {
+  text: string;
+  /** How many characters at its end belong to a sequence that goes on in the next piece. */
+  unfinished: number;
+  /** Called when it has been read. */
+  then?: () => void;
+}
+
+/** Everything but text, its ends of line, colours, and clearing a line: moves, modes, questions, titles. */
+const BEYOND_LINES = /[\x00-\x06\x08\x0b\x0c\x0e-\x1a\x1c-\x1f\x7f-\x9f]|\x1b(?!\[[\d;:]*(?:[mK]|$)|$)/;
+
+/** Whether a text does nothing but fill one line after another. It has to begin with a whole sequence. */
+export function onlyFillsLines(text: string): boolean {
+  return !BEYOND_LINES.test(text);
+}
+
+/**
+ * Output that waits to be read. In a flood most of it scrolls out of the history before anybody could see it, and then
+ * need not be read at all.
+ */
+export class HeldOutput {
+  private lines: OutputPiece[] = [];
+  /** From the first piece on that does more than fill lines. */
+  private others: OutputPiece[] = [];
+  length = 0;
+
+  add(piece: OutputPiece, fillsLines: boolean): void {
+    const list = fillsLines && this.others.length === 0 ? this.lines : this.others;
+    list.push(piece);
+    this.length += piece.text.length;
+  }
+
+  pieces(): OutputPiece[] {
+    return [...this.lines, ...this.others];
+  }
+
+  /** Forgets what has at least so many ends of line behind it, all but the colours. Gives how much that was. */
+  forgetAbove(lines: number): number {
+    const cut = this.findCut(lines);
+    if (!cut) return 0;
+    const { piece, index, at } = cut;
+    const gone = [...this.lines.slice(0, index).map(({ text }) => text), piece.text.slice(0, at)];
+    const length = gone.reduce((sum, text) => sum + text.length, 0);
+    const colors = { text: colorsAtEnd(gone), unfinished: 0 };
+    this.lines = [colors, { ...piece, text: piece.text.slice(at) }, ...this.lines.slice(index + 1)];
+    return length - colors.text.length;
+  }
+
+  /** Behind a whole end of line, where the cursor stands in the first column whatever came before. */
+  private findCut(lines: number): { piece: OutputPiece; index: number; at: number } | null {
+    let ends = 0;
+    for (let index = this.lines.length - 1; index >= 0; index--) {
+      const piece = this.lines[index];
+      if (!piece) return null;
+      const { text } = piece;
+      for (let at = text.lastIndexOf("\n"); at > 0; at = text.lastIndexOf("\n", at - 1)) {
+        if (ends >= lines && text[at - 1] === "\r") return { piece, index, at: at + 1 };
+        ends += 1;
+      }
+      if (text.startsWith("\n")) ends += 1;
+    }
+    return null;
+  }
+}
+
+/** The colour sequences that still count behind some pieces of output; one without values takes back all before it. */
+function colorsAtEnd(pieces: readonly string[]): string {
+  if (!pieces.some((piece) => piece.includes("\x1b"))) return "";
+  const text = pieces.join("");
+  const from = Math.max(0, text.lastIndexOf("\x1b[m"), text.lastIndexOf("\x1b[0m"));
+  return (text.slice(from).match(/\x1b\[[\d;:]*m/g) ?? []).join("");
+}
