@@ -49,7 +49,6 @@ export class ForgottenModes {
     ].join("");
   }
 
-  /** Whether only a part of the screen scrolls. */
   hasScrollRegion(): boolean {
     return this.regions[this.terminal.buffer.active.type] !== undefined;
   }

@@ -49,9 +49,9 @@ export class ScreenSerializer {
     return type === "alternate" && cursorX >= this.terminal.cols;
   }
 
-  /** Whether lines leave the screen at its top and go into the history. */
-  isFillingHistory(): boolean {
-    return this.terminal.buffer.active.type === "normal" && !this.forgotten.hasScrollRegion();
+  /** Whether only a part of the screen scrolls. */
+  hasScrollRegion(): boolean {
+    return this.forgotten.hasScrollRegion();
   }
 
   /** The addon's own way back to the cursor is one column off when the last row is full. */

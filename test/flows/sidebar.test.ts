@@ -214,6 +214,8 @@ describe("the frame with sixty projects", () => {
       rows: [30, 80, 95].map((utilization) => ({ ...usage, key: String(utilization), utilization })),
     }),
     "inbox.unreadCount": () => 4,
+    "board.getColumns": () => [],
+    "board.getDependencies": () => [],
   };
 
   it("changes nothing in the page over several polls", async () => {
@@ -223,6 +225,8 @@ describe("the frame with sixty projects", () => {
     await page.goto(site.url);
     await sidebar(page).getByText("Project 2", { exact: true }).click();
     await page.getByRole("meter").first().waitFor();
+    await page.getByRole("region", { name: "Board" }).waitFor();
+    await page.getByText("(3 files").waitFor();
     await page.clock.runFor(2000);
     await page.evaluate(() => {
       const changes: string[] = [];

@@ -104,10 +104,11 @@ async function landOn(
   if (refs.base.tree === refs.task.tree) return null;
   if (skipBaseSync && refs.copy && (await holdsWorkOf(repo, refs.copy.commit, refs.task.commit))) return null;
   const move = { base: name, before: refs.base, ref: branch, commit: refs.task.commit, carry };
+  const moving = moveForward(repo, move);
   // Mostly needed, and only a look: git works it out while it is asked to go the direct way.
   const merged = mergedTree(repo, refs.base.commit, refs.task.commit);
   merged.catch(() => undefined);
-  const direct = await moveForward(repo, move);
+  const direct = await moving;
   if (direct.landed || direct.reason !== "notFastForward") return stopOf(name, direct);
 
   // The base went on since the task began. It may have got the task's work, squashed for instance.

@@ -41,13 +41,15 @@ export async function captureUncommittedWork(
   { message = CAPTURE_MESSAGE, baseRef = null }: CaptureOptions = {},
 ): Promise<CaptureResult> {
   try {
-    const status = await gitRead(worktree, ["status", "--porcelain", "-z", "--untracked-files=no"]);
+    const [status, isInMerge] = await Promise.all([
+      gitRead(worktree, ["status", "--porcelain", "-z", "--untracked-files=no"]),
+      // Solved by keeping one's own side, a merge changes no file, and waits for its commit all the same.
+      isMerging(worktree),
+    ]);
     if (status.code !== 0) {
       logWarning("worktree", `could not read the status of ${worktree}: ${status.stderr.trim()}`);
       return { ok: true };
     }
-    // Solved by keeping one's own side, a merge changes no file, and waits for its commit all the same.
-    const isInMerge = await isMerging(worktree);
     if (!status.stdout && !isInMerge) return { ok: true };
     const conflicts = unmergedPaths(status.stdout);
     // Staging would take the marks of the conflict for its solution.

@@ -12,7 +12,7 @@ async function view(...output: string[]) {
     allowProposedApi: true,
     cols: COLS,
     rows: ROWS,
-    scrollback: 1_000,
+    scrollback: 10_000,
   });
   terminal.loadAddon(new Unicode11Addon());
   terminal.unicode.activeVersion = "11";
@@ -150,6 +150,75 @@ it("reads no further than to the screen's edge after it became narrower", async 
   await new Promise(setImmediate);
   expect(terminal.screenText()).toBe("Input\n");
   terminal.dispose();
+});
+
+describe("a flood", () => {
+  const lines = (count: number, text = "line", end = "\r\n") =>
+    Array.from({ length: count }, (_, at) => `${text} ${at}${end}`).join("");
+  /** As a pseudo-terminal gives it: sequences and ends of line are cut anywhere. */
+  const PIECE_CHARS = 4_093;
+  const piecesOf = (output: string) => output.match(new RegExp(`[\\s\\S]{1,${PIECE_CHARS}}`, "g")) ?? [];
+
+  it.each([
+    ["of plain lines", `before\r\n${lines(40_000)}$ `],
+    [
+      "of colours, one of which stays",
+      `${lines(15_000)}\x1b[1;35m${lines(25_000, "\x1b[42mgreen\x1b[K\x1b[49m")}violet`,
+    ],
+    ["that takes its colours back", `\x1b[7m${lines(40_000, "\x1b[31mred\x1b[m")}plain`],
+    ["that moves the cursor at last", `${lines(40_000)}\x1b[4A\x1b[2Kabove\x1b[5;3r${lines(30)}`],
+    ["that comes in two", `${lines(25_000)}\x1b[3Aabove\r\n${lines(25_000)}`],
+    ["without carriage returns", lines(40_000, "stair", "\n")],
+    ["in a scroll region", `\x1b[3;7r${lines(40_000)}`],
+    ["below a scroll region", `\x1b[3;7r\x1b[9H${lines(15_000, "a longer text")}${lines(25_000, "x")}`],
+    [
+      "with a mode set by a sequence that comes in two pieces",
+      `${lines(12_000).slice(0, 30 * PIECE_CHARS - 2)}\x1b[?1000h\r\n${lines(28_000)}`,
+    ],
+    ["on the alternate screen", `${lines(20)}\x1b[?1049h${lines(40_000)}`],
+    ["that leaves the alternate screen", `${lines(20)}\x1b[?1049h${lines(9_000)}\x1b[?1049l${lines(40_000)}`],
+    ["shorter than the history", `${lines(12_000)}\x1b[H\x1b[2J\x1b[3J${lines(9_000)}`],
+  ])("%s leaves the screen and the history that it would have left slowly", async (_, output) => {
+    const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
+    const pieces = piecesOf(output);
+    const middle = Math.floor(pieces.length * 0.7);
+    for (const piece of pieces.slice(0, middle)) terminal.feed(piece);
+    const asked = terminal.snapshot();
+    for (const piece of pieces.slice(middle)) terminal.feed(piece);
+    const { text, parsed } = await asked;
+    await terminal.drained();
+    const whole = await view(output);
+    expect(await view(terminal.serialize())).toEqual(whole);
+    expect(await view(text, output.slice(parsed))).toEqual(whole);
+    terminal.dispose();
+  });
+
+  it("is drawn for the size that the terminal had", async () => {
+    const output = lines(40_000, "a line that needs two rows of a narrow terminal");
+    const terminal = createHeadlessTerminal(() => undefined, 2 * COLS, ROWS);
+    for (const piece of piecesOf(output)) terminal.feed(piece);
+    terminal.resize(COLS, ROWS);
+    terminal.feed("x".repeat(COLS + 1));
+    await terminal.drained();
+    expect(terminal.screenText().split("\n").slice(-2)).toEqual(["x".repeat(COLS), "x"]);
+    terminal.dispose();
+  });
+
+  it("is mostly not read at all, and answers are given at once", async () => {
+    const replies: string[] = [];
+    const terminal = createHeadlessTerminal((text) => replies.push(text), COLS, ROWS);
+    let read = 0;
+    terminal.onParsed = () => {
+      read += 1;
+    };
+    const pieces = piecesOf(lines(400_000));
+    for (const piece of pieces) terminal.feed(piece);
+    terminal.feed("\x1b[6n");
+    await terminal.drained();
+    expect(replies).toEqual([`\x1b[${ROWS};1R`]);
+    expect(read).toBeLessThan(pieces.length / 10);
+    terminal.dispose();
+  });
 });
 
 it("does not leave anybody waiting when it is closed in the middle of a flood", async () => {

@@ -36,8 +36,6 @@ export class HeadlessTerminal {
   private held: HeldOutput | null = null;
   private holdTimer: NodeJS.Timeout | undefined;
   private isReleasing = false;
-  /** Up to this place lines may be missing that the output behind them pushes out of the history. */
-  private wholeFrom = 0;
   private waiting: { promise: Promise<Snapshot>; settle: () => void } | null = null;
   private knownScreen: string | null = null;
   private isDisposed = false;
@@ -106,9 +104,9 @@ export class HeadlessTerminal {
     if (this.waiting) return this.waiting.promise;
     let settle = () => {};
     const promise = new Promise<Snapshot>((resolve) => {
-      const timer = setInterval(() => this.parsed >= this.wholeFrom && settle(), UNFINISHED_WAIT_MS);
+      const timer = setTimeout(() => settle(), UNFINISHED_WAIT_MS);
       settle = () => {
-        clearInterval(timer);
+        clearTimeout(timer);
         this.waiting = null;
         resolve(this.takeSnapshot());
       };
@@ -156,11 +154,9 @@ export class HeadlessTerminal {
       this.held = null;
       this.isReleasing = false;
       if (!held || this.isDisposed) return;
-      if (this.serializer.isFillingHistory()) {
-        // The first lines fill the screen, and the next ones push out what stood there.
-        const forgotten = held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);
-        this.parsed += forgotten;
-        if (forgotten > 0) this.wholeFrom = this.fed;
+      // The first lines fill the screen, the next ones push out what stood there. Below a scroll region nothing moves.
+      if (!this.serializer.hasScrollRegion()) {
+        this.parsed += held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);
       }
       for (const piece of held.pieces()) this.read(piece);
     });
@@ -178,8 +174,7 @@ export class HeadlessTerminal {
   }
 
   private isBetweenSteps(): boolean {
-    const isWhole = this.unfinished === 0 && this.parsed >= this.wholeFrom;
-    return isWhole && !this.serializer.isCursorOutOfReach();
+    return this.unfinished === 0 && !this.serializer.isCursorOutOfReach();
   }
 
   private takeSnapshot(): Snapshot {

@@ -1,4 +1,6 @@
+import { type BigIntStats, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { digestOf } from "./entry.js";
 import { gitlinksDigest, LIST_INDEX } from "./git-scan/index-listing.js";
 import { listFromIndex } from "./git-scan/read-index.js";
@@ -92,35 +94,52 @@ export async function contentSignature(path: string): Promise<string> {
   return stats ? contentSig(stats) : MISSING;
 }
 
-function contentSig(stats: {
-  size: bigint;
-  mtimeNs: bigint;
-  ctimeNs: bigint;
-  ino: bigint;
-  mode: bigint;
-}): string {
+function contentSig(stats: BigIntStats): string {
   return [stats.size, stats.mtimeNs, stats.ctimeNs, stats.ino, stats.mode].join(":");
 }
 
 async function presenceSignature(path: string): Promise<string> {
   const stats = await stat(path, { bigint: true }).catch(() => null);
-  if (!stats) return MISSING;
+  return stats ? presenceSig(stats) : MISSING;
+}
+
+function presenceSig(stats: BigIntStats): string {
   return stats.isDirectory() ? "dir" : ["file", stats.size, stats.mtimeNs, stats.ino].join(":");
 }
 
-/** Whether a new scan would read the same again. */
+const LOOKS_AT_A_TIME = 500;
+
+/**
+ * Whether a new scan would read the same again. Asked before every git command, and there are a dozen files to look
+ * at: that is over long before asynchronous looks would have begun.
+ */
 export async function areUnchanged(watched: readonly WatchedFile[]): Promise<boolean> {
+  const changed: [record: WatchedFile, sig: string][] = [];
+  for (const [index, record] of watched.entries()) {
+    if (index % LOOKS_AT_A_TIME === LOOKS_AT_A_TIME - 1) await nextTurn();
+    const sig = signatureNow(record);
+    if (sig !== record.sig) changed.push([record, sig]);
+  }
   let isSame = true;
-  await mapSideBySide(watched, FILES_AT_ONCE, async (record) => {
-    if (isSame && !(await isUnchanged(record))) isSame = false;
+  await mapSideBySide(changed, FILES_AT_ONCE, async ([record, sig]) => {
+    if (isSame && !(await isSameInEffect(record, sig))) isSame = false;
   });
   return isSame;
 }
 
-async function isUnchanged(record: WatchedFile): Promise<boolean> {
-  if (record.kind === "presence") return (await presenceSignature(record.path)) === record.sig;
-  const sig = await contentSignature(record.path);
-  if (sig === record.sig) return true;
+function signatureNow({ kind, path }: WatchedFile): string {
+  try {
+    const stats = statSync(path, { bigint: true, throwIfNoEntry: false });
+    if (!stats) return MISSING;
+    return kind === "presence" ? presenceSig(stats) : contentSig(stats);
+  } catch {
+    return MISSING;
+  }
+}
+
+/** For a file that looks other than before: whether what counts in it is still the same. */
+async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean> {
+  if (record.kind === "presence") return false;
   if (record.kind === "content") {
     return record.digest !== undefined && (await digestOfFile(record.path)) === record.digest;
   }

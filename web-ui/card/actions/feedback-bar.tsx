@@ -3,12 +3,12 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
 import { startCard, useIsStarting } from "../../shell/cards/start-card.js";
 import { FeedbackCardBar } from "../card-places.js";
 import type { OpenCard } from "../use-open-card.js";
-import { useIsShown } from "./use-is-shown.js";
 
 interface FeedbackBarProps {
   open: OpenCard;

@@ -6,13 +6,13 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { TURN_INTO_SKILL_LABEL } from "../../shell/session-actions.js";
 import { useCanTurnIntoSkill, useStartBuildYourOwn } from "../../shell/session-procedures.js";
 import type { OpenDesign } from "../card-props.js";
 import type { OpenCard } from "../use-open-card.js";
 import { moveToProject } from "./move-to-project.js";
-import { useIsShown } from "./use-is-shown.js";
 
 interface MoreActions {
   onBack: () => void;

@@ -2,13 +2,13 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { type PublishRequest, useRepoBlockedGate } from "../publish-places.js";
 import type { OpenCard } from "../use-open-card.js";
 import { isUnknownRoute } from "./publish-rules.js";
-import { useIsShown } from "./use-is-shown.js";
 
 export type Published = RpcOutputs["board"]["publishPreview"];
 

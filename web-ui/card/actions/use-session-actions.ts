@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
 import { startCard, useIsStarting } from "../../shell/cards/start-card.js";
@@ -13,7 +14,6 @@ import { pageCache } from "../../shell/page-cache.js";
 import { focusTerminal } from "../../shell/terminal/terminal-focus.js";
 import type { OpenCard } from "../use-open-card.js";
 import { finishCard, useIsFinishing } from "./finish-card.js";
-import { useIsShown } from "./use-is-shown.js";
 import { type OpenOutcome, useOutcome } from "./use-outcome.js";
 
 export interface SessionActions {

@@ -1,1 +1,0 @@
-export { useIsShown } from "../../kit/use-is-shown.js";
