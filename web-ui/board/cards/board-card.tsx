@@ -72,7 +72,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         onMouseEnter={() => marks.hover(card.id)}
         onMouseLeave={() => marks.leave(card.id)}
         className={classNames(
-          "flex cursor-pointer flex-col gap-1 px-3 py-2 select-none",
+          "flex cursor-pointer flex-col gap-1 px-2.5 py-2 select-none",
           "[contain-intrinsic-size:auto_8rem] [content-visibility:auto]",
           isSelected || isSource ? "ring-2 ring-accent" : "group-data-linking/board:ring-1 ring-accent/40",
         )}
@@ -87,7 +87,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
           {owner && <OwnerRow owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
           {path && (
             <p title={path} className="flex min-w-0 grow basis-16 text-label text-faint">
-              <Place>{shortPath(path)}</Place>
+              <Place className="font-mono">{shortPath(path)}</Place>
             </p>
           )}
           {isAtGate && !focus && <CompleteButton card={card} />}
@@ -116,7 +116,7 @@ function menuPoint(card: HTMLElement): Point {
 function CardFoot({ updatedAt, children }: { updatedAt: string; children: ReactNode }) {
   const lines = Children.toArray(children);
   return Children.map(lines, (line, index) => (
-    <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+    <div className="flex min-w-0 flex-wrap items-center gap-x-1 gap-y-1">
       {line}
       {index === lines.length - 1 && <UpdatedAgo updatedAt={updatedAt} />}
     </div>
@@ -124,27 +124,27 @@ function CardFoot({ updatedAt, children }: { updatedAt: string; children: ReactN
 }
 
 function Line({ line }: { line: StatusLine }) {
-  const { text, tone, icon, title = text, isMono } = line;
+  const { text, tone, icon, title = text, isPlace } = line;
   return (
     <p
       className={classNames(
-        "flex min-w-0 items-center gap-1.5 text-label",
-        isMono && "grow basis-16",
+        "flex min-w-0 items-center gap-1 text-label",
+        isPlace && "grow basis-16",
         toneTextClasses[tone],
       )}
     >
       {icon && <Icon name={icon} className="size-3!" />}
-      <span title={title} className={isMono ? "flex min-w-0" : "line-clamp-2 wrap-anywhere"}>
-        {isMono ? <Place>{text}</Place> : text}
+      <span title={title} className={isPlace ? "flex min-w-0" : "line-clamp-2 wrap-anywhere"}>
+        {isPlace ? <Place>{text}</Place> : text}
       </span>
     </p>
   );
 }
 
 /** A path or a branch. Its end tells one from another, so it is cut at its beginning. */
-function Place({ children }: { children: string }) {
+function Place({ children, className }: { children: string; className?: string }) {
   return (
-    <span dir="rtl" className="truncate font-mono">
+    <span dir="rtl" className={classNames("truncate", className)}>
       <bdi dir="ltr">{children}</bdi>
     </span>
   );

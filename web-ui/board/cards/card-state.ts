@@ -41,7 +41,7 @@ export interface StatusLine {
   icon?: IconName;
   title?: string;
   /** A place, not a sentence. */
-  isMono?: boolean;
+  isPlace?: boolean;
 }
 
 /** What goes on, in one line. */
@@ -59,7 +59,7 @@ export function statusLine({ card, session, landed, focus, blocker }: CardSituat
   if (isRunning) return runningLine(session);
   if (session?.state === "review") return reviewLine(session);
   if (session?.state === "failed") return { text: "Failed — claude exited with an error.", tone: "blocked" };
-  return { text: `${card.isolation}/${card.baseRef}`, tone: "neutral", icon: "branch", isMono: true };
+  return { text: `${card.isolation}/${card.baseRef}`, tone: "neutral", icon: "branch", isPlace: true };
 }
 
 function runningLine({ backgroundWork, latestActivity }: Session): StatusLine {

@@ -29,7 +29,7 @@ export const DoneCard = memo(function DoneCard({ card }: { card: ListedCard }) {
       onMouseEnter={() => marks.hover(card.id)}
       onMouseLeave={() => marks.leave(card.id)}
       className={classNames(
-        "flex cursor-pointer flex-col gap-0.5 px-3 py-2 select-none",
+        "flex cursor-pointer flex-col gap-0.5 px-2.5 py-2 select-none",
         "[contain-intrinsic-size:auto_3.5rem] [content-visibility:auto]",
         isMarked ? "ring-2 ring-accent" : "group-data-linking/board:ring-1 ring-accent/40",
       )}
