@@ -33,7 +33,8 @@ export class SequenceFollower {
 
   follow(chunk: string): number {
     const text = this.begun + chunk;
-    const start = text.lastIndexOf("\x1b");
+    // A flood has mostly none, which is known far sooner than where the last one is.
+    const start = text.includes("\x1b") ? text.lastIndexOf("\x1b") : -1;
     const rest = start === -1 ? "" : text.slice(start);
     if (!rest || !isUnfinished(rest)) {
       this.begun = "";

@@ -10,8 +10,8 @@ const SCROLLBACK_LINES = 10_000;
 
 /** With this many characters unread a flood has begun: what only fills lines then waits, and most is never read. */
 const FLOOD_CHARS = 64_000;
-/** How far the screen may be behind a flood, unless somebody asks for it. */
-const HOLD_MS = 200;
+/** How far the screen may be behind a flood, unless somebody asks for a snapshot. */
+const HOLD_MS = 300;
 const MAX_HELD_CHARS = 16_000_000;
 
 /** A program may stop in the middle of a sequence and never end it. */
@@ -37,6 +37,8 @@ export class HeadlessTerminal {
   private holdTimer: NodeJS.Timeout | undefined;
   private isReleasing = false;
   private waiting: { promise: Promise<Snapshot>; settle: () => void } | null = null;
+  /** Who asked for a snapshot has missed what came before, and nobody tells it again. */
+  private snapshotFrom = 0;
   private knownScreen: string | null = null;
   private isDisposed = false;
   /** Called whenever a piece of input has been read. */
@@ -65,8 +67,7 @@ export class HeadlessTerminal {
   feed(text: string): void {
     if (this.isDisposed) return;
     const { begun } = this.sequences;
-    const isFlood = this.held !== null || (begun === "" && this.backlog > FLOOD_CHARS);
-    const mayWait = isFlood && onlyFillsLines(begun + text);
+    const mayWait = (this.held !== null || this.isFlooded(begun)) && onlyFillsLines(begun + text);
     this.fed += text.length;
     this.pass({ text, unfinished: this.sequences.follow(text) }, mayWait);
   }
@@ -101,12 +102,13 @@ export class HeadlessTerminal {
       return Promise.resolve(this.takeSnapshot());
     }
     this.release();
+    this.snapshotFrom = this.fed;
     if (this.waiting) return this.waiting.promise;
     let settle = () => {};
     const promise = new Promise<Snapshot>((resolve) => {
-      const timer = setTimeout(() => settle(), UNFINISHED_WAIT_MS);
+      const timer = setInterval(() => this.parsed >= this.snapshotFrom && settle(), UNFINISHED_WAIT_MS);
       settle = () => {
-        clearTimeout(timer);
+        clearInterval(timer);
         this.waiting = null;
         resolve(this.takeSnapshot());
       };
@@ -130,6 +132,10 @@ export class HeadlessTerminal {
     this.terminal.dispose();
   }
 
+  private isFlooded(begun: string): boolean {
+    return this.backlog > FLOOD_CHARS && begun === "" && !this.serializer.hasScrollRegion();
+  }
+
   /** Hands a piece to the emulator, behind those that wait. */
   private pass(piece: OutputPiece, mayWait: boolean): void {
     if (!this.held && !mayWait) {
@@ -142,9 +148,18 @@ export class HeadlessTerminal {
     }
     this.held.add(piece, mayWait);
     if (!mayWait || this.held.length > MAX_HELD_CHARS) this.release();
+    else if (this.held.isLong && this.backlog === 0) this.forgetLostLines(this.held);
   }
 
-  /** Ends the waiting. Once the emulator has read all that came before, it is known whether lines can be left out. */
+  /** To be called when everything before has been read: only then is it known how the screen scrolls. */
+  private forgetLostLines(held: HeldOutput): void {
+    // Below a scroll region nothing moves.
+    if (this.serializer.hasScrollRegion()) return;
+    // The first lines fill the screen, and the next ones push out what stood there.
+    this.parsed += held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);
+  }
+
+  /** Ends the waiting. */
   private release(): void {
     if (!this.held || this.isReleasing) return;
     this.isReleasing = true;
@@ -154,10 +169,7 @@ export class HeadlessTerminal {
       this.held = null;
       this.isReleasing = false;
       if (!held || this.isDisposed) return;
-      // The first lines fill the screen, the next ones push out what stood there. Below a scroll region nothing moves.
-      if (!this.serializer.hasScrollRegion()) {
-        this.parsed += held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);
-      }
+      this.forgetLostLines(held);
       for (const piece of held.pieces()) this.read(piece);
     });
   }
@@ -174,7 +186,8 @@ export class HeadlessTerminal {
   }
 
   private isBetweenSteps(): boolean {
-    return this.unfinished === 0 && !this.serializer.isCursorOutOfReach();
+    const isRead = this.parsed >= this.snapshotFrom && this.unfinished === 0;
+    return isRead && !this.serializer.isCursorOutOfReach();
   }
 
   private takeSnapshot(): Snapshot {

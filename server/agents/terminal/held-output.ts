@@ -7,12 +7,18 @@ export interface OutputPiece {
   then?: () => void;
 }
 
-/** Everything but text, its ends of line, colours, and clearing a line: moves, modes, questions, titles. */
-const BEYOND_LINES = /[\x00-\x06\x08\x0b\x0c\x0e-\x1a\x1c-\x1f\x7f-\x9f]|\x1b(?!\[[\d;:]*(?:[mK]|$)|$)/;
+/** Rather soon, since what is kept for long costs more memory than its own. */
+const FIRST_LOOK_CHARS = 1_500_000;
+const LOOK_AGAIN_AFTER = 1.6;
+
+/** All but text, tabs, bells and ends of line. */
+const OTHER_CONTROLS = /[\x00-\x06\x08\x0b\x0c\x0e-\x1a\x1c-\x1f\x7f-\x9f]/;
+/** All but colours and clearing a line: moves, modes, questions, titles. */
+const OTHER_SEQUENCES = /\x1b(?!\[[\d;:]*(?:[mK]|$)|$)/;
 
 /** Whether a text does nothing but fill one line after another. It has to begin with a whole sequence. */
 export function onlyFillsLines(text: string): boolean {
-  return !BEYOND_LINES.test(text);
+  return !OTHER_CONTROLS.test(text) && !(text.includes("\x1b") && OTHER_SEQUENCES.test(text));
 }
 
 /**
@@ -23,7 +29,13 @@ export class HeldOutput {
   private lines: OutputPiece[] = [];
   /** From the first piece on that does more than fill lines. */
   private others: OutputPiece[] = [];
+  private enough = FIRST_LOOK_CHARS;
   length = 0;
+
+  /** Whether there may be much to forget again. */
+  get isLong(): boolean {
+    return this.length > this.enough;
+  }
 
   add(piece: OutputPiece, fillsLines: boolean): void {
     const list = fillsLines && this.others.length === 0 ? this.lines : this.others;
@@ -37,6 +49,13 @@ export class HeldOutput {
 
   /** Forgets what has at least so many ends of line behind it, all but the colours. Gives how much that was. */
   forgetAbove(lines: number): number {
+    const forgotten = this.cutAbove(lines);
+    this.length -= forgotten;
+    this.enough = Math.max(FIRST_LOOK_CHARS, this.length * LOOK_AGAIN_AFTER);
+    return forgotten;
+  }
+
+  private cutAbove(lines: number): number {
     const cut = this.findCut(lines);
     if (!cut) return 0;
     const { piece, index, at } = cut;
@@ -53,15 +72,18 @@ export class HeldOutput {
     for (let index = this.lines.length - 1; index >= 0; index--) {
       const piece = this.lines[index];
       if (!piece) return null;
-      const { text } = piece;
-      for (let at = text.lastIndexOf("\n"); at > 0; at = text.lastIndexOf("\n", at - 1)) {
-        if (ends >= lines && text[at - 1] === "\r") return { piece, index, at: at + 1 };
-        ends += 1;
-      }
-      if (text.startsWith("\n")) ends += 1;
+      const end = ends >= lines ? piece.text.lastIndexOf("\r\n") : -1;
+      if (end !== -1) return { piece, index, at: end + 2 };
+      ends += countLineEnds(piece.text);
     }
     return null;
   }
+}
+
+function countLineEnds(text: string): number {
+  let count = 0;
+  for (let at = text.indexOf("\n"); at !== -1; at = text.indexOf("\n", at + 1)) count += 1;
+  return count;
 }
 
 /** The colour sequences that still count behind some pieces of output; one without values takes back all before it. */
