@@ -4,6 +4,7 @@ import { branchForWorktree } from "../../../common/worktree-label.js";
 import { logFailure } from "../../lib/log.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { nestedReposWithWork } from "./nested-repos.js";
 import { parsePorcelainPaths } from "./porcelain.js";
 import { listChildRepos, repoShape } from "./repo-shape.js";
@@ -52,12 +53,11 @@ export async function cleanupTaskWorktree(
   const branch = branchForWorktree(path);
   const shape = await repoShape(repo);
   if (shape.kind !== "multi") return dropWorktree(repo, path, branch);
-  let isRemoved = false;
-  for (const name of shape.repos) {
-    if (await dropWorktree(join(repo, name), join(path, name), branch)) isRemoved = true;
-  }
+  const areRemoved = await mapSideBySide(shape.repos, GIT_CALLS_AT_ONCE, (name) =>
+    dropWorktree(join(repo, name), join(path, name), branch),
+  );
   if ((await listChildRepos(path)).length === 0) await rm(path, { recursive: true, force: true });
-  return isRemoved;
+  return areRemoved.includes(true);
 }
 
 function dropWorktree(repo: string, path: string, branch: string): Promise<boolean> {

@@ -67,6 +67,9 @@ export function addTaskWorktree(repo: string, { path, branch, baseRef }: TaskWor
     try {
       await gitRun(repo, plan.args, { check: true });
     } catch (error) {
+      // On a full disk git takes the half-made folder back and leaves the branch, which would hold the next try to
+      // an old base. Where the worktree stands after all, git keeps its branch.
+      if (!branchExists) await gitRun(repo, ["branch", "-D", branch]).catch(() => undefined);
       const isEmpty = error instanceof GitCommandError && !(await hasCommits(repo));
       throw isEmpty ? new Error("the repository has no commits yet") : error;
     }

@@ -69,13 +69,16 @@ describe("backfillCloudProjects", () => {
       (meta) => void Object.assign(meta, { cloudSynced: true, cloudBrain: cloud.url }),
     );
     const { id } = await board.createCard(cardInput("Late"));
-    const accept = cloud.replace("POST /api/projects/shop/cards", { status: 400 });
+    const { id: later } = await board.createCard(cardInput("Later"));
+    const accept = cloud.replace("POST /api/projects/shop/cards", { status: 400, times: 1 });
     await backfillCloudProjects(config);
-    expect(lines).toEqual([`[cloud] cards of shop wait for the team cloud: ${id}: HTTP 400`]);
+    const sent = "[cloud] sent 1 card(s) of shop that were made without the team cloud";
+    expect(lines).toEqual([sent, `[cloud] cards of shop wait for the team cloud: ${id}: HTTP 400`]);
     accept();
+    // A teammate deletes what has arrived. It stays deleted.
+    expect(cards.splice(0).map((card) => card.id)).toEqual([later]);
     await backfillCloudProjects(config);
-    expect(cards.map((card) => card.id)).toEqual([id]);
-    cards.length = 0;
+    expect(cards.splice(0).map((card) => card.id)).toEqual([id]);
     await backfillCloudProjects(config);
     expect(cards).toEqual([]);
   });

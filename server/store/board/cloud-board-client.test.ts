@@ -83,6 +83,17 @@ describe("CloudBoardClient", () => {
     });
   });
 
+  it("lets nothing wait for a card that was deleted beside one that was not", async () => {
+    const { slug, store, project } = openBoard();
+    project.cards.push(...["aaaaa", "bbbbb", "ccccc"].map((id) => ({ id, column_id: "trash" })));
+    await store.addDependency("aaaaa", "ccccc");
+    await store.addDependency("bbbbb", "ccccc");
+    cloud.replace(`DELETE /api/projects/${slug}/cards/bbbbb`, { status: 500, json: { error: "Broken" } });
+    cloud.replace(`DELETE /api/projects/${slug}/cards/ccccc`, { status: 500, json: { error: "Broken" } });
+    await expect(store.emptyTrash()).rejects.toThrow("Broken");
+    expect(await store.getDependencies()).toEqual([{ from: "bbbbb", to: "ccccc" }]);
+  });
+
   it("takes an empty answer to a change as done", async () => {
     const { store, replace } = openBoard();
     replace({ text: "" });

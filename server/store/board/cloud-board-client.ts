@@ -192,13 +192,21 @@ export class CloudBoardClient implements BoardStore {
   }
 
   private async deleteCards(cardIds: readonly string[]): Promise<void> {
-    const paths = cardIds.map((id) => `/cards/${addressPart(id)}`);
-    await allOf(paths.map((path) => this.request("DELETE", path)));
-    if (cardIds.length === 0) return;
-    // The cards are gone by now, whatever becomes of the rest.
-    await this.dropDependencies(cardIds).catch((error: unknown) =>
-      logFailure("board", `cards of ${this.slug} may wait for deleted ones`, error),
-    );
+    const gone: string[] = [];
+    const deletions = cardIds.map(async (id) => {
+      await this.request("DELETE", `/cards/${addressPart(id)}`);
+      gone.push(id);
+    });
+    try {
+      await allOf(deletions);
+    } finally {
+      // Those that are gone can't be deleted again, whatever became of the others.
+      if (gone.length > 0) {
+        await this.dropDependencies(gone).catch((error: unknown) =>
+          logFailure("board", `cards of ${this.slug} may wait for deleted ones`, error),
+        );
+      }
+    }
   }
 
   /** A blocker that is gone never reaches Done. */

@@ -44,6 +44,17 @@ describe("pushLocalBoard", () => {
     expect(await push()).toEqual({ cards: 2, cardsCreated: 0, cardsAlreadyThere: 2, failures: [] });
   });
 
+  it("lets a later card wait for one that is there, and leaves the others' dependencies to the team", async () => {
+    const { slug, project, first, access, push } = await openProject();
+    await push();
+    project.dependencies.length = 0;
+    const local = new BoardManager(slug);
+    const { id } = await local.createCard(cardInput("Later"));
+    await local.addDependency(first.id, id);
+    await pushLocalBoard(slug, access, { isWanted: (card) => card.id === id, isInUse: true });
+    expect(project.dependencies).toEqual([{ from_card_id: first.id, to_card_id: id }]);
+  });
+
   it("says which cards the cloud does not have, and completes them the next time", async () => {
     const { slug, first, second, project, fields, push } = await openProject();
     const accept = cloud.replace(`POST /api/projects/${slug}/cards`, { status: 500, times: 1 });

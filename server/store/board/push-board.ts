@@ -76,9 +76,11 @@ export async function pushLocalBoard(
   });
 
   const dependencies = await cloud.getDependencies();
+  const sent = new Set(cards.map(({ id }) => id));
   for (const { from, to } of local.dependencies) {
     if (dependencies.some((known) => known.from === from && known.to === to)) continue;
-    if (cards.some(({ id }) => id === from) && cards.some(({ id }) => id === to)) {
+    // The other one may have been there before.
+    if ((sent.has(from) || sent.has(to)) && after.has(from) && after.has(to)) {
       await attempt(`${from} before ${to}`, () => cloud.addDependency(from, to));
     }
   }

@@ -24,9 +24,16 @@ export async function sendLateCards(
       if (late.length === 0) return;
       const isWanted = ({ id }: { id: string }) => late.some((card) => card.id === id);
       const { failures } = await pushLocalBoard(slug, cloud, { isWanted, isInUse: true, times });
+      // Sent once more, a card would come back after the team has deleted it.
+      const sent = late.filter(
+        ({ id, columnId }) =>
+          !failures.some((what) => what.includes(id) || what.startsWith(`column ${columnId}:`)),
+      );
+      for (const { id } of sent) await board.updateCard(id, { awaitsCloud: undefined });
+      if (sent.length > 0) {
+        log("cloud", `sent ${sent.length} card(s) of ${slug} that were made without the team cloud`);
+      }
       if (failures.length > 0) throw new Error(failures.join("; "));
-      for (const { id } of late) await board.updateCard(id, { awaitsCloud: undefined });
-      log("cloud", `sent ${late.length} card(s) of ${slug} that were made without the team cloud`);
     } catch (error) {
       logWarning("cloud", `cards of ${slug} wait for the team cloud: ${errorMessage(error)}`);
     }
