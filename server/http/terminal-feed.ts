@@ -2,8 +2,8 @@
 const JOIN_MS = 8;
 /** A key's echo is far smaller, even where the program draws its whole input box again. */
 const AT_ONCE_CHARS = 16_000;
-/** A joined piece is sent when it has this size, however long it waited. */
-const MAX_JOINED_CHARS = 256_000;
+/** A joined piece is sent when it has this size, however long it waited. Larger strings cost twice the time. */
+const MAX_JOINED_CHARS = 64_000;
 
 /**
  * Passes a terminal's output on. A flood comes in thousands of small pieces, which are joined; whatever comes alone

@@ -99,6 +99,33 @@ describe("ingestHookEvent", () => {
       { state: "review", columnId: "review" },
     ],
     [
+      "the turn of a command before the prompt changes nothing",
+      {
+        card: { autoReview: true },
+        session: { pendingPrompt: ["/warm-up", "Fix it"], promptEntered: true },
+        event: { event: "Stop" },
+      },
+      { state: "running", columnId: "in-progress" },
+    ],
+    [
+      "also where the command has left the list",
+      {
+        card: { autoReview: true },
+        session: { pendingPrompt: ["Fix it"], awaitingFirstTurn: true },
+        event: { event: "Stop" },
+      },
+      { state: "running", columnId: "in-progress" },
+    ],
+    [
+      "a quick turn of the prompt itself counts",
+      {
+        card: { autoReview: true },
+        session: { pendingPrompt: ["Fix it"], promptEntered: true },
+        event: { event: "Stop" },
+      },
+      { state: "review", columnId: "review" },
+    ],
+    [
       "or leaves the completion to the upkeep",
       { card: { autoReview: true, autoComplete: true }, event: { event: "Stop" } },
       { state: "running", columnId: "in-progress" },

@@ -204,7 +204,10 @@ describe("a flood", () => {
     terminal.dispose();
   });
 
-  it("is mostly not read at all, and answers are given at once", async () => {
+  it.each([
+    ["at once", Number.POSITIVE_INFINITY],
+    ["no faster than it could be read", 8],
+  ])("that comes %s is mostly not read at all, and answers are given at once", async (_, piecesInTurn) => {
     const replies: string[] = [];
     const terminal = createHeadlessTerminal((text) => replies.push(text), COLS, ROWS);
     let read = 0;
@@ -212,11 +215,27 @@ describe("a flood", () => {
       read += 1;
     };
     const pieces = piecesOf(lines(400_000));
-    for (const piece of pieces) terminal.feed(piece);
+    for (const [at, piece] of pieces.entries()) {
+      terminal.feed(piece);
+      if (at % piecesInTurn === 0) await new Promise((resolve) => setTimeout(resolve));
+    }
     terminal.feed("\x1b[6n");
     await terminal.drained();
     expect(replies).toEqual([`\x1b[${ROWS};1R`]);
     expect(read).toBeLessThan(pieces.length / 10);
+    terminal.dispose();
+  });
+
+  it("is seen now and then while it goes on, and at its end", async () => {
+    const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
+    let round = 0;
+    const flow = () => terminal.feed(lines(2_000, `round ${round++}`));
+    for (let count = 0; count < 20; count++) flow();
+    const flowing = setInterval(flow, 10);
+    const roundOnScreen = () => Number(/round (\d+)/.exec(terminal.screenText())?.[1] ?? 0);
+    await expect.poll(roundOnScreen, { timeout: 5_000 }).toBeGreaterThan(30);
+    clearInterval(flowing);
+    await expect.poll(roundOnScreen).toBe(round - 1);
     terminal.dispose();
   });
 });

@@ -8,10 +8,16 @@ import { HeldOutput, type OutputPiece, onlyFillsLines } from "./held-output.js";
 /** As many lines as the page's terminals keep. */
 const SCROLLBACK_LINES = 10_000;
 
-/** With this many characters unread a flood has begun: what only fills lines then waits, and most is never read. */
+/**
+ * With this many characters unread, or come in so short a time, a flood has begun: what only fills lines then waits,
+ * and most is never read.
+ */
 const FLOOD_CHARS = 64_000;
-/** How far the screen may be behind a flood, unless somebody asks for a snapshot. */
-const HOLD_MS = 300;
+const FLOOD_SPAN_MS = 50;
+/** A flood is read when nothing more came for so long. */
+const QUIET_MS = 100;
+/** How far the screen may be behind one that goes on, unless somebody asks for a snapshot. */
+const MAX_HOLD_MS = 1_000;
 const MAX_HELD_CHARS = 16_000_000;
 
 /** A program may stop in the middle of a sequence and never end it. */
@@ -33,6 +39,9 @@ export class HeadlessTerminal {
   private fed = 0;
   private parsed = 0;
   private unfinished = 0;
+  /** When the present span began, and what had been fed by then. */
+  private spanStart = 0;
+  private spanFed = 0;
   private held: HeldOutput | null = null;
   private holdTimer: NodeJS.Timeout | undefined;
   private isReleasing = false;
@@ -133,7 +142,13 @@ export class HeadlessTerminal {
   }
 
   private isFlooded(begun: string): boolean {
-    return this.backlog > FLOOD_CHARS && begun === "" && !this.serializer.hasScrollRegion();
+    const now = performance.now();
+    if (now - this.spanStart >= FLOOD_SPAN_MS) {
+      this.spanStart = now;
+      this.spanFed = this.fed;
+    }
+    const isMuch = Math.max(this.fed - this.spanFed, this.backlog) > FLOOD_CHARS;
+    return isMuch && begun === "" && !this.serializer.hasScrollRegion();
   }
 
   /** Hands a piece to the emulator, behind those that wait. */
@@ -144,11 +159,21 @@ export class HeadlessTerminal {
     }
     if (!this.held) {
       this.held = new HeldOutput();
-      this.holdTimer = setTimeout(() => this.release(), HOLD_MS);
+      this.releaseWhenQuiet();
     }
     this.held.add(piece, mayWait);
     if (!mayWait || this.held.length > MAX_HELD_CHARS) this.release();
     else if (this.held.isLong && this.backlog === 0) this.forgetLostLines(this.held);
+  }
+
+  /** While a flood goes on, what is read of it is soon pushed out again. */
+  private releaseWhenQuiet(waitedMs = 0): void {
+    const { fed } = this;
+    const nextMs = waitedMs + QUIET_MS;
+    this.holdTimer = setTimeout(() => {
+      if (this.fed === fed || nextMs >= MAX_HOLD_MS) this.release();
+      else this.releaseWhenQuiet(nextMs);
+    }, QUIET_MS);
   }
 
   /** To be called when everything before has been read: only then is it known how the screen scrolls. */

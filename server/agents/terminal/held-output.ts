@@ -11,8 +11,8 @@ export interface OutputPiece {
 const FIRST_LOOK_CHARS = 1_500_000;
 const LOOK_AGAIN_AFTER = 1.6;
 
-/** All but text, tabs, bells and ends of line. */
-const OTHER_CONTROLS = /[\x00-\x06\x08\x0b\x0c\x0e-\x1a\x1c-\x1f\x7f-\x9f]/;
+/** All but text, tabs, bells and ends of line. Named by what is allowed, which is tested in half the time. */
+const OTHER_CONTROLS = /[^\x07\t\n\r\x1b -~\xa0-\uffff]/;
 /** All but colours and clearing a line: moves, modes, questions, titles. */
 const OTHER_SEQUENCES = /\x1b(?!\[[\d;:]*(?:[mK]|$)|$)/;
 

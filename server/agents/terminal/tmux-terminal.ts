@@ -17,15 +17,15 @@ export async function startInTmux(
   const endPath = agentEndPath(terminalId);
   const ownKeys = setup.length > 0;
   const [shell, words] = agentShellWords(endPath, start.command, start.args);
-  const create = async () => {
+  const create = async (isFresh: boolean) => {
     await prepareAgentEnd(endPath);
-    return createTmuxSession(socket, cwd, shell, words, start.env, { ownKeys });
+    return createTmuxSession(socket, cwd, shell, words, start.env, { ownKeys, isFresh });
   };
-  const agentPid = await create().catch(async (error: unknown) => {
+  const agentPid = await create(false).catch(async (error: unknown) => {
     // An earlier agent lives on there that this process never knew.
     if (!errorMessage(error).includes("duplicate session")) throw error;
     await endTmuxTerminal(socket);
-    return create();
+    return create(true);
   });
   await applySetup(socket, setup);
   return { socket, agentPid, ownKeys };

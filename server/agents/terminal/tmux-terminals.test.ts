@@ -207,6 +207,10 @@ bind -n Escape send-keys y
 set -g destroy-unattached on
 set -g exit-empty off
 set -g no-such-option on
+set -g pane-border-status top
+set -g pane-border-format "A frame"
+set-hook -g session-created 'split-window "sleep 60"'
+set-hook -g after-new-session 'split-window "sleep 60"'
 `;
 
   it("every key goes to the agent", async () => {
@@ -214,6 +218,7 @@ set -g no-such-option on
     writeFileSync(join(place.home, ".tmux.conf"), settings);
     const { pid } = await start(terminals);
     await expect.poll(() => terminals.screenText(ID)).toContain("? for shortcuts");
+    expect(terminals.screenText(ID)).not.toContain("A frame");
     const keys = "\x01\x02\x0c\x1b[<64;5;5Mab";
     terminals.write(ID, keys);
     await expect.poll(() => bytesReceived(dir, pid).toString()).toBe("\x01\x02\x0cab");
@@ -225,6 +230,13 @@ set -g no-such-option on
     const later = newManager();
     await later.attachExisting(ID, SOCKET, { cwd });
     expect(await tmuxHasSession(SOCKET)).toBe(true);
+  });
+
+  it.each(["main", "mine"])("a session %s that the settings open gives way to the agent", async (name) => {
+    const { terminals, start, place } = await openAgent();
+    writeFileSync(join(place.home, ".tmux.conf"), `new-session -d -s ${name} "sleep 60"\n`);
+    await start(terminals);
+    expect((await tmux("list-sessions", "-F", "#{session_name}")).stdout).toBe("main\npage\n");
   });
 
   it("characters stay what they are under LC_ALL=C", async () => {

@@ -5,10 +5,14 @@ import { wait } from "../../lib/wait.js";
 
 /** The session that the agent runs in, and that people attach to. */
 const SESSION = "main";
+/** Its name until it is the only one, where the user's settings open one called the same. */
+const BEGUN = "plenara-begun";
 /** A second view of the same window for the server, where every key and click goes to the agent. */
 const PAGE = "page";
 
 const HISTORY_LINES = 10_000;
+/** They run when a session is made. */
+const SESSION_HOOKS = ["session-created", "after-new-session", "window-linked"];
 const REDRAW_LIMIT_MS = 2_000;
 const REVIVE_TRIES = 20;
 const REVIVE_PAUSE_MS = 25;
@@ -27,6 +31,8 @@ const tmuxFolder = (folder: string) => tmuxWord(folder.replace(/#+(?![#[])/g, "$
 export interface TmuxSessionOptions {
   /** The caller settles how the mouse and keys work in the server's view. */
   ownKeys?: boolean;
+  /** No agent lives on the socket, so a session that is there already was opened by the user's settings. */
+  isFresh?: boolean;
 }
 
 /**
@@ -38,19 +44,26 @@ export function newSessionArgs(
   cwd: string,
   command: string,
   args: readonly string[],
-  { ownKeys = false }: TmuxSessionOptions = {},
+  { ownKeys = false, isFresh = false }: TmuxSessionOptions = {},
 ): string[] {
   const words = [command, ...args].map(tmuxWord);
+  const name = isFresh ? BEGUN : SESSION;
   return sequence(
     // First, since a window keeps the limit that it began with.
     ["-L", socket, "set-option", "-g", "history-limit", `${HISTORY_LINES}`],
-    ["new-session", "-d", "-P", "-F", "#{pane_pid}", "-s", SESSION, "-c", tmuxFolder(cwd), ...words],
+    // A layout that the user's hooks give every session would take the keys: what is typed could reach a shell.
+    ...SESSION_HOOKS.map((hook) => ["set-hook", "-gu", hook]),
+    ["new-session", "-d", "-P", "-F", "#{pane_pid}", "-s", name, "-c", tmuxFolder(cwd), ...words],
+    // Sessions that the settings open would outlive the agent.
+    ["kill-session", "-a", "-t", name],
+    ...(isFresh ? [["rename-session", "-t", name, SESSION]] : []),
     ["set-option", "-g", "destroy-unattached", "off"],
     ["set-option", "-s", "exit-unattached", "off"],
     ["set-option", "-s", "exit-empty", "on"],
     ["set-option", "-g", "remain-on-exit", "off"],
     // For both views: the agent's height would change whenever they take turns.
     ["set-option", "-g", "status", "off"],
+    ["set-option", "-gwq", "pane-border-status", "off"],
     ["set-option", "-s", "escape-time", "10"],
     ["set-option", "-s", "set-clipboard", "on"],
     ...pageCommands(ownKeys),

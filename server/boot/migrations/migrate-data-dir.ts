@@ -18,11 +18,19 @@ export async function migrateDataDir(oldDir: string, newDir: string): Promise<vo
 
 /** A repository knows its worktrees by their paths. */
 async function repairWorktrees(folder: string): Promise<void> {
-  const worktrees = (await namesIn(folder)).map((name) => join(folder, name));
-  for (const worktree of worktrees.filter((path) => existsSync(join(path, ".git")))) {
-    const { gitRead } = await import("../../agents/git/run-git.js");
-    await gitRead(worktree, ["worktree", "repair"]).catch(() => undefined);
+  const isWorktree = (path: string) => existsSync(join(path, ".git"));
+  for (const card of await pathsIn(folder)) {
+    // A card that works in several repositories has a folder with a worktree of each.
+    const worktrees = isWorktree(card) ? [card] : (await pathsIn(card)).filter(isWorktree);
+    for (const worktree of worktrees) {
+      const { gitRead } = await import("../../agents/git/run-git.js");
+      await gitRead(worktree, ["worktree", "repair"]).catch(() => undefined);
+    }
   }
+}
+
+async function pathsIn(folder: string): Promise<string[]> {
+  return (await namesIn(folder)).map((name) => join(folder, name));
 }
 
 export async function rewriteSessionPaths(dataDir: string): Promise<void> {

@@ -47,6 +47,7 @@ describe("the data directory of the earlier name", () => {
   it("goes on with its worktrees, sessions and conversations", async () => {
     const repo = await makeRepo({ place });
     await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1");
+    await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "several", "shop"), "-b", "plenara/b");
     const sessions = { a1: { workspacePath: `${old()}/worktrees/a1` } };
     const conversations = join(place.claudeConfigDir, "projects");
     put(old(), { "projects/site/sessions.json": JSON.stringify(sessions), "projects/b/sessions.json": "{}" });
@@ -59,7 +60,10 @@ describe("the data directory of the earlier name", () => {
 
     await migrateDataDir(old(), now());
     const worktree = join(now(), "worktrees", "a1");
-    expect(await git(repo, "worktree", "list", "--porcelain")).toContain(`worktree ${worktree}\n`);
+    const known = await git(repo, "worktree", "list", "--porcelain");
+    for (const path of [worktree, join(now(), "worktrees", "several", "shop")]) {
+      expect(known).toContain(`worktree ${path}\n`);
+    }
     expect(readFileSync(join(now(), "projects/site/sessions.json"), "utf8")).toContain(worktree);
     expect(statSync(join(now(), "projects/b/sessions.json")).mtimeMs).toBe(untouched);
     expect(readdirSync(conversations).sort()).toEqual([
