@@ -76,6 +76,17 @@ describe("a field that saves when it is left", () => {
     expect([sent(), shown()]).toEqual([["new", "old"], "old"]);
   });
 
+  it("sends the old text again before the page has drawn the new one", async () => {
+    const saved: string[] = [];
+    field.rules = { reportLost: () => {}, save: async (text) => saved.push(text) };
+    write("new");
+    field.leave();
+    await new Promise((done) => setTimeout(done));
+    write("old");
+    field.leave();
+    expect(saved).toEqual(["new", "old"]);
+  });
+
   it("takes over the form in which the server stored a text", async () => {
     write("A, b");
     field.leave();

@@ -86,6 +86,8 @@ export class SavedText {
     }
     // Only the newest call's answer counts.
     if (this.sent !== sent) return;
+    // The page learns of it a moment later, and the next text may be typed by then.
+    if (!error) this.stored = draft.trim();
     this.change({ error, isSaving: false });
     if (error && this.isGone) this.rules?.reportLost(error);
     if (!error && this.state.draft === draft) this.follow();
