@@ -5,8 +5,8 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import type { AppRouter } from "../../server/api/app-router.js";
 import { git, openPage, startServer } from "../bench/index.js";
-import { cardAnswers, openServedCard } from "./card-page.js";
-import { serveFrame } from "./frame-page.js";
+import { cardAnswers, openServedCard, servedCard } from "./card-page.js";
+import { frameProjects, serveFrame } from "./frame-page.js";
 import { openSite } from "./session-server.js";
 import { openBoard } from "./terminal-page.js";
 
@@ -245,4 +245,40 @@ it("shows a card's files and neighbours, and what happened in the repository", a
   await patch.getByText("+A line of the catalogue").first().waitFor();
   await button(page, "Back to Board").click();
   await page.getByText("Write the manual").first().waitFor();
+});
+
+it("takes one name for each press of a key, however long it is held", async () => {
+  const stored = { assignee: "" };
+  const names = ["Ann", "Ben", "Cleo"];
+  const { page } = await openServedCard(
+    {
+      "project.get": () => ({
+        ...{ ...frameProjects[0], teamworkProjectId: 7 },
+        teamworkFlags: { assignees: true, timeLogging: false },
+      }),
+      "teamwork.listProjectUsers": () => names.map((name, id) => ({ id, name })),
+      "board.updateCard": (input) => {
+        Object.assign(stored, Object(input).updates);
+        return { ...servedCard, ...stored };
+      },
+    },
+    { fields: stored },
+  );
+  const field = page.getByRole("combobox", { name: "Assignee" });
+  const hold = async (key: string) => {
+    for (let beat = 0; beat < 4; beat += 1) await page.keyboard.down(key);
+    await page.keyboard.up(key);
+  };
+  await field.focus();
+  await page.getByRole("option", { name: "Ann" }).waitFor();
+  await hold("Enter");
+  await expect.poll(() => stored.assignee).toBe("Ann");
+  await field.pressSequentially("Be");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => stored.assignee).toBe("Ann, Ben");
+  await page.keyboard.type("Cl");
+  await hold("Backspace");
+  expect(await button(page, "Remove Ben").isVisible()).toBe(true);
+  await page.keyboard.press("Backspace");
+  await expect.poll(() => stored.assignee).toBe("Ann");
 });

@@ -94,7 +94,8 @@ export function NoteEditor(props: NoteEditorProps) {
     };
   }, []);
 
-  useEffect(() => {
+  // Before the next key: a late effect would take back what has been typed since.
+  useLayoutEffect(() => {
     const { state } = view.current ?? {};
     if (!state || state.doc.toString() === text) return;
     view.current?.dispatch({ changes: { from: 0, to: state.doc.length, insert: text } });

@@ -84,7 +84,10 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
           onChange={look}
           onOpen={() => setOpen(true)}
           onLeave={close}
-          onEnter={() => add(suggestions[at]?.name ?? search)}
+          onEnter={() => {
+            // A key that is held down would add one after another.
+            if (isOpen || search.trim()) add(suggestions[at]?.name ?? search);
+          }}
           onRemoveLast={() => {
             const last = names.at(-1);
             if (last !== undefined) remove(last);

@@ -30,7 +30,8 @@ export function NameInput(props: NameInputProps) {
     } else if (event.key === "Enter") {
       event.preventDefault();
       onEnter();
-    } else if (event.key === "Backspace" && value === "") onRemoveLast();
+      // Whoever holds the key down empties the field, and not the row.
+    } else if (event.key === "Backspace" && value === "" && !event.repeat) onRemoveLast();
   };
   return (
     <input

@@ -41,10 +41,13 @@ export function useSavedText(stored: string, save: SavedTextRules["save"]) {
   const [text] = useState(() => new SavedText());
   const read = () => text.state;
   const { draft, error, isSaving } = useSyncExternalStore(text.subscribe, read, read);
+  // Only when it changes: a drawing between the answer of a save and the new value still has the old one.
   useLayoutEffect(() => {
     text.stored = stored;
+  }, [text, stored]);
+  useLayoutEffect(() => {
     text.rules = { save, reportLost: (sentence) => showToast(sentence, "error") };
-  }, [text, stored, save]);
+  }, [text, save]);
   useEffect(() => {
     text.open();
     return () => text.close();

@@ -101,6 +101,15 @@ it("follows the server where nothing is unsaved", async () => {
   expect(site.sent).toEqual([{ prompt: "Mine" }]);
 });
 
+it("saves the text of before again when somebody has changed it meanwhile", async () => {
+  const { edits, site, read } = openCard();
+  edits.type("title", "Login page");
+  site.card.title = "Sign in";
+  read();
+  edits.type("title", "Login");
+  expect([await edits.save(), site.card.title]).toEqual([null, "Login"]);
+});
+
 it("puts back only the choice that was refused", async () => {
   const { edits, site } = openCard({ autoReview: false });
   site.refuse = ({ columnId }) => (columnId ? "Not yet." : null);

@@ -40,7 +40,7 @@ export function followStored(
   if (isArrived && sent !== undefined) return followStored(settleDraft(draft, sent, stored), stored, false);
   const next = takesAdditions ? withAddition(text, base, stored) : text;
   if (next !== text) return { text: next, saved: withAddition(saved, base, stored), base: stored };
-  return isUnsaved(draft) && text !== stored ? { ...draft, base: stored } : undefined;
+  return isUnsaved(draft) && text !== stored ? { ...draft, saved: stored, base: stored } : undefined;
 }
 
 function hasAddition(sent: string, stored: string): boolean {
