@@ -8,9 +8,9 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { createServer } from "node:net";
 import { userInfo } from "node:os";
 import { delimiter, join } from "node:path";
+import { isPortFree } from "../../server/lib/is-port-free.js";
 import { isAlive, killProcesses, processesOf, processesThatStay } from "./processes.js";
 import { endContainers, installStandIns, type StandIn, standInsByDefault } from "./stand-ins.js";
 
@@ -118,26 +118,38 @@ export function openPlace(options: PlaceOptions = {}): Place {
   return place;
 }
 
-/** A port of the loopback address that was free a moment ago. */
-export function freePort(): Promise<number> {
-  return new Promise((resolve, reject) => {
-    const server = createServer();
-    server.once("error", reject);
-    server.listen(0, "127.0.0.1", () => {
-      const address = server.address();
-      server.close(() => resolve(typeof address === "object" && address ? address.port : 0));
-    });
-  });
+/** Below those that the system gives to connections: in the moment before a server binds it, no other gets it. */
+const PORTS = { from: 12_000, count: 18_000 };
+
+/** A free port of the loopback address, which no other test of this run gets. */
+export async function freePort(): Promise<number> {
+  const claims = runFolder("ports");
+  for (;;) {
+    const port = PORTS.from + Math.floor(Math.random() * PORTS.count);
+    const claim = join(claims, String(port));
+    if (existsSync(claim) || !(await isPortFree(port))) continue;
+    try {
+      writeFileSync(claim, "", { flag: "wx" });
+      return port;
+    } catch {
+      // Another test was quicker.
+    }
+  }
+}
+
+/** Belongs to all test files of a run, and is cleared away like an abandoned place once the test runner has ended. */
+function runFolder(name: string): string {
+  const folder = join(PARENT, `${PREFIX}${name}-${process.ppid}`);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "owner"), String(process.ppid));
+  return folder;
 }
 
 /** Does what is the same for all test files of a run in the first of them alone. */
 export function oncePerRun(work: () => void): void {
-  const mark = join(PARENT, `${PREFIX}run-${process.ppid}`);
-  if (existsSync(mark)) return;
+  if (existsSync(join(PARENT, `${PREFIX}run-${process.ppid}`))) return;
   work();
-  mkdirSync(mark, { recursive: true });
-  // Cleared away like an abandoned place, once the test runner itself has ended.
-  writeFileSync(join(mark, "owner"), String(process.ppid));
+  runFolder("run");
 }
 
 /** Takes away what is left of places whose test process is gone, as after a kill. */

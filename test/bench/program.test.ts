@@ -55,8 +55,11 @@ it("waits for a server's health, on a port that the server was told", async () =
      import { readFileSync, writeFileSync } from "node:fs";
      const [command, , , port] = process.argv.slice(2);
      if (command === "config") writeFileSync("port", port);
-     else if (command === "--no-open") setTimeout(() => createServer((request, response) =>
-       response.writeHead(request.url === "/api/health" ? 200 : 404).end()).listen(readFileSync("port", "utf8"), "127.0.0.1"), 100);`,
+     else if (command === "--no-open") setTimeout(() => {
+       const own = readFileSync("port", "utf8");
+       createServer((request, response) => response.writeHead(request.url === "/api/health" ? 200 : 404).end())
+         .listen(own, "127.0.0.1", () => console.log("http://127.0.0.1:" + own));
+     }, 100);`,
   );
   const server = await startServer(place, { program });
   expect((await fetch(`${server.url}/api/health`)).status).toBe(200);

@@ -32,6 +32,8 @@ export async function startServer(place: Place, options: ServerOptions = {}): Pr
     }
     await sleep(25);
   }
+  // Another program may have taken the port and answer in its place.
+  await program.waitForOutput(url);
   return { ...program, port, url };
 }
 
