@@ -20,7 +20,7 @@ const session: FocusSession = { id: "f1", name: "Login", runtime: "claude" };
 async function openSite(config = defaultConfig()) {
   const context = createServerContext(config);
   context.port = 7123;
-  const { id } = await context.registry.add("/work/site/", "Site");
+  const { id } = await context.registry.add("/home/ann/site/", "Site");
   const { needs } = await context.getFocusManager();
   return {
     context,
@@ -41,10 +41,10 @@ describe("the board of an agent in Focus", () => {
       (id: string) => ({ cardLink: { projectSlug: id, cardId: "c1" } }),
       ["--card", "c1"],
     ],
-    ["its folder's project", () => ({ workingProjectDir: "/work/site" }), []],
+    ["its folder's project", () => ({ workingProjectDir: "/home/ann/site" }), []],
     [
       "its folder's project, when its card's is gone",
-      () => ({ cardLink: { projectSlug: "x", cardId: "c1" }, workingProjectDir: "/work/site//" }),
+      () => ({ cardLink: { projectSlug: "x", cardId: "c1" }, workingProjectDir: "/home/ann/site//" }),
       [],
     ],
   ])("is that of %s", async (_, more, card) => {
@@ -62,7 +62,7 @@ describe("the board of an agent in Focus", () => {
 
   it.each([
     ["a folder of no project", {}, "/work"],
-    ["a user who doesn't want it", { boardMcp: false }, "/work/site"],
+    ["a user who doesn't want it", { boardMcp: false }, "/home/ann/site"],
   ])("is not offered to %s", async (_, setting, workingProjectDir) => {
     const { boardMcpServer } = await openSite({ ...defaultConfig(), ...setting });
     expect(await boardMcpServer({ workingProjectDir })).toBeNull();

@@ -4,7 +4,7 @@ import { answerHealth } from "./routes/health.js";
 import { answerWithPage } from "./routes/web-ui.js";
 
 interface Route {
-  /** Default: any. */
+  /** Without one, every method. */
   method?: "GET" | "POST";
   /** What the request's target begins with. */
   path: string;

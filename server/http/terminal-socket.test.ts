@@ -85,7 +85,8 @@ describe("the terminal socket", () => {
     expect([resets(big), resets(small)]).toEqual([0, 1]);
   });
 
-  it("joins a flood, and passes an echo on at once", async () => {
+  // On a busy machine the pieces may come too slowly to be a flood.
+  it("joins a flood, and passes an echo on at once", { retry: 2 }, async () => {
     const id = "__shell__4";
     const viewer = await openViewer({ type: "subscribe-live", taskId: id });
     const lines = 200_000;
@@ -94,7 +95,7 @@ describe("the terminal socket", () => {
     const text = viewer.textOf(id);
     expect(text).toBe(`${Array.from({ length: lines }, (_, index) => `${index + 1}\r\n`).join("")}done\r\n`);
     // The terminal gives at most 4 KB at a time.
-    expect(viewer.frames.length).toBeLessThan((text.length / 4096) * 0.9);
+    expect(viewer.frames.length).toBeLessThan(text.length / 4096 / 2);
   });
 
   it("drops output for a viewer that does not read, and has it start again later", {

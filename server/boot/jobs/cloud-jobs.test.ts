@@ -136,7 +136,7 @@ it("asks for the documentation that projects name, of all or of one", async () =
 
 it("brings the retired memory of the cloud's own projects over, a few at a time", async () => {
   for (const slug of ["a", "b", "c", "off", "browsed"]) {
-    await registry.add(slug === "browsed" ? "" : `/work/${slug}`, slug);
+    await registry.add(slug === "browsed" ? "" : `/home/ann/${slug}`, slug);
     await registry.updateMeta(slug, { cloudSynced: true, syncSkerrow: slug !== "off" });
   }
   let running = 0;

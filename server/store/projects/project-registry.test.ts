@@ -38,9 +38,9 @@ function everything(): Record<string, string> {
 
 describe("add", () => {
   it.each([
-    ["the folder's name", ["/work/Site Files"], "Site Files", "site-files"],
-    ["a given name", ["/work/site", "Client Site (2)"], "Client Site (2)", "client-site-2"],
-    ["a given slug", ["/work/site", "Client", null, "Our Client"], "Client", "our-client"],
+    ["the folder's name", ["/home/ann/Site Files"], "Site Files", "site-files"],
+    ["a given name", ["/home/ann/site", "Client Site (2)"], "Client Site (2)", "client-site-2"],
+    ["a given slug", ["/home/ann/site", "Client", null, "Our Client"], "Client", "our-client"],
     ["no folder and no name", [""], "Untitled", "untitled"],
   ] as const)(
     "names a project after %s",
@@ -62,35 +62,35 @@ describe("add", () => {
   );
 
   it("makes a slug of its own for a name without Latin letters", async () => {
-    const meta = await registry.add("/work/日本語");
+    const meta = await registry.add("/home/ann/日本語");
     expect(await slugs()).toEqual([`project-${meta.id.slice(0, 6)}`]);
     expect(meta.name).toBe("日本語");
   });
 
   it("refuses a registered folder and a taken slug, and changes nothing", async () => {
-    await registry.add("/work/site", "Client Site");
+    await registry.add("/home/ann/site", "Client Site");
     await registry.add("", "Browsed");
     await registry.add("", "Browsed too");
     const before = everything();
-    await expect(registry.add("/work/site", "Other")).rejects.toThrow(
-      'Duplicate repo path: "/work/site" is already registered as "Client Site"',
+    await expect(registry.add("/home/ann/site", "Other")).rejects.toThrow(
+      'Duplicate repo path: "/home/ann/site" is already registered as "Client Site"',
     );
     const taken = 'A project named "client-site" is already on this machine. Choose another name.';
-    await expect(registry.add("/work/other", "client site")).rejects.toThrow(taken);
+    await expect(registry.add("/home/ann/other", "client site")).rejects.toThrow(taken);
     expect(everything()).toEqual(before);
 
     writeFileSync(projectFile("client-site", "meta.json"), "{");
-    await expect(registry.add("/work/other", "client site")).rejects.toThrow(taken);
+    await expect(registry.add("/home/ann/other", "client site")).rejects.toThrow(taken);
   });
 
   it("keeps the cards of a project whose damaged meta was deleted", async () => {
-    await registry.add("/work/site", "Site");
+    await registry.add("/home/ann/site", "Site");
     writeFileSync(
       projectFile("site", "board.json"),
       '{"columns":[],"dependencies":[],"cards":[{"id":"abcde"}]}',
     );
     rmSync(projectFile("site", "meta.json"));
-    await registry.add("/work/site", "Site");
+    await registry.add("/home/ann/site", "Site");
     expect(await registry.getBoard("site")).toMatchObject({ cards: [{ id: "abcde" }] });
   });
 });
@@ -100,21 +100,21 @@ describe("remove", () => {
     ["its slug", () => "site"],
     ["its id", (id: string) => id],
   ])("deletes a project by %s", async (_, key) => {
-    const { id } = await registry.add("/work/site");
-    await registry.add("/work/other");
+    const { id } = await registry.add("/home/ann/site");
+    await registry.add("/home/ann/other");
     await registry.remove(key(id));
     expect(readdirSync(join(data, "projects"))).toEqual(["other"]);
   });
 
   it("deletes a project whose meta can't be read", async () => {
-    await registry.add("/work/site");
+    await registry.add("/home/ann/site");
     writeFileSync(projectFile("site", "meta.json"), "{");
     await registry.remove("site");
     expect(registry.slugsInUse()).toEqual([]);
   });
 
   it.each(["", ".", "..", "../projects/site", "site/", ".removed", "nobody"])("refuses %j", async (key) => {
-    await registry.add("/work/site");
+    await registry.add("/home/ann/site");
     const before = everything();
     await expect(registry.remove(key)).rejects.toThrow(`Project "${key}" not found`);
     expect(everything()).toEqual(before);
@@ -156,7 +156,7 @@ describe("lists", () => {
 
 describe("cloud binding", () => {
   it("shows a project of another organization's cloud as a local one, and leaves its file", async () => {
-    await registry.add("/work/site");
+    await registry.add("/home/ann/site");
     workersUrl = " https://ours.example// ";
     await registry.updateMeta("site", { cloudSynced: true });
     expect(await registry.get("site")).toMatchObject({
@@ -179,7 +179,7 @@ describe("cloud binding", () => {
   });
 
   it("counts a project synced before addresses were kept as ours", async () => {
-    await registry.add("/work/site");
+    await registry.add("/home/ann/site");
     await registry.updateMeta("site", { cloudSynced: true });
     expect(await registry.get("site")).toMatchObject({ cloudSynced: true });
   });
@@ -187,7 +187,7 @@ describe("cloud binding", () => {
   it("reads the address from the configuration by itself", async () => {
     writeFileSync(join(data, "config.json"), '{"cloud":{"workersUrl":"https://ours.example/"}}');
     const own = new ProjectRegistry();
-    await own.add("/work/site");
+    await own.add("/home/ann/site");
     expect(await own.updateMeta("site", { cloudSynced: true })).toMatchObject({
       cloudBrain: "https://ours.example",
     });
@@ -196,7 +196,7 @@ describe("cloud binding", () => {
 
 describe("changes", () => {
   it("tidy mail domains and addresses, remove what is cleared and leave the rest", async () => {
-    const { id } = await registry.add("/work/site");
+    const { id } = await registry.add("/home/ann/site");
     const meta = JSON.parse(read(projectFile("site", "meta.json")));
     writeFileSync(
       projectFile("site", "meta.json"),
@@ -232,14 +232,16 @@ describe("changes", () => {
   });
 
   it("rename without a new slug, and refuse an empty name or another's folder", async () => {
-    await registry.add("/work/site", "Site");
-    await registry.add("/work/other", "Other");
+    await registry.add("/home/ann/site", "Site");
+    await registry.add("/home/ann/other", "Other");
     expect(await registry.rename("site", "  New  ")).toMatchObject({ name: "New" });
     await expect(registry.rename("site", "  ")).rejects.toThrow("Project name is required");
-    await expect(registry.setRepoPath("site", "/work/other")).rejects.toThrow(
-      'Duplicate repo path: "/work/other" is already registered as "Other"',
+    await expect(registry.setRepoPath("site", "/home/ann/other")).rejects.toThrow(
+      'Duplicate repo path: "/home/ann/other" is already registered as "Other"',
     );
-    expect(await registry.setRepoPath("site", "/work/site")).toMatchObject({ repoPath: "/work/site" });
+    expect(await registry.setRepoPath("site", "/home/ann/site")).toMatchObject({
+      repoPath: "/home/ann/site",
+    });
     expect(await registry.setRepoBaseRefs("site", { api: "main" })).toMatchObject({
       repoBaseRefs: { api: "main" },
     });
@@ -249,7 +251,7 @@ describe("changes", () => {
   it("fail for an unknown project, and for an unreadable one with the reason", async () => {
     await expect(registry.updateMeta("..", {})).rejects.toThrow('Project ".." not found');
     await expect(registry.rename("site", "x")).rejects.toThrow('Project "site" not found');
-    await registry.add("/work/site");
+    await registry.add("/home/ann/site");
     writeFileSync(projectFile("site", "meta.json"), '{"id":');
     await expect(registry.rename("site", "x")).rejects.toThrow(
       `${projectFile("site", "meta.json")} exists but could not be read; refusing to overwrite it.`,
@@ -258,7 +260,7 @@ describe("changes", () => {
   });
 
   it("lose nothing to each other", async () => {
-    await registry.add("/work/site");
+    await registry.add("/home/ann/site");
     const other = new ProjectRegistry(async () => undefined);
     await Promise.all([
       registry.updateMeta("site", { githubRepo: "a/b" }),

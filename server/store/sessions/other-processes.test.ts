@@ -26,8 +26,8 @@ const WRITER = `
     },
     async projects() {
       const registry = new ProjectRegistry();
-      await registry.add("/work/" + name, name);
-      await registry.add("/work/same-" + name, "Same").then(() => console.log("won"), (error) => console.log(error.message));
+      await registry.add("/home/ann/" + name, name);
+      await registry.add("/home/ann/same-" + name, "Same").then(() => console.log("won"), (error) => console.log(error.message));
     },
     async cowork() {
       const store = new CoworkerStore(process.env.PLENARA_DATA_DIR);

@@ -127,7 +127,7 @@ describe("project.activeSessions", () => {
     const found: FocusSession[] = [
       { ...session, cardLink: { projectSlug: "shop", cardId } },
       { ...session, id: "f2", isTemplate: true },
-      { ...session, id: "f3", name: "Notes", workingProjectDir: "/work/notes", lastSpawnedAt: "2019" },
+      { ...session, id: "f3", name: "Notes", workingProjectDir: "/home/ann/notes", lastSpawnedAt: "2019" },
     ];
     const [store, manager, workspace] = [new FocusSessionStore(), new FocusManager(), new FocusWorkspace()];
     vi.spyOn(store, "list").mockResolvedValue(found);
