@@ -1,7 +1,4 @@
-import type { AgentsContext } from "../agents/context.js";
-import type { FocusManager } from "../focus/focus-manager.js";
-import type { FocusSessionStore } from "../focus/focus-session-store.js";
-import type { FocusWorkspace } from "../focus/focus-workspace.js";
+import type { FocusContext } from "../focus/context.js";
 import type { BlueprintStore } from "../lab/blueprint-store.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
@@ -10,10 +7,7 @@ import type { CoworkerStore } from "../store/cowork/coworker-store.js";
  * Everything that procedures, routes and jobs reach the system through: one object for the whole process.
  * What is asked for with `get…()` is made on first use, and the same for everybody.
  */
-export interface ServerContext extends AgentsContext {
-  getFocusStore(): Promise<FocusSessionStore>;
-  getFocusManager(): Promise<FocusManager>;
-  getFocusWorkspace(): Promise<FocusWorkspace>;
+export interface ServerContext extends FocusContext {
   getBlueprintStore(): Promise<BlueprintStore>;
   getCoworkerStore(): Promise<CoworkerStore>;
   getCoworkerProjectStore(): Promise<CoworkerProjectStore>;

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { openPlace } from "../../test/bench/index.js";
-import * as copiedText from "../focus/copied-text.js";
-import type { FocusSession } from "../focus/focus-session-store.js";
-import { KeepAwake } from "../focus/keep-awake.js";
+import * as copiedText from "../focus/live/copied-text.js";
+import { KeepAwake } from "../focus/running/keep-awake.js";
+import { aSession } from "../focus/session.fixture.js";
 import { createServerContext } from "./create-server-context.js";
 
 vi.mock("../lib/self-invocation.js", () => ({
@@ -15,7 +15,7 @@ beforeEach(() => {
   openPlace({ apply: true });
 });
 
-const session: FocusSession = { id: "f1", name: "Login", runtime: "claude" };
+const session = aSession({ name: "Login" });
 
 async function openSite(config = defaultConfig()) {
   const context = createServerContext(config);

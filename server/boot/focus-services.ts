@@ -1,10 +1,10 @@
 import { join } from "node:path";
+import type { FocusCardLink, FocusMcpServer, FocusSession } from "../../common/records/focus-session.js";
 import { boardMcpServerEntry } from "../agents/agent/mcp-entries.js";
 import { tmuxSocket } from "../agents/terminal/tmux.js";
 import type { ServerContext } from "../api/context.js";
-import type { FocusCardLink, FocusManagerNeeds, FocusMcpServer } from "../focus/focus-manager.js";
-import type { FocusSession } from "../focus/focus-session-store.js";
-import type { FocusWorkspaceNeeds } from "../focus/focus-workspace.js";
+import type { FocusWorkspaceNeeds } from "../focus/live/focus-workspace.js";
+import type { FocusManagerNeeds } from "../focus/manager/focus-manager.js";
 import { once } from "../lib/once.js";
 import { cliInvocation, hasCliCommand } from "../lib/self-invocation.js";
 import { getFocusSessionDir } from "../store/paths.js";
@@ -17,22 +17,22 @@ const MAX_CLIP_CHARACTERS = 262_144;
 export function createFocusServices(context: () => ServerContext): FocusServices {
   return {
     getFocusStore: once(async () => {
-      const { FocusSessionStore } = await import("../focus/focus-session-store.js");
+      const { FocusSessionStore } = await import("../focus/store/focus-session-store.js");
       return new FocusSessionStore();
     }),
     getFocusWorkspace: once(async () => {
-      const { FocusWorkspace } = await import("../focus/focus-workspace.js");
+      const { FocusWorkspace } = await import("../focus/live/focus-workspace.js");
       return new FocusWorkspace(await workspaceNeeds(context()));
     }),
     getFocusManager: once(async () => {
-      const { FocusManager } = await import("../focus/focus-manager.js");
+      const { FocusManager } = await import("../focus/manager/focus-manager.js");
       return new FocusManager(await managerNeeds(context()));
     }),
   };
 }
 
 async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> {
-  const { KeepAwake } = await import("../focus/keep-awake.js");
+  const { KeepAwake } = await import("../focus/running/keep-awake.js");
   const keepAwake = new KeepAwake();
   return {
     terminal: ctx.terminalManager,
@@ -45,7 +45,7 @@ async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> 
 
 /** What an agent copied is at hand later, also when something else has been copied since. */
 async function keepCopy(ctx: ServerContext, sessionId: string, to: "tmux" | "clipboard"): Promise<void> {
-  const { readClipboard, readTmuxBuffer } = await import("../focus/copied-text.js");
+  const { readClipboard, readTmuxBuffer } = await import("../focus/live/copied-text.js");
   const text =
     to === "tmux" ? await readTmuxBuffer(tmuxSocket(`__focus__${sessionId}`)) : await readClipboard();
   if (!text?.trim() || text.length > MAX_CLIP_CHARACTERS) return;
@@ -59,16 +59,7 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
     store: await ctx.getFocusStore(),
     getGlobalClaudeBaseDir: () => ctx.config.claudeBaseDir,
     boardMcpServer: (session) => boardMcpServer(ctx, session),
-    async listBlueprints() {
-      const blueprints = await (await ctx.getBlueprintStore()).list();
-      return blueprints.map(({ id, name, linkedDir, syncSlug, stack }) => ({
-        id,
-        name,
-        linkedDir,
-        syncSlug,
-        stack,
-      }));
-    },
+    labBlock: (folder) => ctx.lab.labBlock(folder),
     trackedCardOps: {
       async get({ projectSlug, cardId }) {
         const card = await (await ctx.getBoardManager(projectSlug)).getCard(cardId);

@@ -14,7 +14,7 @@ it("finds the project that a session in Focus works for", async () => {
     { id: "2", name: "Inner", repoPath: join(root, "shop", "inner") },
     { id: "3", name: "Browsed", repoPath: "" },
   ];
-  const projectOf = async (workingProjectDir: string | null, projectSlug = "") =>
+  const projectOf = async (workingProjectDir: string, projectSlug = "") =>
     (await focusSessionProject({ workingProjectDir, cardLink: { projectSlug, cardId: "c" } }, projects))
       .projectName;
   expect(await projectOf(join(root, "shop"))).toBe("Shop");
@@ -22,5 +22,5 @@ it("finds the project that a session in Focus works for", async () => {
   expect(await projectOf(join(root, "shopping"))).toBe("shopping");
   expect(await projectOf(worktree)).toBe("Shop");
   expect(await projectOf(worktree, "3")).toBe("Browsed");
-  expect(await projectOf(null)).toBe("Focus");
+  expect(await projectOf("")).toBe("Focus");
 });

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { basename, join, resolve, sep } from "node:path";
+import type { FocusSession } from "../../common/records/focus-session.js";
 import type { ProjectMeta } from "../../common/records/project.js";
-import type { FocusSession } from "./focus-session-store.js";
 
 type Project = Pick<ProjectMeta, "id" | "name" | "repoPath">;
 

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
+import { focusSetupPatchSchema } from "../../common/records/focus-session.js";
 import { openPlace } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import { createServerContext } from "../boot/create-server-context.js";
-import { focusSetupPatchSchema } from "./setup-patch.js";
 
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(() => {

@@ -1,8 +1,8 @@
 import { z } from "zod";
+import { focusSetupPatchSchema } from "../../common/records/focus-session.js";
 import type { AgentsContext } from "../agents/context.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { listSessionSummaries, updateSetup } from "./session-procedures.js";
-import { focusSetupPatchSchema } from "./setup-patch.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 

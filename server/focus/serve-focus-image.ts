@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import type { FocusSessionStore } from "./focus-session-store.js";
+import type { FocusSessionStore } from "./store/focus-session-store.js";
 
 /** Answers a request for a picture in the folder of a session in Focus. */
 export async function serveFocusImage(

@@ -1,6 +1,5 @@
+import type { FocusSession, FocusSetupPatch } from "../../common/records/focus-session.js";
 import { RpcError } from "../lib/rpc-error.js";
-import type { FocusSession } from "./focus-session-store.js";
-import type { FocusSetupPatch } from "./setup-patch.js";
 
 /** A session as lists show it. */
 export interface FocusSessionSummary {

@@ -6,6 +6,7 @@ import { git, makeRepo } from "../../../test/bench/index.js";
 import { getMcpOverridesDir, taskMcpConfigPath } from "../../agents/agent/task-mcp-config.js";
 import { isCardInTurn } from "../../agents/session/card-queue.js";
 import { startSession } from "../../agents/session/start-session.js";
+import { aSession } from "../../focus/session.fixture.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { getHistory } from "../../store/projects/task-history.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
@@ -107,9 +108,7 @@ describe("updateCard", () => {
 it("leaves cards to the session in Focus that works on them", async () => {
   const [cardId, free] = [await site.add("One"), await site.add("Two")];
   const focus = await site.ctx.getFocusStore();
-  focus.list = async () => [
-    { id: "f", name: "F", runtime: "claude", cardLink: { projectSlug: slug, cardId } },
-  ];
+  focus.list = async () => [aSession({ cardLink: { projectSlug: slug, cardId } })];
   const { call } = site;
   const card = { slug, cardId };
   for (const attempt of [

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { answerTool, isAlive, openPlace, type Place, toolCalls } from "../../../../test/bench/index.js";
-import { FocusWorkspace } from "../../../focus/focus-workspace.js";
+import { FocusWorkspace } from "../../../focus/live/focus-workspace.js";
 import { getConfigPath } from "../../../store/paths.js";
 import { HIDDEN_SECRET } from "../../../store/tokens/hidden-secrets.js";
 import type { ServerContext } from "../../context.js";

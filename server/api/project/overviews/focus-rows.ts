@@ -1,5 +1,5 @@
+import type { FocusSession } from "../../../../common/records/focus-session.js";
 import { focusSessionProject } from "../../../focus/focus-session-project.js";
-import type { FocusSession } from "../../../focus/focus-session-store.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 import type { ActiveSessionSummary } from "./active-sessions.js";

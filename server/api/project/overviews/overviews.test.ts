@@ -4,9 +4,10 @@ import type { Card } from "../../../../common/records/board.js";
 import { defaultConfig } from "../../../../common/records/default-config.js";
 import { makeRepo, openPlace, openTeamCloud, type TeamCloud } from "../../../../test/bench/index.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
-import { FocusManager } from "../../../focus/focus-manager.js";
-import { type FocusSession, FocusSessionStore } from "../../../focus/focus-session-store.js";
-import { FocusWorkspace } from "../../../focus/focus-workspace.js";
+import { FocusWorkspace } from "../../../focus/live/focus-workspace.js";
+import { FocusManager } from "../../../focus/manager/focus-manager.js";
+import { aSession } from "../../../focus/session.fixture.js";
+import { FocusSessionStore } from "../../../focus/store/focus-session-store.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { boardRouter } from "../../board/router.js";
@@ -123,11 +124,17 @@ describe("project.activeSessions", () => {
   it("shows a card that somebody works on in Focus only there", async () => {
     const { id } = await ctx.registry.add("", "Shop");
     const cardId = await addCard("shop", "A", "review", { primaryAssigneeUserId: 7 });
-    const session = { id: "f1", name: " ", runtime: "claude", createdAt: "2021", updatedAt: "2022" } as const;
-    const found: FocusSession[] = [
-      { ...session, cardLink: { projectSlug: "shop", cardId } },
-      { ...session, id: "f2", isTemplate: true },
-      { ...session, id: "f3", name: "Notes", workingProjectDir: "/home/ann/notes", lastSpawnedAt: "2019" },
+    const times = { createdAt: "2021", updatedAt: "2022" };
+    const found = [
+      aSession({ ...times, name: " ", cardLink: { projectSlug: "shop", cardId } }),
+      aSession({ ...times, id: "f2", isTemplate: true }),
+      aSession({
+        ...times,
+        id: "f3",
+        name: "Notes",
+        workingProjectDir: "/home/ann/notes",
+        lastSpawnedAt: "2019",
+      }),
     ];
     const [store, manager, workspace] = [new FocusSessionStore(), new FocusManager(), new FocusWorkspace()];
     vi.spyOn(store, "list").mockResolvedValue(found);

@@ -1,26 +1,8 @@
-import type { Card } from "../../common/records/board.js";
-import type { CommandMcpServer } from "../agents/agent/mcp-entries.js";
-import type { TerminalManager } from "../agents/terminal/terminal-manager.js";
-import type { FocusSession, FocusSessionStore } from "./focus-session-store.js";
-import type { FocusWorkspace } from "./focus-workspace.js";
-
-/** An MCP server as a session in Focus keeps it. */
-export interface FocusMcpServer extends Required<CommandMcpServer> {
-  name: string;
-  transport: "stdio";
-  headers: Record<string, string>;
-}
-
-export type FocusCardLink = NonNullable<FocusSession["cardLink"]>;
-
-/** An architecture board that an agent may be told of. */
-export interface FocusBlueprint {
-  id: string;
-  name: string;
-  linkedDir: string | null;
-  syncSlug: string | null;
-  stack: string;
-}
+import type { Card } from "../../../common/records/board.js";
+import type { FocusCardLink, FocusMcpServer, FocusSession } from "../../../common/records/focus-session.js";
+import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
+import type { FocusWorkspace } from "../live/focus-workspace.js";
+import type { FocusSessionStore } from "../store/focus-session-store.js";
 
 /** What the manager needs of the rest of the server. */
 export interface FocusManagerNeeds {
@@ -30,7 +12,8 @@ export interface FocusManagerNeeds {
   getGlobalClaudeBaseDir(): string | undefined;
   /** The board of the session's project, as a server for its agent; null where there is none. */
   boardMcpServer(session: FocusSession): Promise<FocusMcpServer | null>;
-  listBlueprints(): Promise<FocusBlueprint[]>;
+  /** The block about the architecture boards that cover a folder; empty when there are none. */
+  labBlock(folder: string): Promise<string>;
   trackedCardOps: {
     get(link: FocusCardLink): Promise<Pick<Card, "columnId" | "title" | "prompt" | "notes"> | null>;
     move(link: FocusCardLink, columnId: string): Promise<void>;

@@ -1,0 +1,110 @@
+import { type RpcCause, RpcError, type RpcErrorCode } from "../lib/rpc-error.js";
+
+/** An agent works on the file, or in the folder when there is no path. */
+export class FocusLockedError extends Error {
+  override name = "FocusLockedError";
+
+  constructor(path?: string) {
+    super(`Claude is working${path ? ` on ${path}` : ""}; try again when it finishes`);
+  }
+}
+
+/** A path that leads out of the working folder, or can't be one. */
+export class WorkspacePathError extends Error {
+  override name = "WorkspacePathError";
+
+  constructor(
+    message: string,
+    /** "no-root": the working folder itself is not there. */
+    readonly reason: "no-root" | "invalid" | "outside" | "missing",
+  ) {
+    super(message);
+  }
+}
+
+/** The file is no longer what its editor had read. */
+export class FileConflictError extends Error {
+  override name = "FileConflictError";
+
+  constructor(
+    message: string,
+    /** Null when the file is gone. */
+    readonly currentHash: string | null,
+  ) {
+    super(message);
+  }
+}
+
+export class FileOpError extends Error {
+  override name = "FileOpError";
+
+  constructor(
+    readonly code: "NOT_FOUND" | "EXISTS" | "NOT_EDITABLE" | "TOO_LARGE" | "INVALID",
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** What is staged is no longer what the page had read. */
+export class IndexConflictError extends Error {
+  override name = "IndexConflictError";
+
+  constructor(
+    message: string,
+    readonly currentId: string | null,
+  ) {
+    super(message);
+  }
+}
+
+export class GitInputError extends Error {
+  override name = "GitInputError";
+}
+
+export class SearchQueryError extends Error {
+  override name = "SearchQueryError";
+}
+
+interface Answer {
+  code: RpcErrorCode;
+  cause?: RpcCause;
+}
+
+/** Every refusal of Focus, the first that fits. */
+const ANSWERS: ((error: unknown) => Answer | false)[] = [
+  (error) =>
+    error instanceof IndexConflictError && {
+      code: "CONFLICT",
+      cause: { type: "INDEX_CONFLICT", currentId: error.currentId },
+    },
+  (error) => error instanceof GitInputError && { code: "BAD_REQUEST" },
+  (error) => error instanceof FocusLockedError && { code: "CONFLICT", cause: { type: "FOCUS_LOCKED" } },
+  (error) =>
+    error instanceof WorkspacePathError && {
+      code: error.reason === "no-root" ? "NOT_FOUND" : "BAD_REQUEST",
+    },
+  (error) =>
+    error instanceof FileConflictError && {
+      code: "CONFLICT",
+      cause: { type: "FILE_CONFLICT", currentHash: error.currentHash },
+    },
+  (error) => error instanceof FileOpError && { code: FILE_OP_CODES[error.code] ?? "BAD_REQUEST" },
+  (error) => error instanceof SearchQueryError && { code: "BAD_REQUEST" },
+];
+
+const FILE_OP_CODES: Partial<Record<FileOpError["code"], RpcErrorCode>> = {
+  NOT_FOUND: "NOT_FOUND",
+  EXISTS: "CONFLICT",
+};
+
+/** An error that says what to answer already, such as a folder that nobody trusted yet, stays as it is. */
+export function toFocusRpcError(error: unknown): RpcError {
+  if (error instanceof RpcError) return error;
+  const message = error instanceof Error ? error.message : "File operation failed";
+  for (const answerTo of ANSWERS) {
+    const answer = answerTo(error);
+    if (answer) return new RpcError(answer.code, message, answer.cause);
+  }
+  return new RpcError("INTERNAL_SERVER_ERROR", message);
+}

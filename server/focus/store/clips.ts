@@ -1,0 +1,57 @@
+import { randomUUID } from "node:crypto";
+import {
+  type FocusBookmark,
+  type FocusClip,
+  type FocusSession,
+  MAX_BOOKMARKS,
+  MAX_CLIPS,
+} from "../../../common/records/focus-session.js";
+import { findMember, removeMember } from "./find-member.js";
+
+const BOOKMARK_TEXT_CHARS = 200;
+
+/** The oldest that isn't pinned makes room. A text that is there already is not kept twice. */
+export function addClip(
+  session: FocusSession,
+  { label, text }: Pick<FocusClip, "label" | "text">,
+  now: string,
+) {
+  if (session.clips.some((clip) => clip.text === text)) return;
+  while (session.clips.length >= MAX_CLIPS) {
+    const [oldest] = session.clips.filter((clip) => !clip.pinned).sort(byAge);
+    if (!oldest) return;
+    removeMember(session.clips, oldest.id);
+  }
+  session.clips.push({ id: randomUUID(), label, text, pinned: false, createdAt: now });
+}
+
+function byAge(a: FocusClip, b: FocusClip): number {
+  if (a.createdAt === b.createdAt) return 0;
+  return a.createdAt < b.createdAt ? -1 : 1;
+}
+
+export function updateClip(
+  session: FocusSession,
+  clipId: string,
+  change: Partial<Pick<FocusClip, "label" | "text" | "pinned">>,
+): void {
+  const clip = findMember(session.clips, clipId, "Clip");
+  clip.label = change.label ?? clip.label;
+  clip.text = change.text ?? clip.text;
+  clip.pinned = change.pinned ?? clip.pinned;
+}
+
+export function toggleBookmark(
+  session: FocusSession,
+  { path, line, text }: Pick<FocusBookmark, "path" | "line" | "text">,
+  now: string,
+): void {
+  const there = session.bookmarks.find((bookmark) => bookmark.path === path && bookmark.line === line);
+  if (there) {
+    removeMember(session.bookmarks, there.id);
+    return;
+  }
+  if (session.bookmarks.length >= MAX_BOOKMARKS) throw new Error(`Bookmarks are full (${MAX_BOOKMARKS} max)`);
+  const start = text.trim().slice(0, BOOKMARK_TEXT_CHARS);
+  session.bookmarks.push({ id: randomUUID(), path, line, text: start, note: "", createdAt: now });
+}

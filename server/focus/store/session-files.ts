@@ -1,0 +1,100 @@
+import { readdir } from "node:fs/promises";
+import { FOCUS_SESSION_ID_PATTERN, type FocusSession } from "../../../common/records/focus-session.js";
+import { isMissing } from "../../lib/file-error.js";
+import { type FileState, updateJsonFile, writeJsonFile } from "../../store/json-file.js";
+import { getFocusDir, getFocusSessionPath } from "../../store/paths.js";
+import { frozen, StateCache } from "../../store/state-cache.js";
+import { sessionFrom } from "./read-session.js";
+
+/** The files of all sessions. A record is parsed again only when its file has changed. */
+export class SessionFiles {
+  private readonly caches = new Map<string, StateCache<FocusSession>>();
+
+  /** Null for a session whose file is missing, can't be read or holds no session. */
+  async read(id: string): Promise<FocusSession | null> {
+    const path = getFocusSessionPath(id);
+    const session = await this.cacheOf(id, path)
+      .read()
+      .catch(() => null);
+    if (!session) this.caches.delete(id);
+    return session;
+  }
+
+  async readAll(): Promise<FocusSession[]> {
+    const names = await readdir(getFocusDir()).catch((error: unknown) => {
+      if (isMissing(error)) return [];
+      throw error;
+    });
+    const ids = names.filter((name) => FOCUS_SESSION_ID_PATTERN.test(name));
+    const sessions = await Promise.all(ids.map((id) => this.read(id)));
+    return sessions.filter((session) => session !== null);
+  }
+
+  async create(session: FocusSession): Promise<FocusSession> {
+    await writeJsonFile(getFocusSessionPath(session.id), session);
+    return frozen(session);
+  }
+
+  /** `change` alters the record that it gets. Nothing is written when it throws. */
+  async change(id: string, change: (session: FocusSession) => void): Promise<FocusSession> {
+    const path = getFocusSessionPath(id);
+    const state = await updateJsonFile<FocusSession>(
+      path,
+      (raw) => {
+        const session = sessionFrom(raw);
+        if (!session) throw new SessionNotFoundError(id);
+        change(session);
+        session.updatedAt = laterThan(session.updatedAt);
+        return session;
+      },
+      // A change that comes late must not bring a deleted session back.
+      { createFolder: false },
+    ).catch((error: unknown): never => {
+      throw isMissing(error) ? new SessionNotFoundError(id) : error;
+    });
+    return this.keep(id, path, state);
+  }
+
+  forget(id: string): void {
+    this.caches.delete(id);
+  }
+
+  private keep(id: string, path: string, state: FileState<FocusSession>): FocusSession {
+    if (!state.value) throw new SessionNotFoundError(id);
+    // The file lacks what is undefined, and so does the next reading of it.
+    const value = frozen(withoutUndefined(state.value));
+    this.cacheOf(id, path).keep({ ...state, value });
+    return value;
+  }
+
+  private cacheOf(id: string, path: string): StateCache<FocusSession> {
+    const cache = this.caches.get(id) ?? new StateCache<FocusSession>(() => path, complete);
+    this.caches.set(id, cache);
+    return cache;
+  }
+}
+
+class SessionNotFoundError extends Error {
+  constructor(id: string) {
+    super(`Focus session not found: ${id}`);
+  }
+}
+
+function complete(raw: FocusSession): FocusSession {
+  const session = sessionFrom(raw);
+  if (!session) throw new Error("This file holds no session.");
+  return frozen(session);
+}
+
+function withoutUndefined(session: FocusSession): FocusSession {
+  const kept: FocusSession = { ...session };
+  for (const key of Object.keys(kept) as (keyof FocusSession)[])
+    if (kept[key] === undefined) delete kept[key];
+  return kept;
+}
+
+/** Two changes in one millisecond, or a clock set back, still have to be told apart. */
+function laterThan(stamp: string): string {
+  const earlier = Date.parse(stamp) || 0;
+  return new Date(Math.max(Date.now(), earlier + 1)).toISOString();
+}

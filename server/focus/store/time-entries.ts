@@ -1,0 +1,75 @@
+import { randomUUID } from "node:crypto";
+import type { FocusSession, TimeEntry } from "../../../common/records/focus-session.js";
+import { findMember, removeMember } from "./find-member.js";
+
+/** At most one entry runs. It carries the end of its last refresh, so that a crash costs little time. */
+function runningEntry(session: FocusSession): TimeEntry | undefined {
+  return session.timeEntries.find((entry) => entry.id === session.activeTimeEntryId);
+}
+
+export function openTimeEntry(session: FocusSession, now: string): void {
+  const earlier = runningEntry(session);
+  // Never refreshed, it says nothing about how long the agent worked.
+  if (earlier?.end === null) earlier.end = earlier.start;
+  const entry = newEntry(now, null, "run");
+  session.timeEntries.push(entry);
+  session.activeTimeEntryId = entry.id;
+  session.timerPaused = false;
+}
+
+export function refreshTimeEntry(session: FocusSession, now: string): void {
+  const entry = runningEntry(session);
+  if (entry) entry.end = now;
+}
+
+/** For a session that was found not to run any more: what its last refresh noted stays. */
+export function releaseActiveEntry(session: FocusSession, now: string): void {
+  const entry = runningEntry(session);
+  if (entry) entry.end ??= now;
+  session.activeTimeEntryId = null;
+}
+
+export function stopTimeEntry(session: FocusSession, now: string, isPaused: boolean): void {
+  refreshTimeEntry(session, now);
+  session.activeTimeEntryId = null;
+  session.timerPaused = isPaused;
+}
+
+/** `date` is a day of the local calendar; work that was added by hand begins at noon. */
+export function addManualEntry(session: FocusSession, date: string, durationMs: number): void {
+  const [year = 0, month = 0, day = 0] = date.split("-").map(Number);
+  const start = new Date(year, month - 1, day, 12);
+  const isThatDay = start.getMonth() === month - 1 && start.getDate() === day;
+  if (!isThatDay) throw new Error(`Invalid date: ${date}`);
+  const end = new Date(start.getTime() + durationMs);
+  session.timeEntries.push(newEntry(start.toISOString(), end.toISOString(), "manual"));
+}
+
+export function setEntryDuration(session: FocusSession, entryId: string, overrideMs: number): void {
+  editableEntry(session, entryId).overrideMs = overrideMs;
+}
+
+export function deleteTimeEntry(session: FocusSession, entryId: string): void {
+  removeMember(session.timeEntries, editableEntry(session, entryId).id);
+}
+
+export function markEntriesLogged(session: FocusSession, entryIds: readonly string[], now: string): void {
+  for (const entry of entryIds.map((id) => endedEntry(session, id))) entry.loggedAt ??= now;
+}
+
+function editableEntry(session: FocusSession, entryId: string): TimeEntry {
+  const entry = endedEntry(session, entryId);
+  if (entry.loggedAt !== null) throw new Error("This entry was already logged to Teamwork");
+  return entry;
+}
+
+function endedEntry(session: FocusSession, entryId: string): TimeEntry {
+  const entry = findMember(session.timeEntries, entryId, "Time entry");
+  if (entry.id === session.activeTimeEntryId)
+    throw new Error("This entry is still running — end the session first");
+  return entry;
+}
+
+function newEntry(start: string, end: string | null, source: TimeEntry["source"]): TimeEntry {
+  return { id: randomUUID(), start, end, overrideMs: null, source, loggedAt: null };
+}
