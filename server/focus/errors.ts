@@ -9,14 +9,14 @@ export class FocusLockedError extends Error {
   }
 }
 
-/** A path that leads out of the working folder, or can't be one. */
+/** A path that leads out of the working folder, or that nobody may write to. */
 export class WorkspacePathError extends Error {
   override name = "WorkspacePathError";
 
   constructor(
-    message: string,
     /** "no-root": the working folder itself is not there. */
-    readonly reason: "no-root" | "invalid" | "outside" | "missing",
+    readonly reason: "no-root" | "invalid" | "outside" | "git-internal",
+    message: string,
   ) {
     super(message);
   }
@@ -26,12 +26,9 @@ export class WorkspacePathError extends Error {
 export class FileConflictError extends Error {
   override name = "FileConflictError";
 
-  constructor(
-    message: string,
-    /** Null when the file is gone. */
-    readonly currentHash: string | null,
-  ) {
-    super(message);
+  /** The hash is null when the file is gone. */
+  constructor(readonly currentHash: string | null) {
+    super(currentHash === null ? "The file was deleted on disk" : "The file changed on disk");
   }
 }
 
@@ -39,7 +36,7 @@ export class FileOpError extends Error {
   override name = "FileOpError";
 
   constructor(
-    readonly code: "NOT_FOUND" | "EXISTS" | "NOT_EDITABLE" | "TOO_LARGE" | "INVALID",
+    readonly code: "NOT_FOUND" | "EXISTS" | "IS_DIRECTORY" | "NOT_A_DIRECTORY" | "NOT_EDITABLE",
     message: string,
   ) {
     super(message);
@@ -50,11 +47,8 @@ export class FileOpError extends Error {
 export class IndexConflictError extends Error {
   override name = "IndexConflictError";
 
-  constructor(
-    message: string,
-    readonly currentId: string | null,
-  ) {
-    super(message);
+  constructor(readonly currentId: string | null) {
+    super("The staged version of this file changed; reload the diff and try again");
   }
 }
 

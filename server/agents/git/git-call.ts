@@ -27,6 +27,8 @@ export interface NewGitOptions extends GitOptions {
 export const DEFAULT_GIT_MS = 120_000;
 /** Commands that run the folder's own programs, such as hooks with a whole test suite in them. */
 export const LONG_GIT_MS = 1_800_000;
+/** Git takes its lock files away when it is asked to end, and leaves them for good when it is killed. */
+export const GIT_KILL_GRACE_MS = 2_000;
 export const CLONE_TIMEOUT_MS = 600_000;
 /** How much of a patch is worth showing. */
 export const DIFF_MAX_BYTES = 1024 * 1024;

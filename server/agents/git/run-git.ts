@@ -11,6 +11,7 @@ import {
   type AsyncGitOptions,
   checked,
   DEFAULT_GIT_MS,
+  GIT_KILL_GRACE_MS,
   type GitOptions,
   GLOBAL_ARGS,
   LONG_GIT_MS,
@@ -50,7 +51,8 @@ export async function gitRun(
   assertGitLinkIntact(folder);
   await assertFolderTrusted(folder, "git");
   const timeoutMs = options.timeoutMs ?? LONG_GIT_MS;
-  return runIn(folder, args, { ...options, timeoutMs, env: gitEnvironment(args, options) });
+  const env = gitEnvironment(args, options);
+  return runIn(folder, args, { ...options, timeoutMs, env, killGraceMs: GIT_KILL_GRACE_MS });
 }
 
 /** For repositories that this program made and keeps for itself. */
@@ -98,7 +100,7 @@ function newGitRun(args: readonly string[], { check: _, prompt, ...options }: Ne
 async function runIn(
   folder: string,
   args: readonly string[],
-  options: AsyncGitOptions,
+  options: AsyncGitOptions & { killGraceMs?: number },
 ): Promise<ProcessResult> {
   const run = { ...options, timeoutMs: options.timeoutMs ?? DEFAULT_GIT_MS, cwd: folder };
   await turnToStart();

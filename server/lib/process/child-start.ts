@@ -9,10 +9,14 @@ export function spawnForm(command: string, args: readonly string[], platform: No
  * Ends the process group that a child leads, so also what it started there. False where there is none: then the
  * child alone is left to end, through its own handle, since its id may already belong to another process.
  */
-export function killGroup(leader: number | undefined, platform: NodeJS.Platform): boolean {
+export function killGroup(
+  leader: number | undefined,
+  platform: NodeJS.Platform,
+  signal: NodeJS.Signals = "SIGKILL",
+): boolean {
   if (platform === "win32" || !leader) return false;
   try {
-    return process.kill(-leader, "SIGKILL");
+    return process.kill(-leader, signal);
   } catch {
     return false;
   }

@@ -67,6 +67,15 @@ describe("runProcess", () => {
     expect(await running).toMatchObject({ code: -1, timedOut: false });
   });
 
+  it.each([
+    ["clean up", "trap 'echo cleaned; exit 0' TERM", "cleaned\n"],
+    ["hold out for so long only", "trap '' TERM", ""],
+  ])("lets a stopped program %s", async (_, trap, stdout) => {
+    const script = `${trap}; while :; do sleep 0.05; done`;
+    const result = await runProcess("/bin/sh", ["-c", script], { timeoutMs: 200, killGraceMs: 300 });
+    expect(result).toMatchObject({ code: -1, timedOut: true, stdout });
+  });
+
   it("does not wait for a grandchild that keeps the output open", async () => {
     const result = await runProcess("/bin/sh", ["-c", "sleep 30 & echo $!; exit 4"], { timeoutMs: 20_000 });
     process.kill(Number(result.stdout), "SIGKILL");

@@ -15,6 +15,8 @@ export { runProcessSync } from "./run-process-sync.js";
 
 export interface RunProcessOptions extends RunOptions {
   signal?: AbortSignal;
+  /** How long a program that is stopped may clean up after itself, such as lock files, before it is killed. */
+  killGraceMs?: number;
 }
 
 /** Standard error is for a message, so its beginning is enough. */
@@ -50,7 +52,13 @@ export async function runProcess(
 function collect(
   child: ChildProcessWithoutNullStreams,
   platform: NodeJS.Platform,
-  { input = "", timeoutMs = DEFAULT_TIMEOUT_MS, maxBytes = DEFAULT_MAX_BYTES, signal }: RunProcessOptions,
+  {
+    input = "",
+    timeoutMs = DEFAULT_TIMEOUT_MS,
+    maxBytes = DEFAULT_MAX_BYTES,
+    signal,
+    killGraceMs = 0,
+  }: RunProcessOptions,
 ): Promise<ProcessResult> {
   return new Promise((resolve) => {
     const decoders = { stdout: new StringDecoder("utf8"), stderr: new StringDecoder("utf8") };
@@ -59,19 +67,30 @@ function collect(
     let chunks = 0;
     let isSettled = false;
     let quiet: NodeJS.Timeout | undefined;
+    let lastWord: NodeJS.Timeout | undefined;
 
     function settle(code: number): void {
       if (isSettled) return;
       isSettled = true;
       clearTimeout(limit);
       clearTimeout(quiet);
+      clearTimeout(lastWord);
       signal?.removeEventListener("abort", stop);
       for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
       resolve({ ...result, code });
     }
 
     function stop(): void {
-      if (isSettled) return;
+      if (isSettled || lastWord) return;
+      if (killGraceMs === 0) {
+        kill();
+        return;
+      }
+      if (!killGroup(child.pid, platform, "SIGTERM")) child.kill("SIGTERM");
+      lastWord = setTimeout(kill, killGraceMs);
+    }
+
+    function kill(): void {
       if (!killGroup(child.pid, platform)) child.kill("SIGKILL");
       settle(-1);
     }
@@ -98,6 +117,7 @@ function collect(
       if (isSettled) return;
       chunks += 1;
       bytes += chunk.length;
+      if (result.truncated) return;
       if (bytes > maxBytes) {
         result.truncated = true;
         stop();
@@ -113,12 +133,14 @@ function collect(
       result.stderr += error.message;
       settle(-1);
     });
-    child.on("exit", (code) => settleWhenQuiet(code ?? -1));
+    // A program that was told to stop may end with any code; it still did not finish its work.
+    const codeOf = (code: number | null) => (lastWord ? -1 : (code ?? -1));
+    child.on("exit", (code) => settleWhenQuiet(codeOf(code)));
     child.on("close", (code) => {
       if (isSettled) return;
       result.stdout += decoders.stdout.end();
       result.stderr += decoders.stderr.end();
-      settle(code ?? -1);
+      settle(codeOf(code));
     });
     // A child may end without reading what it was given; its exit code says whether that matters.
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on("error", () => undefined);

@@ -1,0 +1,34 @@
+/** What the user sees of a git step that they started. A refusal by git is an answer, not an error. */
+export interface GitOutcome {
+  ok: boolean;
+  output: string;
+  timedOut?: true;
+}
+
+/** One of the files that git's status names. */
+export interface GitFileChange {
+  path: string;
+  /** Git's letter; "?" for a file that git doesn't know, "U" for one in conflict. */
+  status: string;
+  /** Where a renamed or copied file came from. */
+  from?: string;
+  /** Lines; null for a binary file, or when that isn't known. */
+  added: number | null;
+  removed: number | null;
+}
+
+export interface GitStatus {
+  isRepo: boolean;
+  /** Null on a detached head. */
+  branch: string | null;
+  upstream: string | null;
+  ahead: number;
+  behind: number;
+  detached: boolean;
+  /** Another git holds the index. */
+  lock: boolean;
+  staged: GitFileChange[];
+  unstaged: GitFileChange[];
+  untracked: GitFileChange[];
+  conflicted: GitFileChange[];
+}

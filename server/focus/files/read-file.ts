@@ -1,0 +1,118 @@
+import { createHash } from "node:crypto";
+import { constants, open } from "node:fs/promises";
+import { extname } from "node:path";
+import { errorCode } from "../../lib/file-error.js";
+import { FileConflictError, FileOpError } from "../errors.js";
+import { resolveInWorkspace } from "./workspace-path.js";
+
+/** The largest file that is read, saved, served or read from a snapshot. */
+export const FOCUS_FILE_MAX_BYTES = 10_485_760;
+const EDITABLE_BYTES = 2_097_152;
+const BINARY_HEAD_BYTES = 1_048_576;
+const BINARY_TEST_BYTES = 8_192;
+
+/** Pictures by their ending, with what they are served as. */
+export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
+  [".png", "image/png"],
+  [".jpg", "image/jpeg"],
+  [".jpeg", "image/jpeg"],
+  [".gif", "image/gif"],
+  [".webp", "image/webp"],
+  [".svg", "image/svg+xml"],
+  [".ico", "image/x-icon"],
+  [".bmp", "image/bmp"],
+  [".avif", "image/avif"],
+]);
+
+export type LineEnd = "lf" | "crlf";
+/** Why a text can't be written back as it was. */
+export type ReadOnlyReason = "large" | "encoding" | "mixed";
+
+export interface FileText {
+  /** With line feeds, whatever the file has. */
+  content: string;
+  eol: LineEnd;
+  readOnly: false | ReadOnlyReason;
+}
+
+export type FileRead =
+  | { kind: "tooLarge"; size: number }
+  | { kind: "image"; size: number; hash: string }
+  /** `head` is the beginning of the file in Base64. */
+  | { kind: "binary"; size: number; head: string }
+  | ({ kind: "text"; size: number; hash: string } & FileText);
+
+export async function readWorkspaceFile(folder: string, path: string): Promise<FileRead> {
+  const { abs } = await resolveInWorkspace(folder, path);
+  const found = await readRegular(abs);
+  if ("size" in found) return { kind: "tooLarge", size: found.size };
+  const { bytes } = found;
+  const size = bytes.length;
+  if (IMAGE_TYPES.has(extname(abs).toLowerCase())) return { kind: "image", size, hash: contentHash(bytes) };
+  if (isBinary(bytes))
+    return { kind: "binary", size, head: bytes.subarray(0, BINARY_HEAD_BYTES).toString("base64") };
+  return { kind: "text", size, hash: contentHash(bytes), ...decodeText(bytes) };
+}
+
+/** The whole file, or only its size when it is too large. Waits for no pipe and follows no link. */
+export async function readRegular(abs: string): Promise<{ bytes: Buffer; mode: number } | { size: number }> {
+  try {
+    const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+    const file = await open(abs, flags);
+    try {
+      const stats = await file.stat();
+      if (stats.isDirectory()) throw new FileOpError("IS_DIRECTORY", "That path is a folder");
+      if (!stats.isFile()) throw new FileOpError("NOT_EDITABLE", "That is not a regular file");
+      if (stats.size > FOCUS_FILE_MAX_BYTES) return { size: stats.size };
+      return { bytes: await file.readFile(), mode: stats.mode & 0o7777 };
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    throw toFileOpError(error);
+  }
+}
+
+export function contentHash(bytes: Uint8Array): string {
+  return createHash("sha1").update(bytes).digest("hex");
+}
+
+export function isBinary(bytes: Buffer): boolean {
+  return bytes.subarray(0, BINARY_TEST_BYTES).includes(0);
+}
+
+const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+const lenient = new TextDecoder("utf-8", { ignoreBOM: true });
+
+/** A byte order mark stays in the text, so that it is written back. */
+export function decodeText(bytes: Uint8Array): FileText {
+  let readOnly: FileText["readOnly"] = bytes.length > EDITABLE_BYTES ? "large" : false;
+  let text: string;
+  try {
+    text = strict.decode(bytes);
+  } catch {
+    text = lenient.decode(bytes);
+    readOnly = "encoding";
+  }
+  const eol = text.includes("\r\n") ? "crlf" : "lf";
+  if (readOnly === false && mixesLineEnds(text, eol)) readOnly = "mixed";
+  return { content: eol === "crlf" ? text.replaceAll("\r\n", "\n") : text, eol, readOnly };
+}
+
+/** An editor knows one kind of line end in a file, and takes a carriage return alone for one. */
+function mixesLineEnds(text: string, eol: LineEnd): boolean {
+  return /\r(?!\n)/.test(text) || (eol === "crlf" && /(?<!\r)\n(?!$)/.test(text));
+}
+
+const SENTENCES: Record<string, [FileOpError["code"], string]> = {
+  ENOENT: ["NOT_FOUND", "No such file or folder"],
+  EEXIST: ["EXISTS", "That name already exists"],
+  EISDIR: ["IS_DIRECTORY", "That path is a folder"],
+  ENOTDIR: ["NOT_A_DIRECTORY", "A part of that path is a file"],
+};
+
+export function toFileOpError(error: unknown): unknown {
+  if (error instanceof FileOpError || error instanceof FileConflictError) return error;
+  const known = SENTENCES[errorCode(error) ?? ""];
+  return known ? new FileOpError(...known) : error;
+}

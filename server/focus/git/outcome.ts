@@ -1,0 +1,11 @@
+import type { GitOutcome } from "../../../common/focus/git.js";
+import type { ProcessResult } from "../../lib/process/run-process.js";
+
+/** What the user sees of a git step. A refusal by git is an answer, not an error. */
+export function outcomeOf({ code, stdout, stderr, timedOut }: ProcessResult, limitMs: number): GitOutcome {
+  if (timedOut) {
+    const output = `Git did not finish within ${Math.round(limitMs / 1000)} seconds and was stopped.`;
+    return { ok: false, output, timedOut };
+  }
+  return { ok: code === 0, output: `${stdout}${stderr}`.trim() };
+}
