@@ -6,6 +6,10 @@ export type FileSignature = string;
 
 interface ReplaceOptions {
   mode?: number;
+  /** Sets the mode to the bit, whatever this process takes away from new files. */
+  exactMode?: boolean;
+  /** Where the text is written first; beside somebody else's file the usual name may be taken by a file of theirs. */
+  temporary?: string;
   /** Asked when the text is complete and only the rename is left; a no leaves the target as it is. */
   mayRename?: () => Promise<boolean>;
 }
@@ -17,14 +21,14 @@ interface ReplaceOptions {
 export async function replaceFile(
   path: string,
   data: string | Uint8Array,
-  { mode = 0o600, mayRename = async () => true }: ReplaceOptions = {},
+  { mode = 0o600, exactMode, mayRename = async () => true, temporary = `${path}.tmp` }: ReplaceOptions = {},
 ): Promise<FileSignature | null> {
-  const temporary = `${path}.tmp`;
   const file = await openNew(temporary, mode);
   let isInPlace = false;
   try {
     let signature: FileSignature;
     try {
+      if (exactMode) await file.chmod(mode);
       await file.writeFile(data);
       signature = await signatureOfHandle(file);
     } finally {

@@ -55,6 +55,8 @@ export function assertFocusSessionId(id: string): string {
 }
 
 export const getFocusDir = () => below("focus", "sessions");
+/** The programs of working folders that may format their files, by path and content. */
+export const getFormatterTrustPath = () => below("focus", "formatter-trust.json");
 export const getFocusSessionDir = (id: string) => join(getFocusDir(), assertFocusSessionId(id));
 export const getFocusSessionPath = (id: string) => join(getFocusSessionDir(id), "session.json");
 export const getFocusAssetsDir = (id: string) => join(getFocusSessionDir(id), "assets");

@@ -85,8 +85,8 @@ const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 const lenient = new TextDecoder("utf-8", { ignoreBOM: true });
 
 /** A byte order mark stays in the text, so that it is written back. */
-export function decodeText(bytes: Uint8Array): FileText {
-  let readOnly: FileText["readOnly"] = bytes.length > EDITABLE_BYTES ? "large" : false;
+export function decodeText(bytes: Uint8Array, { limit = EDITABLE_BYTES } = {}): FileText {
+  let readOnly: FileText["readOnly"] = bytes.length > limit ? "large" : false;
   let text: string;
   try {
     text = strict.decode(bytes);

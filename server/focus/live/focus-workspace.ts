@@ -1,4 +1,5 @@
 import type { FocusLiveEvent, FocusTurnState } from "../../../common/focus/live-events.js";
+import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import type { FocusFolder } from "../context.js";
 
@@ -38,6 +39,26 @@ export class FocusWorkspace {
 
   turnState(_sessionId: string): FocusTurnState {
     return "none";
+  }
+
+  /** Whether an agent works in the folder, in one around it, or in one inside it. */
+  isLocked(_folder: string): boolean {
+    return false;
+  }
+
+  /** Throws a `FocusLockedError` while an agent works in the folder. */
+  assertUnlocked(_folder: string): void {}
+
+  /** The files that agents work on, relative to the folder. */
+  lockedPaths(_folder: string): string[] {
+    return [];
+  }
+
+  /** Throws for a file that an agent works on; marks the others as about to be written by the user. */
+  async assertFileWritable(_folder: string, _paths: readonly string[]): Promise<void> {}
+
+  async readSnapshot(_session: FocusFolder, _spec: SnapshotSpec, _path: string): Promise<string | null> {
+    return null;
   }
 
   /** Reads the setting that locks files during a turn again. */

@@ -1,4 +1,4 @@
-import { serveFocusImage } from "../../focus/serve-focus-image.js";
+import { serveFocusImage } from "../../focus/files/serve-focus-image.js";
 import type { Answer } from "../exchange.js";
 
 export const answerFocusImage: Answer = async ({ request, response, site }) => {

@@ -1,0 +1,181 @@
+import { constants } from "node:fs";
+import { access, readFile } from "node:fs/promises";
+import { delimiter, dirname, extname, isAbsolute, join } from "node:path";
+import { isObject, parseJson } from "../../../../common/json.js";
+import { isInside } from "../../../store/trust/git-scan/git-folders.js";
+
+/** The formatter that a file's own project uses. */
+export interface FormatterSpec {
+  name: string;
+  /** It lies in the working folder, so it runs only after the user allowed it. */
+  local: boolean;
+  /** The folder whose configuration chose it. */
+  cwd: string;
+  /** "stdin": takes the text and prints the formatted one; "file": rewrites the saved file. */
+  mode: "stdin" | "file";
+  command: string;
+  args: string[];
+}
+
+interface Search {
+  root: string;
+  /** The folder that is being asked now. */
+  folder: string;
+  file: string;
+}
+
+/** Null: the folder chooses a formatter that isn't installed. Undefined: it chooses none. */
+type Detector = (search: Search) => Promise<FormatterSpec | null | undefined>;
+
+const isWindows = process.platform === "win32";
+const PRETTIER_FILES = [
+  ".prettierrc",
+  ...["json", "json5", "yaml", "yml", "toml", "js", "cjs", "mjs"].map((ending) => `.prettierrc.${ending}`),
+  ...["js", "cjs", "mjs", "ts"].map((ending) => `prettier.config.${ending}`),
+];
+
+const SCRIPTS = [".js", ".jsx", ".mjs", ".cjs", ".ts", ".tsx", ".mts", ".cts", ".css", ".json", ".jsonc"];
+const DETECTORS: ReadonlyMap<string, Detector> = new Map([
+  ...SCRIPTS.map((type): [string, Detector] => [type, detectForScripts]),
+  [".md", detectPrettier],
+  [".php", detectForPhp],
+  [".py", detectForPython],
+  [".go", detectForGo],
+]);
+
+/** The nearest folder whose configuration chooses one decides. `path` is relative to the real working folder. */
+export async function findFormatter(root: string, path: string): Promise<FormatterSpec | null> {
+  const file = join(root, path);
+  const detect = DETECTORS.get(extname(file).toLowerCase());
+  if (!detect) return null;
+  for (const folder of foldersUpTo(root, dirname(file))) {
+    const found = await detect({ root, folder, file });
+    if (found !== undefined) return found;
+  }
+  return null;
+}
+
+function foldersUpTo(root: string, folder: string): string[] {
+  const folders: string[] = [];
+  for (let current = folder; isInside(current, root); current = dirname(current)) {
+    folders.push(current);
+    if (current === root || current === dirname(current)) break;
+  }
+  return folders;
+}
+
+async function detectForScripts(search: Search) {
+  const texts = await Promise.all(["biome.json", "biome.jsonc"].map((name) => textOf(search.folder, name)));
+  const settings = texts.find((text) => text !== null) ?? null;
+  if (settings === null) return detectPrettier(search);
+  if (!isBiomeOn(settings)) return undefined;
+  const args = ["format", `--stdin-file-path=${search.file}`];
+  return local(search, "node_modules/.bin/biome", { name: "Biome", mode: "stdin", args });
+}
+
+/** Its settings may hold comments. What does not parse counts as switched on. */
+function isBiomeOn(settings: string): boolean {
+  const value = parseJson(settings.replace(/\/\*[\s\S]*?\*\//g, "").replace(/^\s*\/\/.*$/gm, ""));
+  const formatter = isObject(value) ? value.formatter : undefined;
+  return !(isObject(formatter) && formatter.enabled === false);
+}
+
+async function detectPrettier(search: Search) {
+  const isConfigured = (await hasAny(search.folder, PRETTIER_FILES)) || (await hasPrettierKey(search.folder));
+  if (!isConfigured) return undefined;
+  const args = ["--stdin-filepath", search.file];
+  return local(search, "node_modules/.bin/prettier", { name: "Prettier", mode: "stdin", args });
+}
+
+async function hasPrettierKey(folder: string): Promise<boolean> {
+  const manifest = parseJson((await textOf(folder, "package.json")) ?? "");
+  return isObject(manifest) && Object.hasOwn(manifest, "prettier");
+}
+
+async function detectForPhp(search: Search) {
+  const { folder } = search;
+  const usesPint =
+    (await hasAny(folder, ["pint.json"])) ||
+    (await textOf(folder, "composer.json"))?.includes('"laravel/pint"') === true;
+  if (usesPint) return local(search, "vendor/bin/pint", { name: "Pint", mode: "file", args: [] });
+  if (!(await hasAny(folder, [".php-cs-fixer.php", ".php-cs-fixer.dist.php"]))) return undefined;
+  const args = ["fix", "--quiet"];
+  return local(search, "vendor/bin/php-cs-fixer", { name: "PHP-CS-Fixer", mode: "file", args });
+}
+
+async function detectForPython(search: Search) {
+  const { folder, file } = search;
+  const project = (await textOf(folder, "pyproject.toml")) ?? "";
+  if (project.includes("[tool.ruff") || (await hasAny(folder, ["ruff.toml", ".ruff.toml"]))) {
+    const args = ["format", "--stdin-filename", file, "-"];
+    return pythonTool(search, "ruff", { name: "Ruff", mode: "stdin", args });
+  }
+  if (!project.includes("[tool.black]")) return undefined;
+  return pythonTool(search, "black", {
+    name: "Black",
+    mode: "stdin",
+    args: ["-q", "--stdin-filename", file, "-"],
+  });
+}
+
+async function detectForGo(search: Search) {
+  if (!(await hasAny(search.folder, ["go.mod"]))) return undefined;
+  return installed(search, "gofmt", { name: "gofmt", mode: "stdin", args: [] });
+}
+
+type Chosen = Pick<FormatterSpec, "name" | "mode" | "args">;
+
+async function pythonTool(search: Search, tool: string, chosen: Chosen): Promise<FormatterSpec | null> {
+  const bin = isWindows ? "Scripts" : "bin";
+  for (const environment of [".venv", "venv"]) {
+    const found = await local(search, `${environment}/${bin}/${tool}`, chosen);
+    if (found) return found;
+  }
+  return installed(search, tool, chosen);
+}
+
+/** The project's own copy, from the folder upwards. */
+async function local(
+  { root, folder }: Search,
+  binary: string,
+  chosen: Chosen,
+): Promise<FormatterSpec | null> {
+  const endings = isWindows ? [".cmd", ".exe", ".bat", ""] : [""];
+  for (const place of foldersUpTo(root, folder)) {
+    const command = await firstProgram(endings.map((ending) => join(place, binary) + ending));
+    if (command) return { ...chosen, local: true, cwd: folder, command };
+  }
+  return null;
+}
+
+/** A search path may lead into the working folder, whose programs nobody has vouched for. */
+async function installed(
+  { root, folder }: Search,
+  tool: string,
+  chosen: Chosen,
+): Promise<FormatterSpec | null> {
+  const names = isWindows ? [`${tool}.exe`, `${tool}.cmd`] : [tool];
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(isAbsolute);
+  const command = await firstProgram(folders.flatMap((place) => names.map((name) => join(place, name))));
+  return command ? { ...chosen, local: isInside(command, root), cwd: folder, command } : null;
+}
+
+async function firstProgram(paths: readonly string[]): Promise<string | null> {
+  for (const path of paths) if (await isThere(path, constants.X_OK)) return path;
+  return null;
+}
+
+async function hasAny(folder: string, names: readonly string[]): Promise<boolean> {
+  return (await Promise.all(names.map((name) => isThere(join(folder, name))))).includes(true);
+}
+
+function isThere(path: string, mode = constants.F_OK): Promise<boolean> {
+  return access(path, mode).then(
+    () => true,
+    () => false,
+  );
+}
+
+function textOf(folder: string, name: string): Promise<string | null> {
+  return readFile(join(folder, name), "utf8").catch(() => null);
+}

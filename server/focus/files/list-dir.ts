@@ -1,0 +1,116 @@
+import type { Dirent } from "node:fs";
+import { lstat, readdir, realpath, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { comparePaths } from "../../../common/focus/compare-paths.js";
+import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
+import { gitRead } from "../../agents/git/run-git.js";
+import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { toFileOpError } from "./read-file.js";
+import { gitStatusLetters, type StatusLetter } from "./status-letters.js";
+import { resolveInWorkspace } from "./workspace-path.js";
+
+const MAX_ENTRIES = 5_000;
+const heavy: ReadonlySet<string> = new Set(HEAVY_FOLDER_NAMES);
+
+export interface DirEntry {
+  name: string;
+  path: string;
+  kind: "dir" | "file";
+  /** Null for a folder, and for what can't be looked at from here. */
+  size: number | null;
+  git: StatusLetter | null;
+  ignored: boolean;
+  /** A file in the folder, however deep, has changed. */
+  dirty: boolean;
+}
+
+export interface DirListing {
+  entries: DirEntry[];
+  /** How many were left out. */
+  truncated: number;
+  repo: boolean;
+}
+
+interface FoundEntry {
+  name: string;
+  kind: "dir" | "file";
+  isOutside: boolean;
+}
+
+export async function listWorkspaceDir(folder: string, path: string): Promise<DirListing> {
+  const { realRoot, abs, rel } = await resolveInWorkspace(folder, path);
+  const found = await readdir(abs, { withFileTypes: true }).catch((error: unknown) => {
+    throw toFileOpError(error);
+  });
+  const all = await Promise.all(
+    found.filter(({ name }) => name !== ".git").map((entry) => lookAt(realRoot, abs, entry)),
+  );
+  all.sort((a, b) => (a.kind === b.kind ? comparePaths(a.name, b.name) : a.kind === "dir" ? -1 : 1));
+  const kept = all.slice(0, MAX_ENTRIES);
+  const prefix = rel && `${rel}/`;
+  const [letters, ignored, sizes] = await Promise.all([
+    gitStatusLetters(realRoot),
+    ignoredEntryNames(realRoot, prefix, kept),
+    Promise.all(kept.map((entry) => sizeOf(join(abs, entry.name), entry))),
+  ]);
+  const dirty = foldersOf(letters?.keys() ?? []);
+  const entries = kept.map(({ name, kind }, index): DirEntry => {
+    const path = prefix + name;
+    return {
+      name,
+      path,
+      kind,
+      size: sizes[index] ?? null,
+      git: (kind === "file" && letters?.get(path)) || null,
+      ignored: ignored.has(name),
+      dirty: kind === "dir" && dirty.has(path),
+    };
+  });
+  return { entries, truncated: all.length - kept.length, repo: letters !== null };
+}
+
+/** A link counts as what it leads to, unless that lies elsewhere. */
+async function lookAt(realRoot: string, folder: string, entry: Dirent): Promise<FoundEntry> {
+  const { name } = entry;
+  const kindOf = (found: { isDirectory(): boolean }) => (found.isDirectory() ? "dir" : "file");
+  if (!entry.isSymbolicLink()) return { name, kind: kindOf(entry), isOutside: false };
+  const target = await realpath(join(folder, name)).catch(() => null);
+  if (target === null || !isInside(target, realRoot)) return { name, kind: "file", isOutside: true };
+  const kind = await stat(target).then(kindOf, () => "file" as const);
+  return { name, kind, isOutside: false };
+}
+
+async function sizeOf(path: string, { kind, isOutside }: FoundEntry): Promise<number | null> {
+  if (kind === "dir" || isOutside) return null;
+  const stats = await stat(path).catch(() => lstat(path).catch(() => null));
+  return stats?.size ?? null;
+}
+
+/** Which of a folder's entries git leaves out; folders that are never looked into count too. */
+export async function ignoredEntryNames(
+  realRoot: string,
+  prefix: string,
+  entries: readonly { name: string; kind: "dir" | "file" }[],
+): Promise<ReadonlySet<string>> {
+  const ignored = new Set(
+    entries.filter(({ name, kind }) => kind === "dir" && heavy.has(name)).map(({ name }) => name),
+  );
+  if (entries.length === 0) return ignored;
+  const input = entries.map(({ name }) => `./${prefix}${name}\0`).join("");
+  const answer = await gitRead(realRoot, ["check-ignore", "-z", "--stdin"], { timeoutMs: 10_000, input });
+  if (answer.code !== 0) return ignored;
+  for (const path of answer.stdout.split("\0")) if (path) ignored.add(path.slice(path.lastIndexOf("/") + 1));
+  return ignored;
+}
+
+function foldersOf(paths: Iterable<string>): ReadonlySet<string> {
+  const folders = new Set<string>();
+  for (const path of paths) {
+    for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
+      const folder = path.slice(0, end);
+      if (folders.has(folder)) break;
+      folders.add(folder);
+    }
+  }
+  return folders;
+}

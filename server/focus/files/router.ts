@@ -1,0 +1,47 @@
+import { z } from "zod";
+import { focusWorkdir, withFileErrors } from "../guards.js";
+import { onPath, onSession, procedure, router, sessionId, workspacePath } from "../input.js";
+import { changePath, formatterFor, readSnapshotText, renamePath, trustFormatter } from "./file-procedures.js";
+import { listWorkspaceDir } from "./list-dir.js";
+import { FOCUS_FILE_MAX_BYTES, readWorkspaceFile } from "./read-file.js";
+import { saveFile } from "./save-file.js";
+
+const contentHash = z.string().regex(/^[0-9a-f]{40}$/);
+
+export const filesRouter = router({
+  listDir: onPath.query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => listWorkspaceDir(folder, input.path));
+  }),
+  readFile: onPath.query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => readWorkspaceFile(folder, input.path));
+  }),
+  writeFile: onPath
+    .input(
+      z.object({
+        content: z.string().max(FOCUS_FILE_MAX_BYTES),
+        /** Null for a file that is to be new. */
+        baseHash: contentHash.nullable(),
+        eol: z.enum(["lf", "crlf"]),
+        format: z.boolean().default(false),
+      }),
+    )
+    .mutation(({ ctx, input }) => saveFile(ctx, input)),
+  formatterFor: onPath.query(({ ctx, input }) => formatterFor(ctx, input)),
+  trustFormatter: onPath.mutation(({ ctx, input }) => trustFormatter(ctx, input)),
+  setFormatOnSave: onSession.input(z.object({ on: z.boolean() })).mutation(async ({ ctx, input }) => {
+    const store = await ctx.getFocusStore();
+    await withFileErrors(() => store.setFormatOnSave(input.sessionId, input.on));
+    return { ok: true } as const;
+  }),
+  createFile: onPath.mutation(({ ctx, input }) => changePath(ctx, "createFile", input)),
+  createDir: onPath.mutation(({ ctx, input }) => changePath(ctx, "createDir", input)),
+  rename: procedure
+    .input(z.object({ sessionId, from: workspacePath, to: workspacePath }))
+    .mutation(({ ctx, input }) => renamePath(ctx, input)),
+  delete: onPath.mutation(({ ctx, input }) => changePath(ctx, "delete", input)),
+  readSnapshot: onPath
+    .input(z.object({ ref: z.enum(["session", "turn"]) }))
+    .query(({ ctx, input }) => readSnapshotText(ctx, input)),
+});

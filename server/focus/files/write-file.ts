@@ -1,0 +1,99 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, open } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { replaceFile } from "../../lib/atomic-write.js";
+import { errorCode } from "../../lib/file-error.js";
+import { FileConflictError, FileOpError } from "../errors.js";
+import { contentHash, decodeText, type LineEnd, readRegular, toFileOpError } from "./read-file.js";
+import { resolveInWorkspace } from "./workspace-path.js";
+
+export interface NewFileText {
+  text: string;
+  /** The hash of the file as its editor read it; null for a file that is to be new. */
+  expected: string | null;
+  eol: LineEnd;
+  /** Throws when the file may not be written now. Asked last, with only the rename left. */
+  assertWritable?: () => Promise<void>;
+}
+
+/** Saves a text, unless the file is no longer what its editor had read. */
+export async function writeWorkspaceFile(
+  folder: string,
+  path: string,
+  { text, expected, eol, assertWritable = async () => {} }: NewFileText,
+): Promise<{ hash: string }> {
+  const { abs } = await resolveInWorkspace(folder, path, { forWrite: true });
+  const bytes = Buffer.from(eol === "crlf" ? text.replace(/\r?\n/g, "\r\n") : text);
+  try {
+    if (expected === null) await createFile(abs, bytes, assertWritable);
+    else await replace(abs, bytes, expected, assertWritable);
+  } catch (error) {
+    throw toFileOpError(error);
+  }
+  return { hash: contentHash(bytes) };
+}
+
+async function createFile(abs: string, bytes: Buffer, assertWritable: () => Promise<void>): Promise<void> {
+  await mkdir(dirname(abs), { recursive: true });
+  await assertWritable();
+  const file = await open(abs, "wx", 0o666).catch(async (error: unknown) => {
+    if (errorCode(error) !== "EEXIST") throw error;
+    throw new FileConflictError(await hashOnDisk(abs).catch(() => null));
+  });
+  try {
+    await file.writeFile(bytes);
+  } finally {
+    await file.close();
+  }
+}
+
+async function replace(
+  abs: string,
+  bytes: Buffer,
+  expected: string,
+  assertWritable: () => Promise<void>,
+): Promise<void> {
+  const { bytes: current, mode } = await readCurrent(abs);
+  assertSame(contentHash(current), expected);
+  assertEditable(current);
+  const written = await replaceFile(abs, bytes, {
+    mode,
+    exactMode: true,
+    temporary: join(dirname(abs), `.${basename(abs)}.voxbury-${randomBytes(6).toString("hex")}.tmp`),
+    mayRename: async () => {
+      // Writing took its time. From here to the rename nothing else happens.
+      assertSame(await hashOnDisk(abs), expected);
+      await assertWritable();
+      return true;
+    },
+  });
+  if (written === null) throw new FileConflictError(await hashOnDisk(abs).catch(() => null));
+}
+
+async function readCurrent(abs: string): Promise<{ bytes: Buffer; mode: number }> {
+  const found = await readRegular(abs).catch((error: unknown) => {
+    throw error instanceof FileOpError && error.code === "NOT_FOUND" ? new FileConflictError(null) : error;
+  });
+  if ("size" in found)
+    throw new FileOpError("NOT_EDITABLE", "The file is too large to be changed from Focus");
+  return found;
+}
+
+async function hashOnDisk(abs: string): Promise<string> {
+  return contentHash((await readCurrent(abs)).bytes);
+}
+
+function assertSame(hash: string, expected: string): void {
+  if (hash !== expected) throw new FileConflictError(hash);
+}
+
+/** What an editor can't give back as it was is left alone. Its size is no reason. */
+function assertEditable(current: Buffer): void {
+  const { readOnly } = decodeText(current, { limit: Number.POSITIVE_INFINITY });
+  if (readOnly === "encoding")
+    throw new FileOpError("NOT_EDITABLE", "The file is not UTF-8, so it is not changed from Focus");
+  if (readOnly === "mixed") {
+    const sentence = "The file mixes CRLF and LF line endings, so it is not changed from Focus";
+    throw new FileOpError("NOT_EDITABLE", sentence);
+  }
+}

@@ -1,0 +1,41 @@
+import { RpcError } from "../lib/rpc-error.js";
+import type { FocusContext } from "./context.js";
+import { toFocusRpcError } from "./errors.js";
+
+/** The session's working folder, as its record names it. */
+export async function focusWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  if (!session) throw new RpcError("NOT_FOUND", "Session not found");
+  if (!session.workingProjectDir) throw new RpcError("BAD_REQUEST", "No working project directory");
+  return session.workingProjectDir;
+}
+
+/** For what changes the whole folder or its repository: refused while an agent works there. */
+export async function unlockedWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
+  const folder = await focusWorkdir(ctx, sessionId);
+  const workspace = await ctx.getFocusWorkspace();
+  return withFileErrors(async () => {
+    workspace.assertUnlocked(folder);
+    return folder;
+  });
+}
+
+/** For what changes single files: refused while an agent works on one of them. */
+export async function writableWorkdir(
+  ctx: FocusContext,
+  sessionId: string,
+  paths: readonly string[],
+): Promise<string> {
+  const folder = await focusWorkdir(ctx, sessionId);
+  const workspace = await ctx.getFocusWorkspace();
+  await withFileErrors(() => workspace.assertFileWritable(folder, paths));
+  return folder;
+}
+
+export async function withFileErrors<T>(operation: () => Promise<T>): Promise<T> {
+  try {
+    return await operation();
+  } catch (error) {
+    throw toFocusRpcError(error);
+  }
+}

@@ -1,0 +1,14 @@
+import { z } from "zod";
+import { FOCUS_SESSION_ID_PATTERN } from "../../common/records/focus-session.js";
+import { createProcedureKit } from "../lib/procedure-kit.js";
+import type { FocusContext } from "./context.js";
+
+export const { router, procedure } = createProcedureKit<FocusContext>();
+
+export const sessionId = z.string().regex(FOCUS_SESSION_ID_PATTERN, "Invalid session id");
+/** A path in the working folder. */
+export const workspacePath = z.string().max(4_096);
+/** A procedure on one session. */
+export const onSession = procedure.input(z.object({ sessionId }));
+/** A procedure on one path of a session's folder. */
+export const onPath = procedure.input(z.object({ sessionId, path: workspacePath }));
