@@ -14,4 +14,6 @@ export const ENDPOINTS = {
   claudeWindowsInstaller: "https://claude.ai/install.ps1",
   /** Lists the agent's releases; PLENARA_GITHUB_API_URL. */
   githubApi: "https://api.github.com",
+  /** Named in hints about a refused login. */
+  githubHost: "github.com",
 } as const;

@@ -1,7 +1,8 @@
 import type { FocusLiveEvent, FocusTurnState } from "../../../common/focus/live-events.js";
-import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
+import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import type { FocusFolder } from "../context.js";
+import type { SnapshotEntry } from "../snapshots/snapshot-store.js";
 
 export type { FocusTurnState };
 
@@ -58,6 +59,19 @@ export class FocusWorkspace {
   async assertFileWritable(_folder: string, _paths: readonly string[]): Promise<void> {}
 
   async readSnapshot(_session: FocusFolder, _spec: SnapshotSpec, _path: string): Promise<string | null> {
+    return null;
+  }
+
+  async readSnapshotEntry(_session: FocusFolder, _spec: SnapshotSpec, _path: string): Promise<SnapshotEntry> {
+    return { kind: "absent" };
+  }
+
+  async hasSnapshot(_session: FocusFolder, _spec: SnapshotSpec): Promise<boolean> {
+    return false;
+  }
+
+  /** Null when that state of the folder was not recorded. */
+  async changedSince(_session: FocusFolder, _spec: SnapshotSpec): Promise<ChangedPath[] | null> {
     return null;
   }
 

@@ -1,0 +1,142 @@
+import type { FocusChild, FocusSession, LocalChatMessage } from "../../../common/records/focus-session.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { logFailure } from "../../lib/log.js";
+import { getFocusMcpConfigPath } from "../../store/paths.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import type { FocusSessionStore } from "../store/focus-session-store.js";
+import { runChildTurn } from "./child-turn.js";
+import { localChatCompletion } from "./local-model.js";
+
+/** The text is empty when there is an error. */
+export interface ChatAnswer {
+  text: string;
+  error?: string;
+}
+
+export interface Chats {
+  childQuery(sessionId: string, childId: string, prompt: string): Promise<ChatAnswer>;
+  localChat(sessionId: string, message: string): Promise<ChatAnswer>;
+  /** Ends the question that the chat is being asked. */
+  abortChild(childId: string): void;
+  /** For a chat that is gone: forgets what still waits to be asked, too. */
+  dropChild(childId: string): void;
+}
+
+const NO_ENDPOINT = "No local LLM endpoint configured";
+
+/** The side chats of all sessions, and the chats of those that have no agent. One question after another in each. */
+export function createChats(store: FocusSessionStore): Chats {
+  const questions = new KeyedQueue();
+  const running = new Map<string, AbortController>();
+  const dropped = new Set<string>();
+
+  async function sessionOf(id: string): Promise<FocusSession> {
+    const session = await store.get(id);
+    if (!session) throw new Error("Session not found");
+    return session;
+  }
+
+  async function askChild(session: FocusSession, child: FocusChild, prompt: string): Promise<ChatAnswer> {
+    const ended = new AbortController();
+    running.set(child.id, ended);
+    try {
+      if (child.model === "local") return await askLocalChild(session, child, prompt, ended.signal);
+      const config = getFocusMcpConfigPath(session.id);
+      const result = await runChildTurn({
+        prompt,
+        cwd: session.workingProjectDir,
+        model: child.model,
+        resumeSessionId: child.claudeSessionId,
+        skipPermissions: session.dangerouslySkipPermissions,
+        mcpConfigPath: (await exists(config)) ? config : null,
+        signal: ended.signal,
+      });
+      if (!result.ok) return { text: "", error: result.error };
+      if (result.sessionId && !child.claudeSessionId)
+        // The chat may have been removed meanwhile.
+        await store.setChildClaudeSession(session.id, child.id, result.sessionId).catch(() => undefined);
+      return { text: result.text };
+    } finally {
+      if (running.get(child.id) === ended) running.delete(child.id);
+    }
+  }
+
+  async function askLocalChild(
+    session: FocusSession,
+    child: FocusChild,
+    prompt: string,
+    signal: AbortSignal,
+  ): Promise<ChatAnswer> {
+    if (!session.localLlm) throw new Error(NO_ENDPOINT);
+    const exchanges = await store.readChildHistory(session.id, child.id);
+    const messages = exchanges
+      .filter(({ error }) => !error)
+      .flatMap(({ q, a }): LocalChatMessage[] => [
+        { role: "user", content: q },
+        { role: "assistant", content: a },
+      ]);
+    return answered(() =>
+      localChatCompletion(
+        session.localLlm ?? { baseUrl: "", model: "" },
+        [...messages, { role: "user", content: prompt }],
+        { signal },
+      ),
+    );
+  }
+
+  return {
+    childQuery(sessionId, childId, prompt) {
+      return questions.run(childId, async () => {
+        const session = await sessionOf(sessionId);
+        const child = session.children.find(({ id }) => id === childId);
+        if (!child || dropped.has(childId)) throw new Error("Child not found");
+        const { text, error } = await askChild(session, child, prompt);
+        const exchange = {
+          q: prompt,
+          a: error ?? text,
+          at: new Date().toISOString(),
+          error: error !== undefined,
+        };
+        await kept(() => store.appendChildExchange(sessionId, childId, exchange));
+        return error === undefined ? { text } : { text: "", error };
+      });
+    },
+
+    localChat(sessionId, message) {
+      return questions.run(`__main__${sessionId}`, async () => {
+        const { runtime, localLlm } = await sessionOf(sessionId);
+        if (runtime !== "local" || !localLlm) throw new Error("Session has no local LLM configured");
+        const question: LocalChatMessage = { role: "user", content: message };
+        const history = await store.readLocalChat(sessionId);
+        const answer = await answered(() => localChatCompletion(localLlm, [...history, question]));
+        // A question without an answer stays, and goes along with the next one.
+        const said: LocalChatMessage[] =
+          answer.error === undefined ? [question, { role: "assistant", content: answer.text }] : [question];
+        await kept(() => store.appendLocalChat(sessionId, said));
+        return answer;
+      });
+    },
+
+    abortChild(childId) {
+      running.get(childId)?.abort();
+    },
+
+    dropChild(childId) {
+      dropped.add(childId);
+      running.get(childId)?.abort();
+    },
+  };
+}
+
+async function answered(ask: () => Promise<string>): Promise<ChatAnswer> {
+  try {
+    return { text: await ask() };
+  } catch (error) {
+    return { text: "", error: (error instanceof Error && error.message) || "LLM request failed" };
+  }
+}
+
+/** A history that can't be written keeps no answer from the user. */
+async function kept(write: () => Promise<void>): Promise<void> {
+  await write().catch((error: unknown) => logFailure("focus", "an answer was not kept", error));
+}

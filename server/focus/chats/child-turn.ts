@@ -1,0 +1,42 @@
+import { CHILD_ALLOWED_TOOLS } from "../../../common/records/focus-session.js";
+import { runClaude } from "../../agents/agent/agent-run.js";
+import { untrustedAgentFlags } from "../../store/trust/folder-trust.js";
+import { failureOf, modelArgs, parseClaudeJson } from "./claude-reply.js";
+
+export interface ChildTurn {
+  prompt: string;
+  cwd: string;
+  model: string;
+  /** The chat's earlier conversation. */
+  resumeSessionId?: string;
+  skipPermissions: boolean;
+  mcpConfigPath: string | null;
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+export type ChildTurnResult =
+  { ok: true; text: string; sessionId: string | null } | { ok: false; error: string };
+
+const TURN_MS = 300_000;
+
+/** One question to an agent beside the main one, which has no terminal to ask for permission in. */
+export async function runChildTurn(turn: ChildTurn): Promise<ChildTurnResult> {
+  const { prompt: input, cwd, signal, timeoutMs = TURN_MS } = turn;
+  const run = await runClaude(await childTurnArgs(turn), { input, cwd, signal, timeoutMs });
+  const error = failureOf(run);
+  return error === null ? { ok: true, ...parseClaudeJson(run.stdout) } : { ok: false, error };
+}
+
+export async function childTurnArgs(
+  turn: Pick<ChildTurn, "cwd" | "model" | "resumeSessionId" | "skipPermissions" | "mcpConfigPath">,
+): Promise<string[]> {
+  return [
+    ...["--print", "--output-format", "json"],
+    ...(await untrustedAgentFlags(turn.cwd)),
+    ...(turn.resumeSessionId ? ["--resume", turn.resumeSessionId] : []),
+    ...modelArgs(turn.model),
+    ...(turn.skipPermissions ? ["--dangerously-skip-permissions"] : ["--allowedTools", CHILD_ALLOWED_TOOLS]),
+    ...(turn.mcpConfigPath ? ["--mcp-config", turn.mcpConfigPath] : []),
+  ];
+}

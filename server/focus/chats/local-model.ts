@@ -1,0 +1,57 @@
+import { isObject } from "../../../common/json.js";
+import type { LocalChatMessage, LocalLlmEndpoint } from "../../../common/records/focus-session.js";
+
+const CHAT_MS = 120_000;
+const PROBE_MS = 10_000;
+
+/** Asks a model that speaks the usual HTTP interface, and gives its answer. */
+export async function localChatCompletion(
+  endpoint: LocalLlmEndpoint,
+  messages: readonly LocalChatMessage[],
+  { timeoutMs = CHAT_MS, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
+): Promise<string> {
+  const limit = AbortSignal.timeout(timeoutMs);
+  const response = await fetch(`${addressOf(endpoint)}/chat/completions`, {
+    method: "POST",
+    headers: { ...headersOf(endpoint), "content-type": "application/json" },
+    body: JSON.stringify({ model: endpoint.model, messages, stream: false }),
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw new Error(`LLM endpoint returned ${response.status}`);
+  }
+  const text = answerIn(await response.json());
+  if (text === null) throw new Error("LLM response had no message content");
+  return text;
+}
+
+function answerIn(reply: unknown): string | null {
+  const choices = isObject(reply) ? reply.choices : null;
+  const [first] = Array.isArray(choices) ? choices : [];
+  const message = isObject(first) ? first.message : null;
+  const content = isObject(message) ? message.content : null;
+  return typeof content === "string" ? content : null;
+}
+
+export async function probeLocalLlm(
+  endpoint: LocalLlmEndpoint,
+  timeoutMs = PROBE_MS,
+): Promise<{ ok: true } | { ok: false; error: string }> {
+  try {
+    const options = { headers: headersOf(endpoint), signal: AbortSignal.timeout(timeoutMs) };
+    const response = await fetch(`${addressOf(endpoint)}/models`, options);
+    await response.body?.cancel();
+    return response.ok ? { ok: true } : { ok: false, error: `Endpoint returned ${response.status}` };
+  } catch (error) {
+    return { ok: false, error: (error instanceof Error && error.message) || "Connection failed" };
+  }
+}
+
+function addressOf({ baseUrl }: LocalLlmEndpoint): string {
+  return baseUrl.replace(/\/+$/, "");
+}
+
+function headersOf({ apiKey }: LocalLlmEndpoint): Record<string, string> {
+  return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
+}

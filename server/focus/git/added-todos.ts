@@ -1,0 +1,112 @@
+import { realpath, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { comparePaths } from "../../../common/focus/compare-paths.js";
+import { unquoteGitPath } from "../../agents/git/porcelain.js";
+import { gitRead } from "../../agents/git/run-git.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { isBinary, readRegular } from "../files/read-file.js";
+
+export interface AddedTodo {
+  path: string;
+  line: number;
+  text: string;
+  tag: "TODO" | "FIXME" | "XXX" | "HACK";
+}
+
+const MAX_TODOS = 500;
+const MAX_CHARACTERS = 300;
+const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+const LIMIT = { timeoutMs: 15_000, check: true };
+const DIFF = [
+  ...["diff", "--no-ext-diff", "--no-textconv", "--no-color", "--relative", "-U0"],
+  ...["--src-prefix=a/", "--dst-prefix=b/"],
+];
+
+interface Seen {
+  signature: string;
+  todos: AddedTodo[];
+}
+
+/** What the untracked files of a folder held when they were last read. */
+const seenFiles = new Map<string, ReadonlyMap<string, Seen>>();
+const MAX_FOLDERS = 20;
+
+/** The markers that came since the last commit. */
+export async function listAddedTodos(folder: string): Promise<AddedTodo[]> {
+  const root = await realpath(folder);
+  const head = await gitRead(root, ["rev-parse", "--verify", "--quiet", "HEAD"], { timeoutMs: 5_000 });
+  const [diff, untracked] = await Promise.all([
+    gitRead(root, [...DIFF, head.code === 0 ? "HEAD" : EMPTY_TREE, "--"], LIMIT),
+    gitRead(root, ["ls-files", "--others", "--exclude-standard", "-z"], LIMIT),
+  ]);
+  const todos = todosOfDiff(diff.stdout);
+  const paths = untracked.stdout.split("\0").filter(Boolean);
+  todos.push(...(await todosOfUntracked(root, paths)));
+  return todos.slice(0, MAX_TODOS).sort((a, b) => comparePaths(a.path, b.path) || a.line - b.line);
+}
+
+export function todosOfDiff(diff: string): AddedTodo[] {
+  const todos: AddedTodo[] = [];
+  let path: string | null = null;
+  let line = 0;
+  let left = { old: 0, new: 0 };
+  for (const text of diff.split("\n")) {
+    if (left.old > 0 || left.new > 0) {
+      if (text.startsWith("+")) {
+        if (path !== null) todos.push(...todoOf(path, line, text.slice(1)));
+        line++;
+        left.new--;
+      } else if (text.startsWith("-")) left.old--;
+      else if (text.startsWith(" ")) {
+        line++;
+        left = { old: left.old - 1, new: left.new - 1 };
+      }
+      continue;
+    }
+    if (text.startsWith("+++ ")) path = pathOf(text.slice(4));
+    const hunk = /^@@ -\d+(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/.exec(text);
+    if (!hunk) continue;
+    line = Number(hunk[2]);
+    left = { old: Number(hunk[1] ?? 1), new: Number(hunk[3] ?? 1) };
+  }
+  return todos;
+}
+
+/** Git writes a tab behind a name that holds blanks. */
+function pathOf(name: string): string | null {
+  const path = unquoteGitPath(name.replace(/\t$/, ""));
+  return path === "/dev/null" ? null : path.replace(/^b\//, "");
+}
+
+function todoOf(path: string, line: number, text: string): AddedTodo[] {
+  const tag = /\b(TODO|FIXME|XXX|HACK)\b/.exec(text)?.[1] as AddedTodo["tag"] | undefined;
+  return tag ? [{ path, line, text: text.trim().slice(0, MAX_CHARACTERS), tag }] : [];
+}
+
+/** Asked every few seconds, so files that have not changed are not read again. */
+async function todosOfUntracked(root: string, paths: readonly string[]): Promise<AddedTodo[]> {
+  const before = seenFiles.get(root);
+  const found = await mapSideBySide(paths, FILES_AT_ONCE, async (path): Promise<[string, Seen] | null> => {
+    const file = join(root, path);
+    const stats = await stat(file, { bigint: true }).catch(() => null);
+    if (!stats) return null;
+    const signature = `${stats.mtimeNs}:${stats.size}:${stats.ino}`;
+    const seen = before?.get(path);
+    if (seen?.signature === signature) return [path, seen];
+    return [path, { signature, todos: await todosOfFile(file, path) }];
+  });
+  const now = new Map(found.filter((entry) => entry !== null));
+  seenFiles.delete(root);
+  seenFiles.set(root, now);
+  if (seenFiles.size > MAX_FOLDERS) seenFiles.delete([...seenFiles.keys()][0] ?? "");
+  return [...now.values()].flatMap(({ todos }) => todos);
+}
+
+async function todosOfFile(file: string, path: string): Promise<AddedTodo[]> {
+  const read = await readRegular(file).catch(() => null);
+  if (!read || !("bytes" in read) || isBinary(read.bytes)) return [];
+  const text = read.bytes.toString("utf8");
+  // Most files hold none, and need not be cut into lines.
+  if (!/TODO|FIXME|XXX|HACK/.test(text)) return [];
+  return text.split("\n").flatMap((line, index) => todoOf(path, index + 1, line));
+}

@@ -1,0 +1,29 @@
+import { basename } from "node:path";
+import { recordAudit } from "../../store/cloud/audit.js";
+import type { FocusContext } from "../context.js";
+import { readWorkingTreeStatus } from "./status.js";
+
+/** Notes what left this machine, or was merged on the remote. Never fails. */
+export async function recordFocusGitAudit(
+  ctx: FocusContext,
+  { sessionId, folder, kind }: { sessionId: string; folder: string; kind: "push" | "merge" },
+  detail: Record<string, unknown>,
+  { withBranch = true } = {},
+): Promise<void> {
+  try {
+    const session = await (await ctx.getFocusStore()).get(sessionId);
+    const status = withBranch ? await readWorkingTreeStatus(folder).catch(() => null) : null;
+    recordAudit({
+      kind,
+      project: session?.cardLink?.projectSlug ?? basename(folder),
+      subject: `Focus session ${session?.name || sessionId}`,
+      detail: {
+        ...(withBranch && { branch: status?.branch ?? null }),
+        remote: kind === "push" ? "origin" : null,
+        ...detail,
+      },
+    });
+  } catch {
+    // The step itself is done, and its user has been told.
+  }
+}

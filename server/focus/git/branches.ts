@@ -1,0 +1,81 @@
+import type { GitOutcome } from "../../../common/focus/git.js";
+import { LONG_GIT_MS } from "../../agents/git/git-call.js";
+import { gitRead, gitRun } from "../../agents/git/run-git.js";
+import { GitInputError } from "../errors.js";
+import { outcomeOf } from "./outcome.js";
+
+export interface BranchInfo {
+  name: string;
+  current: boolean;
+  upstream: string | null;
+  ahead: number;
+  behind: number;
+  /** Its upstream was deleted. */
+  gone: boolean;
+}
+
+/** A file that git ignores exists only here, and would be written over without a word. */
+export const KEEP_IGNORED = "--no-overwrite-ignore";
+
+const FORMAT = "%(HEAD)%00%(refname:lstrip=2)%00%(upstream:lstrip=2)%00%(upstream:track,nobracket)";
+
+export async function listBranches(folder: string): Promise<BranchInfo[]> {
+  const args = ["for-each-ref", `--format=${FORMAT}`, "refs/heads"];
+  const { code, stdout } = await gitRead(folder, args, { timeoutMs: 10_000 });
+  return code === 0 ? stdout.split("\n").filter(Boolean).map(toBranch) : [];
+}
+
+function toBranch(line: string): BranchInfo {
+  const [head, name = "", upstream, track = ""] = line.split("\0");
+  const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0);
+  return {
+    name,
+    current: head === "*",
+    upstream: upstream || null,
+    ahead: count("ahead"),
+    behind: count("behind"),
+    gone: track === "gone",
+  };
+}
+
+/** The name is read as an option or as an order by some commands, so it is checked before any of them sees it. */
+export async function assertBranchName(folder: string, name: string): Promise<void> {
+  const isOdd = name === "" || name.startsWith("-") || name.startsWith("+");
+  const check = ["check-ref-format", "--branch", name];
+  const found = isOdd ? null : await gitRead(folder, check, { timeoutMs: 5_000 });
+  // Git reads "@{-1}" as the name of another branch.
+  if (found?.code !== 0 || found.stdout.trim() !== name)
+    throw new GitInputError(`"${name}" is not a valid branch name`);
+}
+
+export async function switchBranch(folder: string, name: string): Promise<GitOutcome> {
+  await assertBranchName(folder, name);
+  return run(folder, ["switch", KEEP_IGNORED, "--end-of-options", name], LONG_GIT_MS);
+}
+
+export async function createBranch(folder: string, name: string, start?: string): Promise<GitOutcome> {
+  await assertBranchName(folder, name);
+  if (start !== undefined) await assertCommit(folder, start);
+  const from = start === undefined ? [] : ["--end-of-options", start];
+  return run(folder, ["switch", KEEP_IGNORED, "-c", name, ...from], LONG_GIT_MS);
+}
+
+async function assertCommit(folder: string, start: string): Promise<void> {
+  const args = ["rev-parse", "--verify", "-q", "--end-of-options", `${start}^{commit}`];
+  const isCommit = !start.startsWith("-") && (await gitRead(folder, args, { timeoutMs: 5_000 })).code === 0;
+  if (!isCommit) throw new GitInputError(`"${start}" is not a commit or branch`);
+}
+
+export async function deleteBranch(
+  folder: string,
+  name: string,
+  force: boolean,
+): Promise<GitOutcome & { unmerged: boolean }> {
+  await assertBranchName(folder, name);
+  const outcome = await run(folder, ["branch", force ? "-D" : "-d", "--end-of-options", name], 30_000);
+  return { ...outcome, unmerged: !outcome.ok && outcome.output.includes("not fully merged") };
+}
+
+async function run(folder: string, args: readonly string[], timeoutMs: number): Promise<GitOutcome> {
+  return outcomeOf(await gitRun(folder, args, { timeoutMs }), timeoutMs);
+}

@@ -1,0 +1,119 @@
+import { realpath } from "node:fs/promises";
+import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
+import { GitInputError } from "../errors.js";
+import type { LineEnd } from "../files/read-file.js";
+import type { SnapshotEntry } from "../snapshots/snapshot-store.js";
+import { resolveBaseBranch } from "./branch-changes.js";
+import {
+  type FileVersion,
+  NO_VERSION,
+  readBlobVersion,
+  readWorkingVersion,
+  snapshotVersion,
+} from "./file-versions.js";
+import { hasFilter, LINK_MODE, readIndexEntry } from "./index-entry.js";
+
+export type Comparison = "staged" | "unstaged" | "turn" | "session" | "branch" | "turnAt";
+
+/** The two texts of a file's diff, and what the page needs to change one of them. */
+export interface DiffSides {
+  /** Both null when one of them is no text or too large. */
+  original: string | null;
+  modified: string | null;
+  originalExists: boolean;
+  modifiedExists: boolean;
+  writable: boolean;
+  conflicted: boolean;
+  indexId: string | null;
+  workingHash: string | null;
+  indexEol: LineEnd;
+  workingEol: LineEnd;
+  binary: boolean;
+  tooLarge: boolean;
+}
+
+interface DiffOptions {
+  /** The branch to compare with; the repository's main one when absent. */
+  base?: string;
+  /** `ended`: the folder was recorded when that turn ended. */
+  turn?: { n: number; ended: boolean };
+  readSnapshot(spec: SnapshotSpec, path: string): Promise<SnapshotEntry>;
+}
+
+export async function readDiffSides(
+  folder: string,
+  path: string,
+  compare: Comparison,
+  options: DiffOptions,
+): Promise<DiffSides> {
+  const root = await realpath(folder);
+  const isOfGit = compare === "staged" || compare === "unstaged" || compare === "branch";
+  const [{ entry, conflicted }, working, isFiltered] = await Promise.all([
+    indexState(root, path, isOfGit),
+    readWorkingVersion(root, path),
+    isOfGit && hasFilter(root, path),
+  ]);
+  const index = entry ? await readBlobVersion(root, `:./${path}`) : NO_VERSION;
+  const [original, modified] = await sidesOf(root, path, compare, { index, working, options });
+  const shown = [original, modified];
+  const binary = shown.some((side) => side.binary);
+  const tooLarge = shown.some((side) => side.tooLarge);
+  const isText = !binary && !tooLarge;
+  const isSound = [original, modified, index, working].every((side) => !side.lossy);
+  const isLink = entry?.mode === LINK_MODE;
+  return {
+    original: isText ? original.text : null,
+    modified: isText ? modified.text : null,
+    originalExists: isThere(original),
+    modifiedExists: isThere(modified),
+    writable: compare !== "turnAt" && isText && !conflicted && isSound && !isLink && !isFiltered,
+    conflicted,
+    indexId: entry?.id ?? null,
+    workingHash: working.hash ?? null,
+    indexEol: (index.text === null ? working : index).eol,
+    workingEol: (working.text === null ? index : working).eol,
+    binary,
+    tooLarge,
+  };
+}
+
+/** A turn can be looked at in a folder without a repository. */
+async function indexState(root: string, path: string, isNeeded: boolean) {
+  try {
+    return await readIndexEntry(root, path);
+  } catch (error) {
+    if (isNeeded) throw error;
+    return { entry: null, conflicted: false };
+  }
+}
+
+async function sidesOf(
+  root: string,
+  path: string,
+  compare: Comparison,
+  { index, working, options }: { index: FileVersion; working: FileVersion; options: DiffOptions },
+): Promise<[FileVersion, FileVersion]> {
+  const snapshot = async (spec: SnapshotSpec) => snapshotVersion(await options.readSnapshot(spec, path));
+  switch (compare) {
+    case "staged":
+      return [await readBlobVersion(root, `HEAD:./${path}`), index];
+    case "unstaged":
+      return [index, working];
+    case "branch": {
+      const { mergeBase } = await resolveBaseBranch(root, options.base);
+      return [mergeBase ? await readBlobVersion(root, `${mergeBase}:./${path}`) : NO_VERSION, working];
+    }
+    case "turnAt": {
+      if (!options.turn) throw new GitInputError("Which turn to compare is missing");
+      const { n, ended } = options.turn;
+      const after = ended ? await snapshot({ turn: n, at: "end" }) : working;
+      return [await snapshot({ turn: n, at: "start" }), after];
+    }
+    default:
+      return [await snapshot(compare), working];
+  }
+}
+
+function isThere({ text, binary, tooLarge }: FileVersion): boolean {
+  return text !== null || binary || tooLarge;
+}

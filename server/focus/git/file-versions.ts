@@ -1,0 +1,79 @@
+import { lstat, readlink } from "node:fs/promises";
+import { join } from "node:path";
+import { gitRead } from "../../agents/git/run-git.js";
+import { isMissing } from "../../lib/file-error.js";
+import { FileOpError } from "../errors.js";
+import { FOCUS_FILE_MAX_BYTES, type LineEnd, readWorkspaceFile } from "../files/read-file.js";
+import type { SnapshotEntry } from "../snapshots/snapshot-store.js";
+
+/** One side of a diff. */
+export interface FileVersion {
+  /** Null when there is none, or none to show. */
+  text: string | null;
+  binary: boolean;
+  tooLarge: boolean;
+  eol: LineEnd;
+  /** The text can't be written back as it was. */
+  lossy: boolean;
+  /** Only the working file's. */
+  hash?: string | null;
+}
+
+export const NO_VERSION: FileVersion = {
+  text: null,
+  binary: false,
+  tooLarge: false,
+  eol: "lf",
+  lossy: false,
+};
+
+const BINARY_TEST_CHARACTERS = 8_000;
+
+export async function readWorkingVersion(folder: string, path: string): Promise<FileVersion> {
+  const link = await linkTarget(join(folder, path));
+  // Git keeps of a link the name that it leads to.
+  if (link !== null) return { ...NO_VERSION, text: link, lossy: true, hash: null };
+  const read = await readWorkspaceFile(folder, path).catch((error: unknown) => {
+    if (error instanceof FileOpError && error.code === "NOT_FOUND") return null;
+    throw error;
+  });
+  if (read === null) return { ...NO_VERSION, hash: null };
+  if (read.kind === "tooLarge") return { ...NO_VERSION, tooLarge: true, hash: null };
+  if (read.kind !== "text")
+    return { ...NO_VERSION, binary: true, hash: read.kind === "image" ? read.hash : null };
+  const { content: text, eol, readOnly, hash } = read;
+  return { ...NO_VERSION, text, eol, lossy: readOnly !== false, hash };
+}
+
+export async function linkTarget(path: string): Promise<string | null> {
+  const stats = await lstat(path).catch((error: unknown) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });
+  return stats?.isSymbolicLink() ? readlink(path) : null;
+}
+
+/** `spec` is a commit or nothing, and a path: "HEAD:./a.txt", ":./a.txt". */
+export async function readBlobVersion(folder: string, spec: string): Promise<FileVersion> {
+  const options = { timeoutMs: 10_000, maxBytes: FOCUS_FILE_MAX_BYTES };
+  const blob = await gitRead(folder, ["cat-file", "blob", spec], options);
+  if (blob.truncated) return { ...NO_VERSION, tooLarge: true };
+  if (blob.code === 0) return decodeBlobText(blob.stdout);
+  // Only where git names no object is nothing there. Read as empty, a failure could empty the file.
+  const named = await gitRead(folder, ["rev-parse", "--verify", "-q", spec], { timeoutMs: 5_000 });
+  if (named.code === 1) return NO_VERSION;
+  throw new Error(blob.stderr.trim() || "Git could not read this version of the file.");
+}
+
+export function decodeBlobText(text: string): FileVersion {
+  if (text.slice(0, BINARY_TEST_CHARACTERS).includes("\0")) return { ...NO_VERSION, binary: true };
+  const eol = text.includes("\r\n") ? "crlf" : "lf";
+  const lossy =
+    text.includes("\uFFFD") || /\r(?!\n)/.test(text) || (eol === "crlf" && /(?<!\r)\n/.test(text));
+  return { ...NO_VERSION, text: eol === "crlf" ? text.replaceAll("\r\n", "\n") : text, eol, lossy };
+}
+
+export function snapshotVersion(entry: SnapshotEntry): FileVersion {
+  if (entry.kind === "text") return decodeBlobText(entry.text);
+  return entry.kind === "tooLarge" ? { ...NO_VERSION, tooLarge: true } : NO_VERSION;
+}

@@ -1,0 +1,294 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { answerTool, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { approveFolder, folderTrustState } from "../../store/trust/folder-trust.js";
+import { FocusLockedError } from "../errors.js";
+
+let place: Place;
+let ctx: ServerContext;
+let focus: ReturnType<typeof createAppCaller>["focus"]["git"];
+let repo: string;
+let folder: string;
+let sessionId: string;
+
+/** Opens a session on a folder of the repository, which is allowed to run its own programs. */
+async function open(options: Parameters<typeof makeRepo>[0] = {}, below = "") {
+  repo = await makeRepo({ place, ...options });
+  folder = join(repo, below);
+  const { fingerprint } = await folderTrustState(repo);
+  await approveFolder(repo, fingerprint);
+  const store = await ctx.getFocusStore();
+  sessionId = (await store.createFrom("", { workingProjectDir: folder })).id;
+}
+
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  focus = createAppCaller(ctx).focus.git;
+});
+
+const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+const names = (list: { path: string; status: string }[]) =>
+  list.map(({ path, status }) => `${status} ${path}`);
+
+/** What people set in their own configuration, and what would change our answers. */
+const SETTINGS = {
+  "nothing set": "",
+  "everything set": `
+[diff]
+  mnemonicPrefix = true
+  renames = copies
+  noprefix = true
+[status]
+  showUntrackedFiles = no
+  renames = false
+  relativePaths = false
+[submodule]
+  recurse = true
+[push]
+  default = upstream
+[pull]
+  rebase = true
+[core]
+  quotePath = false
+[color]
+  ui = always
+[merge]
+  ff = only
+[branch]
+  autoSetupMerge = always
+`,
+};
+
+describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => {
+  beforeEach(() => {
+    const config = join(place.env.HOME ?? "", ".gitconfig");
+    writeFileSync(config, `${existsSync(config) ? readFileSync(config, "utf8") : ""}${settings}`);
+  });
+
+  it("shows a sub-folder's changes by their own paths", async () => {
+    const files = {
+      "top.txt": "t",
+      "src/a b.txt": "1\n2\n3\n4\n",
+      "src/old ä.txt": "x\ny\nz\n",
+      "src/c": "c",
+    };
+    await open({ files }, "src");
+    writeFileSync(join(repo, "top.txt"), "changed");
+    write("a b.txt", "1\n2\n3\n4\n5\n");
+    await git(folder, "add", "a b.txt");
+    write("a b.txt", "1\n");
+    await git(folder, "mv", "old ä.txt", "new.txt");
+    write("untracked", "");
+    const status = await focus.status({ sessionId });
+    expect(status).toMatchObject({ isRepo: true, branch: "main", detached: false, lock: false });
+    expect(names(status.staged)).toEqual(["M a b.txt", "R new.txt"]);
+    expect(status.staged).toMatchObject([
+      { added: 1, removed: 0 },
+      { from: "old ä.txt", added: 0 },
+    ]);
+    expect(status.unstaged).toMatchObject([{ path: "a b.txt", added: 0, removed: 4 }]);
+    expect(names(status.untracked)).toEqual(["? untracked"]);
+    await focus.unstage({ sessionId, paths: ["new.txt"] });
+    expect(await git(folder, "diff", "--cached", "--name-only", "--no-color")).toBe("src/a b.txt");
+  });
+
+  it("finds the markers that came since the last commit", async () => {
+    await open({ files: { "a.ts": "// TODO old\n" } });
+    write("a.ts", "// TODO old\n\n// FIXME new\n");
+    write("b.ts", "x\n// HACK here\n");
+    expect(await focus.addedTodos({ sessionId })).toEqual([
+      { path: "a.ts", line: 3, text: "// FIXME new", tag: "FIXME" },
+      { path: "b.ts", line: 2, text: "// HACK here", tag: "HACK" },
+    ]);
+  });
+
+  it("pushes a branch that began at the remote's main under its own name", async () => {
+    await open({ origin: true, run: ["checkout -q -b a/b origin/main"] });
+    const origin = await git(repo, "remote", "get-url", "origin");
+    const before = await git(origin, "rev-parse", "main");
+    write("one", "1\n");
+    write("two", "2\n");
+    await focus.stage({ sessionId, paths: ["one"] });
+    expect(await focus.commit({ sessionId, message: "Add one", amend: false })).toMatchObject({ ok: true });
+    const url = "https://example.test/pull/1";
+    answerTool(place, { tool: "gh", args: ["pr", "create"], stdout: `Creating…\n${url}\n` });
+    const opened = await focus.openPr({ sessionId, title: "One", body: "", base: "main", draft: false });
+    expect(opened).toEqual({ ok: true, url, output: "" });
+    expect(await git(origin, "rev-parse", "main")).toBe(before);
+    expect(await git(origin, "show", "--name-only", "--format=%s", "refs/heads/a/b")).toBe("Add one\n\none");
+    expect(await focus.branches({ sessionId })).toContainEqual(
+      expect.objectContaining({ name: "a/b", current: true, upstream: "origin/a/b" }),
+    );
+  });
+});
+
+describe("staged text", () => {
+  const sides = (path: string, compare: "staged" | "unstaged" = "unstaged") =>
+    focus.texts({ sessionId, path, compare });
+
+  it("takes one hunk and refuses what it has not seen", async () => {
+    await open({ files: { "f.txt": "a\nb\nc\n" } });
+    write("f.txt", "A\nb\nC\n");
+    const { indexId: baseId, indexEol: eol, original, modified } = await sides("f.txt");
+    expect([original, modified]).toEqual(["a\nb\nc\n", "A\nb\nC\n"]);
+    const stage = () => focus.setIndexText({ sessionId, path: "f.txt", text: "A\nb\nc\n", baseId, eol });
+    const answers = await Promise.allSettled([stage(), stage()]);
+    const currentId = (await sides("f.txt")).indexId;
+    expect(answers.filter(({ status }) => status === "fulfilled")).toHaveLength(1);
+    expect(answers.find(({ status }) => status === "rejected")).toMatchObject({
+      reason: { code: "CONFLICT", cause: { cause: { type: "INDEX_CONFLICT", currentId } } },
+    });
+    expect(await git(repo, "show", ":f.txt")).toBe("A\nb\nc");
+  });
+
+  it("gives a new file the line ends and the mode that git would give it", async () => {
+    await open({ run: ["config core.autocrlf true"] });
+    write("new.sh", "a\r\nb\r\n");
+    chmodSync(join(folder, "new.sh"), 0o755);
+    const { workingEol: eol, modified: text } = await sides("new.sh");
+    await focus.setIndexText({ sessionId, path: "new.sh", text: text ?? "", baseId: null, eol });
+    const staged = await git(repo, "ls-files", "-s", "new.sh");
+    await git(repo, "rm", "-q", "--cached", "new.sh");
+    await git(repo, "add", "new.sh");
+    expect(staged).toBe(await git(repo, "ls-files", "-s", "new.sh"));
+  });
+
+  it("leaves links and filtered files whole", async () => {
+    const files = {
+      t1: "one\n",
+      t2: "two\n",
+      "big.bin": "pointer\n",
+      ".gitattributes": "*.bin filter=big\n",
+    };
+    await open({ files });
+    symlinkSync("t1", join(folder, "link"));
+    await git(repo, "add", "link");
+    rmSync(join(folder, "link"));
+    symlinkSync("t2", join(folder, "link"));
+    write("big.bin", "all of it\n");
+    expect(await sides("link")).toMatchObject({ original: "t1", modified: "t2", writable: false });
+    expect(await sides("big.bin")).toMatchObject({ writable: false });
+    for (const path of ["link", "big.bin"]) {
+      const { indexId: baseId } = await sides(path);
+      const staged = focus.setIndexText({ sessionId, path, text: "x", baseId, eol: "lf" });
+      await expect(staged).rejects.toThrow("Only the whole file can be staged");
+    }
+  });
+
+  it("tells a version that can't be read from one that isn't there", async () => {
+    await open({ files: { "f.txt": "a\n" } });
+    write("new", "");
+    expect(await sides("new", "staged")).toMatchObject({ originalExists: false, modifiedExists: false });
+    const id = await git(repo, "rev-parse", "HEAD:f.txt");
+    rmSync(join(repo, ".git/objects", id.slice(0, 2), id.slice(2)), { force: true });
+    await expect(sides("f.txt")).rejects.toMatchObject({ code: "INTERNAL_SERVER_ERROR" });
+  });
+});
+
+describe("while something else is under way", () => {
+  it("stages nothing into a commit whose hook still runs", async () => {
+    await open();
+    const hook = join(repo, ".git/hooks/pre-commit");
+    mkdirSync(join(repo, ".git/hooks"), { recursive: true });
+    const script = `#!/bin/sh\ntouch ${place.root}/begun\nwhile [ ! -e ${place.root}/go ]; do sleep 0.02; done\n`;
+    writeFileSync(hook, script, { mode: 0o755 });
+    const { fingerprint } = await folderTrustState(repo);
+    await approveFolder(repo, fingerprint);
+    write("one", "");
+    await focus.stage({ sessionId, paths: ["one"] });
+    const commit = focus.commit({ sessionId, message: "One", amend: false });
+    await expect.poll(() => existsSync(join(place.root, "begun"))).toBe(true);
+    write("two", "");
+    const refusal = "A commit is running; try again when it is done.";
+    await expect(focus.stage({ sessionId, paths: ["two"] })).rejects.toThrow(refusal);
+    await expect(focus.createBranch({ sessionId, name: "next" })).rejects.toThrow(refusal);
+    writeFileSync(join(place.root, "go"), "");
+    expect(await commit).toMatchObject({ ok: true });
+    expect(await focus.stage({ sessionId, paths: ["two"] })).toMatchObject({ ok: true });
+  });
+
+  it("changes nothing under a working agent", async () => {
+    await open({ origin: true, files: { "f.txt": "a\n" }, run: ["branch other"] });
+    write("f.txt", "b\n");
+    const workspace = await ctx.getFocusWorkspace();
+    workspace.assertUnlocked = () => {
+      throw new FocusLockedError();
+    };
+    const paths = ["f.txt"];
+    const merge = { number: 1, method: "merge" as const, deleteBranch: true };
+    for (const attempt of [
+      () => focus.stage({ sessionId, paths }),
+      () => focus.discard({ sessionId, paths }),
+      () => focus.commit({ sessionId, message: "x", amend: false }),
+      () => focus.switch({ sessionId, name: "other" }),
+      () => focus.pull({ sessionId }),
+      () => focus.prMerge({ sessionId, ...merge }),
+    ])
+      await expect(attempt()).rejects.toMatchObject({ cause: { cause: { type: "FOCUS_LOCKED" } } });
+    expect(toolCalls(place, "gh")).toEqual([]);
+    expect(await git(repo, "status", "--porcelain", "--branch")).toBe("## main...origin/main\n M f.txt");
+    expect(await focus.fetch({ sessionId })).toMatchObject({ ok: true });
+  });
+});
+
+describe("branches and remotes", () => {
+  it.each(["-x", "+main", "a..b", "@{-1}", ""])("takes no branch called %j", async (name) => {
+    await open({ run: ["checkout -q -b first", "checkout -q main"] });
+    await expect(focus.switch({ sessionId, name })).rejects.toThrow(`"${name}" is not a valid branch name`);
+  });
+
+  it("switches, makes and deletes branches, and says when one holds work", async () => {
+    await open({ run: ["tag 2.0", "branch 2.0"] });
+    expect(await focus.switch({ sessionId, name: "2.0" })).toMatchObject({ ok: true });
+    expect((await focus.branches({ sessionId })).map(({ name, current }) => [name, current])).toEqual([
+      ["2.0", true],
+      ["main", false],
+    ]);
+    await expect(focus.createBranch({ sessionId, name: "n", start: "gone" })).rejects.toThrow(
+      '"gone" is not a commit or branch',
+    );
+    expect(await focus.createBranch({ sessionId, name: "next", start: "main" })).toMatchObject({ ok: true });
+    write("w", "");
+    await git(repo, "add", "w");
+    await git(repo, "commit", "-qm", "w");
+    await focus.switch({ sessionId, name: "main" });
+    const remove = (force: boolean) => focus.deleteBranch({ sessionId, name: "next", force });
+    expect(await remove(false)).toMatchObject({ ok: false, unmerged: true });
+    expect(await remove(true)).toMatchObject({ ok: true, unmerged: false });
+  });
+
+  it("pulls forward, and says when the branches have parted", async () => {
+    await open({ origin: true });
+    const other = await makeRepo({ place });
+    const origin = await git(repo, "remote", "get-url", "origin");
+    const commitElsewhere = async (name: string) => {
+      await git(other, "fetch", "-q", origin, "main");
+      await git(other, "reset", "-q", "--hard", "FETCH_HEAD");
+      writeFileSync(join(other, name), "");
+      await git(other, "add", name);
+      await git(other, "commit", "-qm", name);
+      await git(other, "push", "-q", origin, "HEAD:main");
+    };
+    await commitElsewhere("theirs");
+    expect(await focus.pull({ sessionId })).toMatchObject({ ok: true, diverged: false });
+    expect(existsSync(join(folder, "theirs"))).toBe(true);
+    await git(repo, "commit", "-q", "--allow-empty", "-m", "mine");
+    await commitElsewhere("more");
+    expect(await focus.pull({ sessionId })).toMatchObject({ ok: false, diverged: true });
+  });
+
+  it("shows no pull request of another branch", async () => {
+    await open({ run: ["checkout -q -b 123"] });
+    const pr = { number: 123, title: "T", url: "u", headRefName: "else", baseRefName: "main" };
+    answerTool(place, { tool: "gh", args: ["pr", "view"], stdout: JSON.stringify(pr) });
+    expect(await focus.pr({ sessionId })).toMatchObject({ branch: "123", lookup: { kind: "ok", pr: null } });
+    answerTool(place, { tool: "gh", args: ["pr", "view"], exit: 1, stderr: "run gh auth login" });
+    expect(await focus.pr({ sessionId })).toMatchObject({ lookup: { kind: "not-authed" } });
+  });
+});

@@ -1,0 +1,69 @@
+import { LONG_GIT_MS } from "../../agents/git/git-call.js";
+import { gitRun, runDetachedGit } from "../../agents/git/run-git.js";
+import { ENDPOINTS } from "../../lib/endpoints.js";
+import { assertBranchName, KEEP_IGNORED } from "./branches.js";
+
+export interface RemoteOutcome {
+  ok: boolean;
+  timedOut: boolean;
+  output: string;
+}
+
+const LIMIT_MS = 60_000;
+
+/** Git for the network, which may never answer. */
+export async function runRemoteGit(folder: string, args: readonly string[]): Promise<RemoteOutcome> {
+  const env = { ...process.env, LC_ALL: "C" };
+  const { ok, timedOut, stderr } = await runDetachedGit(folder, args, { timeoutMs: LIMIT_MS, env });
+  if (timedOut) return { ok, timedOut, output: `Git did not answer within ${LIMIT_MS / 1000} seconds.` };
+  return { ok, timedOut, output: ok ? stderr.trim() : explainRemoteFailure(stderr.trim()) };
+}
+
+const NO_LOGIN =
+  /could not read (?:Username|Password)|terminal prompts disabled|Authentication failed for 'https/i;
+
+export function explainRemoteFailure(stderr: string): string {
+  const host = ENDPOINTS.githubHost;
+  if (NO_LOGIN.test(stderr)) {
+    const connect = "Connect it with `gh auth setup-git`, or point the remote at SSH";
+    return `${stderr}\nGit has no login for this HTTPS remote. ${connect} (git@${host}:owner/repo.git).`;
+  }
+  if (/Permission denied \(publickey\)/i.test(stderr))
+    return `${stderr}\nThe remote refused the SSH key. Check it with \`ssh -T git@${host}\`.`;
+  return stderr;
+}
+
+export function fetchRemote(folder: string): Promise<RemoteOutcome> {
+  return runRemoteGit(folder, ["fetch", "--prune"]);
+}
+
+/**
+ * Fetches within its limit and then moves the branch forward without one: stopped halfway, it would leave half of
+ * the files changed. `inTurn` runs that second step.
+ */
+export async function pullRemote(
+  folder: string,
+  inTurn: <T>(step: () => Promise<T>) => Promise<T>,
+): Promise<RemoteOutcome & { diverged: boolean }> {
+  const fetched = await runRemoteGit(folder, ["fetch"]);
+  if (!fetched.ok) return { ...fetched, diverged: false };
+  const args = ["merge", "--ff-only", KEEP_IGNORED, "@{upstream}"];
+  const { code, stdout, stderr } = await inTurn(() => gitRun(folder, args, { timeoutMs: LONG_GIT_MS }));
+  const output = `${stdout}${stderr}`.trim();
+  const ok = code === 0;
+  return {
+    ok,
+    timedOut: false,
+    output,
+    diverged: !ok && /not possible to fast-forward|diverg/i.test(output),
+  };
+}
+
+/** With `setUpstream` the branch of that name goes to one of the same name, and follows it from then on. */
+export async function pushBranch(folder: string, setUpstream?: string): Promise<RemoteOutcome> {
+  // Other settings would push branches that nobody spoke of, or to one of another name.
+  if (setUpstream === undefined) return runRemoteGit(folder, ["-c", "push.default=simple", "push"]);
+  await assertBranchName(folder, setUpstream);
+  const ref = `refs/heads/${setUpstream}`;
+  return runRemoteGit(folder, ["push", "-u", "origin", `${ref}:${ref}`]);
+}

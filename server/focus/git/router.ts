@@ -1,0 +1,145 @@
+import { z } from "zod";
+import { RpcError } from "../../lib/rpc-error.js";
+import { FOCUS_FILE_MAX_BYTES } from "../files/read-file.js";
+import { focusWorkdir, withFileErrors } from "../guards.js";
+import { onSession, procedure, router, workspacePath } from "../input.js";
+import {
+  markPullRequestReady,
+  mergePullRequest,
+  openPullRequest,
+  pullRequestOf,
+} from "../pull-requests/actions.js";
+import { canDraft, draftCommitMessage, draftPullRequest } from "../pull-requests/drafts.js";
+import { ghAuthStatus, githubRemoteOf } from "../pull-requests/github.js";
+import { listAddedTodos } from "./added-todos.js";
+import { listBranches } from "./branches.js";
+import {
+  branchChanges,
+  changeBranch,
+  changedSince,
+  changePaths,
+  commit,
+  diffTexts,
+  pull,
+  push,
+  removeBranch,
+  setIndexText,
+} from "./git-procedures.js";
+import { fetchRemote } from "./remotes.js";
+import { isPublished } from "./stage.js";
+import { readWorkingTreeStatus } from "./status.js";
+
+const path = workspacePath.min(1);
+const name = z.string().max(255);
+const pullRequest = z.number().int().positive();
+const onPaths = onSession.input(z.object({ paths: z.array(path).min(1).max(2_000) }));
+const objectId = z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/);
+
+/** A procedure that only asks something of the session's folder. */
+const asks = <T>(question: (folder: string) => Promise<T>) =>
+  onSession.query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => question(folder));
+  });
+
+async function drafted<T>(draft: () => Promise<T>, otherwise: string): Promise<T> {
+  try {
+    return await draft();
+  } catch (error) {
+    if (error instanceof RpcError) throw error;
+    throw new RpcError("BAD_REQUEST", (error instanceof Error && error.message) || otherwise);
+  }
+}
+
+export const gitRouter = router({
+  status: asks(readWorkingTreeStatus),
+  github: asks(async (folder) => {
+    const [auth, remote] = await Promise.all([ghAuthStatus(), githubRemoteOf(folder)]);
+    return { ...auth, ...remote };
+  }),
+  addedTodos: asks(listAddedTodos),
+  texts: onSession
+    .input(
+      z.object({
+        path,
+        compare: z.enum(["staged", "unstaged", "turn", "session", "branch", "turnAt"]),
+        base: name.optional(),
+        turn: z.number().int().min(1).max(1_000_000_000).optional(),
+      }),
+    )
+    .query(({ ctx, input }) => diffTexts(ctx, input)),
+  setIndexText: onSession
+    .input(
+      z.object({
+        path,
+        text: z.string().max(FOCUS_FILE_MAX_BYTES),
+        /** Null for a file that isn't staged yet. */
+        baseId: objectId.nullable(),
+        eol: z.enum(["lf", "crlf"]),
+      }),
+    )
+    .mutation(({ ctx, input }) => setIndexText(ctx, input)),
+  stage: onPaths.mutation(({ ctx, input }) => changePaths(ctx, "stage", input)),
+  unstage: onPaths.mutation(({ ctx, input }) => changePaths(ctx, "unstage", input)),
+  discard: onPaths.mutation(({ ctx, input }) => changePaths(ctx, "discard", input)),
+  commit: onSession
+    .input(z.object({ message: z.string().trim().min(1).max(100_000), amend: z.boolean() }))
+    .mutation(({ ctx, input }) => commit(ctx, input)),
+  amendWarning: asks(async (folder) => ({ published: await isPublished(folder) })),
+  draftAvailable: procedure.query(() => ({ available: canDraft() })),
+  draftMessage: onSession.mutation(({ ctx, input }) =>
+    drafted(() => draftCommitMessage(ctx, input.sessionId), "Could not draft a message"),
+  ),
+  branches: asks(listBranches),
+  switch: onSession.input(z.object({ name })).mutation(({ ctx, input }) => changeBranch(ctx, input, false)),
+  createBranch: onSession
+    .input(z.object({ name, start: name.optional() }))
+    .mutation(({ ctx, input }) => changeBranch(ctx, input, true)),
+  deleteBranch: onSession
+    .input(z.object({ name, force: z.boolean() }))
+    .mutation(({ ctx, input }) => removeBranch(ctx, input)),
+  fetch: onSession.mutation(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => fetchRemote(folder));
+  }),
+  pull: onSession.mutation(({ ctx, input }) => pull(ctx, input)),
+  push: onSession
+    .input(z.object({ setUpstream: name.optional() }))
+    .mutation(({ ctx, input }) => push(ctx, input)),
+  pr: asks(pullRequestOf),
+  openPr: onSession
+    .input(
+      z.object({
+        title: z.string().min(1).max(256),
+        body: z.string().max(65_536),
+        base: name.min(1),
+        draft: z.boolean(),
+      }),
+    )
+    .mutation(({ ctx, input }) => withFileErrors(() => openPullRequest(ctx, input))),
+  prReady: onSession.input(z.object({ number: pullRequest })).mutation(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return markPullRequestReady(folder, input.number);
+  }),
+  prMerge: onSession
+    .input(
+      z.object({
+        number: pullRequest,
+        method: z.enum(["merge", "squash", "rebase"]),
+        deleteBranch: z.boolean(),
+      }),
+    )
+    .mutation(({ ctx, input }) => withFileErrors(() => mergePullRequest(ctx, input))),
+  draftPr: onSession
+    .input(z.object({ base: name.min(1) }))
+    .mutation(({ ctx, input }) =>
+      drafted(() => draftPullRequest(ctx, input.sessionId, input.base), "Could not draft a pull request"),
+    ),
+  branchChanges: onSession.input(z.object({ base: name.optional() })).query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => branchChanges(folder, input.base));
+  }),
+  changedSince: onSession
+    .input(z.object({ ref: z.enum(["session", "turn"]) }))
+    .query(({ ctx, input }) => withFileErrors(() => changedSince(ctx, input))),
+});

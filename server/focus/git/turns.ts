@@ -1,0 +1,46 @@
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { FocusContext } from "../context.js";
+import { focusWorkdir, unlockedWorkdir } from "../guards.js";
+import { type RepoLocation, requireRepo } from "./repo-location.js";
+
+const queue = new KeyedQueue();
+/** The git folders in which a commit is being made. Its hooks may take minutes. */
+const committing = new Set<string>();
+
+/**
+ * Runs what changes a checkout's index one after another. What is staged while a commit's hook runs would go into
+ * that commit, so until it is over everything else is refused.
+ */
+export async function inIndexTurn<T>(
+  ctx: FocusContext,
+  sessionId: string,
+  change: (location: RepoLocation) => Promise<T>,
+): Promise<T> {
+  const location = await requireRepo(await focusWorkdir(ctx, sessionId));
+  assertNoCommit(location);
+  return queue.run(location.gitDir, async () => {
+    assertNoCommit(location);
+    // Waiting took its time, and an agent may have begun to work.
+    await unlockedWorkdir(ctx, sessionId);
+    return change(location);
+  });
+}
+
+export async function inCommitTurn<T>(
+  ctx: FocusContext,
+  sessionId: string,
+  commit: (location: RepoLocation) => Promise<T>,
+): Promise<T> {
+  // In an object, so that the queue goes on: others are to be refused and not to wait.
+  const { result } = await inIndexTurn(ctx, sessionId, async (location) => {
+    committing.add(location.gitDir);
+    return { result: commit(location).finally(() => committing.delete(location.gitDir)) };
+  });
+  return result;
+}
+
+function assertNoCommit({ gitDir }: RepoLocation): void {
+  if (committing.has(gitDir))
+    throw new RpcError("CONFLICT", "A commit is running; try again when it is done.");
+}

@@ -1,0 +1,108 @@
+import { LONG_GIT_MS } from "../../agents/git/git-call.js";
+import { gitRemotes, localBranchName } from "../../agents/git/refs.js";
+import { withRepoLock } from "../../agents/git/run-git.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import type { FocusContext } from "../context.js";
+import { withFiles } from "../files/with-files.js";
+import { recordFocusGitAudit } from "../git/audit.js";
+import { resolveBaseBranch } from "../git/branch-changes.js";
+import { pushBranch } from "../git/remotes.js";
+import { readWorkingTreeStatus } from "../git/status.js";
+import { focusWorkdir, unlockedWorkdir } from "../guards.js";
+import { lookupPullRequest, type PullRequestLookup } from "./lookup.js";
+import { type GhRun, runGh } from "./run-gh.js";
+
+export interface NewPullRequest {
+  sessionId: string;
+  title: string;
+  body: string;
+  base: string;
+  draft: boolean;
+}
+
+export interface PullRequestOutcome {
+  ok: boolean;
+  output: string;
+}
+
+export async function pullRequestOf(
+  folder: string,
+): Promise<{ branch: string | null; base: string | null; lookup: PullRequestLookup }> {
+  const [{ branch }, found] = await Promise.all([readWorkingTreeStatus(folder), resolveBaseBranch(folder)]);
+  const base = found.name?.replace(/^origin\//, "") ?? null;
+  const lookup: PullRequestLookup = branch
+    ? await lookupPullRequest(folder, branch)
+    : { kind: "ok", pr: null };
+  return { branch, base, lookup };
+}
+
+/** Pushes the branch under its own name and asks for it to be merged. */
+export async function openPullRequest(
+  ctx: FocusContext,
+  { sessionId, title, body, base, draft }: NewPullRequest,
+): Promise<PullRequestOutcome & { url: string | null }> {
+  const folder = await focusWorkdir(ctx, sessionId);
+  const { branch, upstream } = await readWorkingTreeStatus(folder);
+  if (!branch) return { ok: false, url: null, output: "Not on a branch." };
+  // A branch that began at "origin/main" follows that one, and a plain push could move it.
+  const followsItsOwn = upstream !== null && localBranchName(upstream, await gitRemotes(folder)) === branch;
+  const push = await pushBranch(folder, followsItsOwn ? undefined : branch);
+  await recordFocusGitAudit(ctx, { sessionId, folder, kind: "push" }, { ok: push.ok, step: "open-pr" });
+  if (!push.ok) return { ok: false, url: null, output: push.output || "Push failed." };
+  const words = ["--title", title, "--body", body, "--base", base, "--head", branch];
+  const run = await runGh(["pr", "create", ...words, ...(draft ? ["--draft"] : [])], folder);
+  if (run.exitCode !== 0) return { ok: false, url: null, output: run.stderr.trim() };
+  const lines = run.stdout.split("\n").map((line) => line.trim());
+  return { ok: true, url: lines.findLast((line) => line.startsWith("https://")) ?? null, output: "" };
+}
+
+export async function markPullRequestReady(folder: string, number: number): Promise<PullRequestOutcome> {
+  return outcomeOf(await runGh(["pr", "ready", String(number)], folder));
+}
+
+export interface MergeChoice {
+  sessionId: string;
+  number: number;
+  method: "merge" | "squash" | "rebase";
+  deleteBranch: boolean;
+}
+
+export async function mergePullRequest(
+  ctx: FocusContext,
+  { sessionId, number, method, deleteBranch }: MergeChoice,
+): Promise<PullRequestOutcome> {
+  const folder = await focusWorkdir(ctx, sessionId);
+  const branch = await readWorkingTreeStatus(folder).then(
+    (status) => status.branch,
+    () => null,
+  );
+  const args = ["pr", "merge", String(number), `--${method}`];
+  const outcome = deleteBranch
+    ? await mergeAndSwitch(ctx, sessionId, folder, [...args, "--delete-branch"])
+    : outcomeOf(await runGh(args, folder));
+  if (outcome.ok) {
+    const detail = { pr: number, method, branch };
+    await recordFocusGitAudit(ctx, { sessionId, folder, kind: "merge" }, detail, { withBranch: false });
+  }
+  return outcome;
+}
+
+/** Deleting its branch switches the folder to another one and pulls, by a git that passes none of our guards. */
+async function mergeAndSwitch(
+  ctx: FocusContext,
+  sessionId: string,
+  folder: string,
+  args: readonly string[],
+): Promise<PullRequestOutcome> {
+  await assertFolderTrusted(folder, "git");
+  return withFiles([folder], () =>
+    withRepoLock(folder, async () => {
+      await unlockedWorkdir(ctx, sessionId);
+      return outcomeOf(await runGh(args, folder, { timeoutMs: LONG_GIT_MS }));
+    }),
+  );
+}
+
+function outcomeOf({ exitCode, stderr }: GhRun): PullRequestOutcome {
+  return exitCode === 0 ? { ok: true, output: "" } : { ok: false, output: stderr.trim() };
+}

@@ -1,0 +1,121 @@
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { claudeBinSync } from "../../agents/agent/agent-binary.js";
+import { runClaude } from "../../agents/agent/agent-run.js";
+import { refExists } from "../../agents/git/refs.js";
+import { gitRead } from "../../agents/git/run-git.js";
+import { failureOf, parseClaudeJson } from "../chats/claude-reply.js";
+import { localChatCompletion } from "../chats/local-model.js";
+import type { FocusContext } from "../context.js";
+
+const DRAFT_MS = 120_000;
+const REVIEW_MS = 300_000;
+const DIFF_CHARACTERS = 60_000;
+const DIFF_BYTES = 4 * 1024 * 1024;
+
+export function canDraft(): boolean {
+  return claudeBinSync() !== null;
+}
+
+export async function draftCommitMessage(
+  ctx: FocusContext,
+  sessionId: string,
+): Promise<{ available: boolean; text: string }> {
+  if (!canDraft()) return { available: false, text: "" };
+  const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
+  const [diff, subjects] = await Promise.all([
+    readText(folder, ["diff", "--cached", "--no-ext-diff", "--no-textconv"]),
+    readText(folder, ["log", "-10", "--format=%s"]),
+  ]);
+  if (diff.trim() === "") throw new Error("Nothing is staged");
+  const text = await draft(folder, [
+    "Write a Git commit message for the staged changes below. Match the style of the recent subjects. Reply with only the message: a subject line under 72 characters, then, if the change needs it, a blank line and a short body.",
+    "",
+    "Recent subjects:",
+    subjects.trim() || "(none yet)",
+    "",
+    "Staged diff:",
+    cutDiff(diff),
+  ]);
+  return { available: true, text };
+}
+
+export async function draftPullRequest(
+  ctx: FocusContext,
+  sessionId: string,
+  base: string,
+): Promise<{ available: boolean; title: string; body: string }> {
+  if (!canDraft()) return { available: false, title: "", body: "" };
+  const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
+  if (base.startsWith("-")) throw new Error("Invalid base branch");
+  // The local branch of that name may be old, and would add other people's work.
+  const onRemote = `origin/${base}`;
+  const from = (await refExists(folder, `refs/remotes/${onRemote}`)) ? onRemote : base;
+  const read = (args: readonly string[]) => readText(folder, [...args]);
+  const [log, stat, diff] = await Promise.all([
+    read(["log", "--no-merges", "--format=%s%n%b", "--end-of-options", `${from}..HEAD`]),
+    read(["diff", "--stat", "--end-of-options", `${from}...HEAD`]),
+    read(["diff", "--no-ext-diff", "--no-textconv", "--end-of-options", `${from}...HEAD`]),
+  ]);
+  if (log.trim() === "" && diff.trim() === "") throw new Error(`Nothing on this branch beyond ${base}`);
+  const answer = await draft(folder, [
+    "Write a GitHub pull request for the branch described below. Reply with only the pull request: a title line under 72 characters, then a blank line, then a Markdown body that says what changed and why, with a short checklist of how to test it when the diff makes that clear.",
+    "",
+    "Commits:",
+    log.trim() || "(none)",
+    "",
+    "Files:",
+    stat.trim(),
+    "",
+    "Diff:",
+    cutDiff(diff),
+  ]);
+  const [title = "", ...body] = answer.split("\n");
+  return { available: true, title: title.trim(), body: body.join("\n").trim() };
+}
+
+/** Sends a review's question to the session's own model, or to one of the agent's. */
+export async function askReviewer(
+  ctx: FocusContext,
+  sessionId: string,
+  reviewer: string,
+  prompt: string,
+): Promise<string> {
+  const { workingProjectDir, localLlm } = await sessionWithFolder(ctx, sessionId);
+  if (reviewer === "local") {
+    if (!localLlm) throw new Error("No local LLM endpoint is set up for this session");
+    return localChatCompletion(localLlm, [{ role: "user", content: prompt }], { timeoutMs: REVIEW_MS });
+  }
+  if (!canDraft()) throw new Error("Claude Code was not found on this computer");
+  return ask(workingProjectDir, { model: reviewer, prompt, timeoutMs: REVIEW_MS });
+}
+
+async function sessionWithFolder(ctx: FocusContext, sessionId: string): Promise<FocusSession> {
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  if (!session?.workingProjectDir) throw new Error("No working project directory");
+  return session;
+}
+
+async function readText(folder: string, args: readonly string[]): Promise<string> {
+  return (await gitRead(folder, args, { timeoutMs: 15_000, maxBytes: DIFF_BYTES })).stdout;
+}
+
+function cutDiff(diff: string): string {
+  return diff.length > DIFF_CHARACTERS ? `${diff.slice(0, DIFF_CHARACTERS)}\n(diff truncated)\n` : diff;
+}
+
+async function draft(folder: string, lines: readonly string[]): Promise<string> {
+  return (await ask(folder, { model: "haiku", prompt: lines.join("\n"), timeoutMs: DRAFT_MS })).trim();
+}
+
+/** The agent reads what others have written here, so it gets no tools and none of the folder's settings. */
+async function ask(
+  cwd: string,
+  { model, prompt, timeoutMs }: { model: string; prompt: string; timeoutMs: number },
+): Promise<string> {
+  const shutIn = ["--tools", "", "--setting-sources", "user", "--strict-mcp-config"];
+  const args = ["--print", "--output-format", "json", "--model", model, ...shutIn];
+  const run = await runClaude(args, { input: prompt, cwd, timeoutMs });
+  const failure = failureOf(run);
+  if (failure !== null) throw new Error(failure);
+  return parseClaudeJson(run.stdout).text;
+}

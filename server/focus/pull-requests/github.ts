@@ -1,0 +1,68 @@
+import { homedir } from "node:os";
+import { gitRead } from "../../agents/git/run-git.js";
+import { ENDPOINTS } from "../../lib/endpoints.js";
+import { runGh } from "./run-gh.js";
+
+export interface GitHubAuth {
+  installed: boolean;
+  user: string | null;
+}
+
+export interface GitHubRemote {
+  remote: "none" | "github-https" | "github-ssh" | "other";
+  /** "owner/name" */
+  repo: string | null;
+  /** Git has a login for GitHub's HTTPS address. */
+  httpsHelper: boolean;
+}
+
+const KEPT_MS = 60_000;
+let kept: { at: number; value: GitHubAuth } | null = null;
+
+/** Who is signed in to GitHub on this machine; kept for a minute. */
+export async function ghAuthStatus(now = Date.now()): Promise<GitHubAuth> {
+  if (kept && now - kept.at < KEPT_MS) return kept.value;
+  const args = ["auth", "status", "--hostname", ENDPOINTS.githubHost];
+  const run = await runGh(args, homedir(), { timeoutMs: 8_000 });
+  const value = { installed: run.code !== "ENOENT", user: activeAccount(`${run.stdout}\n${run.stderr}`) };
+  kept = { at: now, value };
+  return value;
+}
+
+const host = ENDPOINTS.githubHost.replaceAll(".", "\\.");
+
+export function activeAccount(output: string): string | null {
+  const found = new RegExp(
+    `Logged in to ${host} (?:account|as) (\\S+)[^\\n]*(?:\\n\\s*- Active account: (true|false))?`,
+    "g",
+  );
+  const accounts = [...output.matchAll(found)].map(([, name = "", active]) => ({ name, active }));
+  const best =
+    accounts.find(({ active }) => active === "true") ??
+    accounts.find(({ active }) => active === undefined) ??
+    accounts[0];
+  return best?.name ?? null;
+}
+
+export async function githubRemoteOf(folder: string): Promise<GitHubRemote> {
+  const read = (args: readonly string[]) => gitRead(folder, args, { timeoutMs: 5_000 });
+  const address = `https://${ENDPOINTS.githubHost}`;
+  const [url, helper] = await Promise.all([
+    read(["remote", "get-url", "origin"]),
+    read(["config", "--get-urlmatch", "credential.helper", address]),
+  ]);
+  const httpsHelper = helper.code === 0 && helper.stdout.trim() !== "";
+  return { ...remoteKind(url.code === 0 ? url.stdout.trim() : ""), httpsHelper };
+}
+
+const GITHUB_URL = new RegExp(
+  `^(?:git@${host}:|ssh://git@${host}/|https://(?:[^/@\\s]*@)?${host}/)([^/\\s]+/[^/\\s]+?)(?:\\.git)?/?$`,
+  "i",
+);
+
+export function remoteKind(url: string): Pick<GitHubRemote, "remote" | "repo"> {
+  if (url === "") return { remote: "none", repo: null };
+  const repo = GITHUB_URL.exec(url)?.[1];
+  if (repo === undefined) return { remote: "other", repo: null };
+  return { remote: /^https:/i.test(url) ? "github-https" : "github-ssh", repo };
+}
