@@ -1,6 +1,9 @@
 import { z } from "zod";
 import { focusWorkdir, withFileErrors } from "../guards.js";
 import { onPath, onSession, procedure, router, sessionId, workspacePath } from "../input.js";
+import { listAllFiles } from "../lists/all-files.js";
+import { copyPlan, currentPlan, PLAN_NAME } from "../lists/plans.js";
+import { listSpecs } from "../lists/specs.js";
 import { changePath, formatterFor, readSnapshotText, renamePath, trustFormatter } from "./file-procedures.js";
 import { listWorkspaceDir } from "./list-dir.js";
 import { FOCUS_FILE_MAX_BYTES, readWorkspaceFile } from "./read-file.js";
@@ -44,4 +47,16 @@ export const filesRouter = router({
   readSnapshot: onPath
     .input(z.object({ ref: z.enum(["session", "turn"]) }))
     .query(({ ctx, input }) => readSnapshotText(ctx, input)),
+  listAll: onSession.query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => listAllFiles(folder));
+  }),
+  plan: onSession.query(({ ctx, input }) => currentPlan(ctx, input)),
+  copyPlan: onSession
+    .input(z.object({ name: z.string().max(200).regex(PLAN_NAME) }))
+    .mutation(({ ctx, input }) => copyPlan(ctx, input)),
+  specs: onSession.query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => listSpecs(folder));
+  }),
 });

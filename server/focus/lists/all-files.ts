@@ -1,0 +1,47 @@
+import { gitRead } from "../../agents/git/run-git.js";
+import { resolveInWorkspace } from "../files/workspace-path.js";
+import { type FileList, walkFiles } from "../watch/walk-files.js";
+
+/** The most paths that one list holds. */
+export const LIST_ALL_CAP = 50_000;
+const KEPT_MS = 10_000;
+const MAX_FOLDERS = 20;
+
+interface Kept {
+  at: number;
+  list: Promise<FileList>;
+}
+
+const kept = new Map<string, Kept>();
+
+/** Every file of the working folder that its repository doesn't ignore; kept for ten seconds. */
+export async function listAllFiles(folder: string): Promise<FileList> {
+  const { realRoot } = await resolveInWorkspace(folder, "");
+  const known = kept.get(realRoot);
+  if (known && Date.now() - known.at < KEPT_MS) return known.list;
+  const list = listRepoFiles(realRoot);
+  kept.delete(realRoot);
+  kept.set(realRoot, { at: Date.now(), list });
+  if (kept.size > MAX_FOLDERS) kept.delete([...kept.keys()][0] ?? "");
+  // What failed is asked again at once.
+  list.catch(() => kept.delete(realRoot));
+  return list;
+}
+
+/** Outside a repository git refuses, and the folder is walked. */
+export async function listRepoFiles(realRoot: string): Promise<FileList> {
+  const list = (...words: string[]) => gitRead(realRoot, ["ls-files", "-z", ...words], { timeoutMs: 15_000 });
+  const [present, deleted] = await Promise.all([
+    list("--cached", "--others", "--exclude-standard"),
+    list("--deleted"),
+  ]);
+  if (present.code !== 0) return walkFiles(realRoot, LIST_ALL_CAP);
+  const gone = new Set(deleted.stdout.split("\0"));
+  const paths = new Set<string>();
+  for (const path of present.stdout.split("\0")) {
+    if (path === "" || gone.has(path) || paths.has(path)) continue;
+    if (paths.size >= LIST_ALL_CAP) return { paths: [...paths], truncated: true };
+    paths.add(path);
+  }
+  return { paths: [...paths], truncated: false };
+}

@@ -1,0 +1,47 @@
+export interface PlanTask {
+  heading: string;
+  done: number;
+  total: number;
+}
+
+export interface PlanProgress {
+  title: string | null;
+  done: number;
+  total: number;
+  /** The sections that hold anything to tick. */
+  tasks: PlanTask[];
+}
+
+const FENCE = /^\s*(?:```|~~~)/;
+const HEADING = /^(#{1,6})\s+(.*?)\s*#*\s*$/;
+const CHECKBOX = /^\s*(?:[-*+]|\d+[.)])\s+\[([ xX])\]\s/;
+
+/** How far a plan has come, by the boxes that are ticked in it. */
+export function planProgress(text: string): PlanProgress {
+  let title: string | null = null;
+  let isFenced = false;
+  const sections: PlanTask[] = [];
+  for (const line of text.split("\n")) {
+    if (FENCE.test(line)) {
+      isFenced = !isFenced;
+      continue;
+    }
+    if (isFenced) continue;
+    const [, level, heading = ""] = HEADING.exec(line) ?? [];
+    if (level) {
+      if (level === "#") title ??= heading;
+      sections.push({ heading, done: 0, total: 0 });
+      continue;
+    }
+    const mark = CHECKBOX.exec(line)?.[1];
+    if (mark === undefined) continue;
+    if (sections.length === 0) sections.push({ heading: "Steps", done: 0, total: 0 });
+    const section = sections.at(-1);
+    if (!section) continue;
+    section.total += 1;
+    if (mark !== " ") section.done += 1;
+  }
+  const tasks = sections.filter(({ total }) => total > 0);
+  const sum = (key: "done" | "total") => tasks.reduce((all, task) => all + task[key], 0);
+  return { title, done: sum("done"), total: sum("total"), tasks };
+}

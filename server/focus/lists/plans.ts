@@ -1,0 +1,142 @@
+import { lstat, readFile, realpath } from "node:fs/promises";
+import { dirname, isAbsolute, join, normalize, relative, sep } from "node:path";
+import { isObject, parseJson } from "../../../common/json.js";
+import { claudeConfigDir, findTranscriptById } from "../../agents/agent/transcripts.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { FocusContext } from "../context.js";
+import { readWorkspaceFile } from "../files/read-file.js";
+import { withFiles } from "../files/with-files.js";
+import { resolveInWorkspace } from "../files/workspace-path.js";
+import { writeWorkspaceFile } from "../files/write-file.js";
+import { focusWorkdir, withFileErrors } from "../guards.js";
+import { TranscriptTail } from "../live/transcript-tail.js";
+import { type PlanProgress, planProgress } from "./plan-progress.js";
+
+/** "claude": in the agent's own folder of plans; "repo": in the working folder. */
+export type PlanRef = { kind: "claude"; name: string } | { kind: "repo"; rel: string };
+
+export const PLAN_NAME = /^[A-Za-z0-9_-][A-Za-z0-9_.-]*\.md$/;
+const MAX_PLAN_BYTES = 2_097_152;
+const REPO_PLANS = ["docs/superpowers/plans/", "docs/plans/"];
+const TOOLS: readonly unknown[] = ["Read", "Write", "Edit", "MultiEdit"];
+
+export const claudePlansDir = () => join(claudeConfigDir(), "plans");
+
+/** The plan that a file is, seen from one folder; null when it is none. */
+export function planRefOf(file: string, root: string, plansDir: string): PlanRef | null {
+  if (!isAbsolute(file)) return null;
+  const path = normalize(file);
+  if (dirname(path) === normalize(plansDir)) {
+    const name = path.slice(dirname(path).length + 1);
+    return PLAN_NAME.test(name) ? { kind: "claude", name } : null;
+  }
+  const rel = relative(root, path).split(sep).join("/");
+  const isPlan = rel.endsWith(".md") && REPO_PLANS.some((folder) => rel.startsWith(folder));
+  return isPlan && !isAbsolute(rel) ? { kind: "repo", rel } : null;
+}
+
+interface Followed {
+  tail: TranscriptTail;
+  plan: PlanRef | null;
+}
+
+/** The conversations that are being asked about, so that each question reads only what is new. */
+const followed = new Map<string, Followed>();
+const MAX_FOLLOWED = 50;
+
+/** The plan that the agent touched last. */
+export async function detectPlan(
+  transcript: string | null,
+  folder: string,
+  plansDir = claudePlansDir(),
+): Promise<PlanRef | null> {
+  if (!transcript) return null;
+  const key = `${transcript}\0${folder}\0${plansDir}`;
+  const entry = followed.get(key) ?? { tail: new TranscriptTail(async () => transcript), plan: null };
+  followed.delete(key);
+  followed.set(key, entry);
+  if (followed.size > MAX_FOLLOWED) followed.delete([...followed.keys()][0] ?? "");
+  const roots = [...new Set([folder, await realpath(folder).catch(() => folder)])];
+  try {
+    await entry.tail.each((lines) => {
+      entry.plan = lastPlanIn(lines, roots, plansDir) ?? entry.plan;
+    });
+  } catch {
+    return null;
+  }
+  return entry.plan;
+}
+
+function lastPlanIn(lines: string, roots: readonly string[], plansDir: string): PlanRef | null {
+  let plan: PlanRef | null = null;
+  for (const line of lines.split("\n")) {
+    if (!line.includes('"tool_use"') || !line.includes("plans")) continue;
+    const entry = parseJson(line);
+    const message = isObject(entry) && entry.type === "assistant" && isObject(entry.message) && entry.message;
+    const items = message && Array.isArray(message.content) ? message.content.filter(isObject) : [];
+    for (const { type, name, input } of items) {
+      if (type !== "tool_use" || !TOOLS.includes(name) || !isObject(input)) continue;
+      const file = input.file_path;
+      if (typeof file !== "string") continue;
+      for (const root of roots) {
+        const found = planRefOf(file, root, plansDir);
+        if (!found) continue;
+        plan = found;
+        break;
+      }
+    }
+  }
+  return plan;
+}
+
+export async function readClaudePlan(plansDir: string, name: string): Promise<string | null> {
+  if (!PLAN_NAME.test(name)) return null;
+  const path = join(plansDir, name);
+  try {
+    const stats = await lstat(path);
+    return stats.isFile() && stats.size <= MAX_PLAN_BYTES ? await readFile(path, "utf8") : null;
+  } catch {
+    return null;
+  }
+}
+
+export async function currentPlan(
+  ctx: FocusContext,
+  { sessionId }: { sessionId: string },
+): Promise<{ ref: PlanRef; text: string | null; progress: PlanProgress | null } | null> {
+  const folder = await focusWorkdir(ctx, sessionId);
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  const ref = await detectPlan(await findTranscriptById(session?.claudeSessionId), folder);
+  if (!ref) return null;
+  const text =
+    ref.kind === "claude" ? await readClaudePlan(claudePlansDir(), ref.name) : await textOf(folder, ref.rel);
+  return { ref, text, progress: text === null ? null : planProgress(text) };
+}
+
+async function textOf(folder: string, path: string): Promise<string | null> {
+  const read = await readWorkspaceFile(folder, path).catch(() => null);
+  return read?.kind === "text" ? read.content : null;
+}
+
+/** Puts one of the agent's own plans into the repository. */
+export async function copyPlan(
+  ctx: FocusContext,
+  { sessionId, name }: { sessionId: string; name: string },
+): Promise<{ rel: string }> {
+  const folder = await focusWorkdir(ctx, sessionId);
+  const text = await readClaudePlan(claudePlansDir(), name);
+  if (text === null) throw new RpcError("NOT_FOUND", "That plan is gone");
+  const now = new Date();
+  const twoDigits = (number: number) => String(number).padStart(2, "0");
+  const day = [now.getFullYear(), twoDigits(now.getMonth() + 1), twoDigits(now.getDate())].join("-");
+  const rel = `docs/superpowers/plans/${day}-${name}`;
+  const workspace = await ctx.getFocusWorkspace();
+  return withFileErrors(async () => {
+    const { abs } = await resolveInWorkspace(folder, rel, { forWrite: true });
+    const assertWritable = () => workspace.assertFileWritable(folder, [rel]);
+    await withFiles([abs], () =>
+      writeWorkspaceFile(folder, rel, { text, expected: null, eol: "lf", assertWritable }),
+    );
+    return { rel };
+  });
+}
