@@ -4,6 +4,7 @@ import { onPath, onSession, procedure, router, sessionId, workspacePath } from "
 import { listAllFiles } from "../lists/all-files.js";
 import { copyPlan, currentPlan, PLAN_NAME } from "../lists/plans.js";
 import { listSpecs } from "../lists/specs.js";
+import { searchWorkspace } from "../search/search-workspace.js";
 import { changePath, formatterFor, readSnapshotText, renamePath, trustFormatter } from "./file-procedures.js";
 import { listWorkspaceDir } from "./list-dir.js";
 import { FOCUS_FILE_MAX_BYTES, readWorkspaceFile } from "./read-file.js";
@@ -55,6 +56,21 @@ export const filesRouter = router({
   copyPlan: onSession
     .input(z.object({ name: z.string().max(200).regex(PLAN_NAME) }))
     .mutation(({ ctx, input }) => copyPlan(ctx, input)),
+  search: onSession
+    .input(
+      z.object({
+        query: z.string().min(1).max(1_000),
+        regex: z.boolean(),
+        caseSensitive: z.boolean(),
+        wholeWord: z.boolean(),
+        include: z.string().max(1_000).optional(),
+        exclude: z.string().max(1_000).optional(),
+      }),
+    )
+    .query(async ({ ctx, input: { sessionId, ...options }, signal }) => {
+      const folder = await focusWorkdir(ctx, sessionId);
+      return withFileErrors(() => searchWorkspace(folder, options, { signal }));
+    }),
   specs: onSession.query(async ({ ctx, input }) => {
     const folder = await focusWorkdir(ctx, input.sessionId);
     return withFileErrors(() => listSpecs(folder));

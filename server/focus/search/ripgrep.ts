@@ -1,0 +1,105 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
+import { isObject, parseJson } from "../../../common/json.js";
+import { runProcess } from "../../lib/process/run-process.js";
+import { SearchQueryError } from "../errors.js";
+import type { SearchCollector } from "./collector.js";
+import { globToRegex } from "./globs.js";
+import {
+  MATCH_TEXT_MAX,
+  SEARCH_OUTPUT_CAP_BYTES,
+  SEARCH_TIME_LIMIT_MS,
+  type SearchJob,
+  type SearchMatch,
+} from "./types.js";
+
+let isThere: Promise<boolean> | undefined;
+
+/** Asked once: an installed program is found at the next start. */
+export function ripgrepAvailable(): Promise<boolean> {
+  isThere ??= runProcess("rg", ["--version"], { timeoutMs: 5_000 }).then(({ code }) => code === 0);
+  return isThere;
+}
+
+/** Gives whether there may be more than it found. */
+export async function searchWithRipgrep(job: SearchJob, collector: SearchCollector): Promise<boolean> {
+  const folder = job.include.length > 0 ? await mkdtemp(join(tmpdir(), "plenara-search-")) : null;
+  try {
+    const only = folder && join(folder, "include");
+    // As a glob on the command line, an include would also bring back what the repository ignores.
+    if (only) await writeFile(only, ["*", "!*/", ...job.include.map((glob) => `!${glob}`), ""].join("\n"));
+    return await run(job, collector, only ? ["--ignore-file", only] : []);
+  } finally {
+    if (folder) await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function run(job: SearchJob, collector: SearchCollector, only: readonly string[]): Promise<boolean> {
+  const { query, caseSensitive, wholeWord, regex } = job.options;
+  const skipped = [".git", ...job.exclude, ...(job.isGit ? [] : HEAVY_FOLDER_NAMES)];
+  const args = [
+    ...["--json", "--hidden", "--no-messages", "--no-config"],
+    ...skipped.flatMap((glob) => ["--glob", `!${glob}`]),
+    ...only,
+    caseSensitive ? "--case-sensitive" : "--ignore-case",
+    ...(wholeWord ? ["--word-regexp"] : []),
+    ...(regex ? [] : ["--fixed-strings"]),
+    ...["-e", query, "--", "."],
+  ];
+  const result = await runProcess("rg", args, {
+    cwd: job.realRoot,
+    timeoutMs: SEARCH_TIME_LIMIT_MS,
+    maxBytes: SEARCH_OUTPUT_CAP_BYTES,
+    signal: job.signal,
+  });
+  const { code, stdout, stderr, timedOut, truncated } = result;
+  if (code === 2 && stdout === "") {
+    const detail = stderr.replace(/^rg: /, "").trim().split("\n").slice(0, 4).join(" ");
+    throw new SearchQueryError(`Invalid regular expression: ${detail}`);
+  }
+  const wanted = job.include.map(globToRegex);
+  for (let from = 0; from < stdout.length && !collector.full; ) {
+    const end = stdout.indexOf("\n", from);
+    const found = matchIn(stdout.slice(from, end < 0 ? undefined : end));
+    // An ignore file of the folder can bring back what no include named.
+    if (found && (wanted.length === 0 || wanted.some((glob) => glob.test(found.path))))
+      collector.add(found.path, found.match);
+    if (end < 0) break;
+    from = end + 1;
+  }
+  return timedOut || truncated;
+}
+
+const PLACES = '"submatches":[';
+
+/** A line of a minified file has megabytes of places; only those in the part that is shown are looked at. */
+export function matchIn(line: string): { path: string; match: SearchMatch } | null {
+  if (!line.startsWith('{"type":"match"')) return null;
+  const at = line.indexOf(PLACES);
+  const event = at < 0 ? null : parseJson(`${line.slice(0, at)}${PLACES}]}}`);
+  const data = isObject(event) && isObject(event.data) ? event.data : null;
+  const [path, text] = [data?.path, data?.lines].map((value) => (isObject(value) ? value.text : null));
+  const number = data?.line_number;
+  if (typeof path !== "string" || typeof text !== "string" || typeof number !== "number") return null;
+  const shown = text.replace(/\r?\n$/, "").slice(0, MATCH_TEXT_MAX);
+  const ranges = placesIn(line, at, shown);
+  return { path: path.replace(/^\.\//, ""), match: { line: number, text: shown, ranges } };
+}
+
+/** The places are counted in bytes, and ours in characters. */
+function placesIn(line: string, from: number, shown: string): [number, number][] {
+  const bytes = Buffer.from(shown);
+  const charactersBefore = (offset: number) =>
+    bytes.toString("utf8", 0, Math.min(offset, bytes.length)).length;
+  const ranges: [number, number][] = [];
+  const place = /"start":(\d+),"end":(\d+)\}/g;
+  place.lastIndex = from;
+  for (let found = place.exec(line); found; found = place.exec(line)) {
+    const start = Number(found[1]);
+    if (start >= bytes.length) break;
+    ranges.push([charactersBefore(start), charactersBefore(Number(found[2]))]);
+  }
+  return ranges;
+}

@@ -1,0 +1,44 @@
+import { resolveInWorkspace } from "../files/workspace-path.js";
+import { repoLocation } from "../git/repo-location.js";
+import { SearchCollector } from "./collector.js";
+import { searchWithGit } from "./git-grep.js";
+import { splitGlobList } from "./globs.js";
+import { ripgrepAvailable, searchWithRipgrep } from "./ripgrep.js";
+import { SEARCH_MAX_MATCHES, type SearchEngine, type SearchOptions, type SearchResult } from "./types.js";
+import { searchByWalking } from "./walk.js";
+
+interface CallOptions {
+  engine?: SearchEngine;
+  maxMatches?: number;
+  signal?: AbortSignal;
+}
+
+const ENGINES = { rg: searchWithRipgrep, "git-grep": searchWithGit, walk: searchByWalking };
+
+/** Finds a text in the files of a working folder, by the fastest program that is there. */
+export async function searchWorkspace(
+  folder: string,
+  options: SearchOptions,
+  { engine: forced, maxMatches = SEARCH_MAX_MATCHES, signal }: CallOptions = {},
+): Promise<SearchResult> {
+  const { realRoot } = await resolveInWorkspace(folder, "");
+  if (options.query === "") return { files: [], truncated: false, engine: forced ?? "walk" };
+  const isGit = (await repoLocation(realRoot)) !== null;
+  const engine = fitting(forced ?? (await fastest(isGit)), options);
+  const collector = new SearchCollector(maxMatches);
+  const include = splitGlobList(options.include);
+  const exclude = splitGlobList(options.exclude);
+  const isCut = await ENGINES[engine]({ realRoot, options, isGit, include, exclude, signal }, collector);
+  return { files: collector.files, truncated: collector.full || isCut, engine };
+}
+
+async function fastest(isGit: boolean): Promise<SearchEngine> {
+  if (await ripgrepAvailable()) return "rg";
+  return isGit ? "git-grep" : "walk";
+}
+
+/** Git's expressions are others than ours, and in our language it knows no capital "Ü". */
+function fitting(engine: SearchEngine, { regex, caseSensitive, query }: SearchOptions): SearchEngine {
+  const isBeyondAscii = /[^\u0000-\u007f]/.test(query);
+  return engine === "git-grep" && (regex || (!caseSensitive && isBeyondAscii)) ? "walk" : engine;
+}
