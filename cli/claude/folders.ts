@@ -24,7 +24,7 @@ export const folders: Folders = {
 
 /** A repository without commits has a branch, and a detached head has none. */
 export async function currentBranch(folder: string): Promise<string> {
-  return (await askGit(folder, ["symbolic-ref", "--short", "-q", "HEAD"])) ?? "main";
+  return (await askGit(folder, ["branch", "--show-current"])) ?? "main";
 }
 
 /** Null when git has no answer. */

@@ -2,6 +2,7 @@ import { realpath } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import type { SessionState } from "../../common/records/session.js";
 import { taskIdFromLabel } from "../../common/worktree-label.js";
+import { looseWorkOf } from "../../server/agents/git/loose-work.js";
 import { listWorktrees } from "../../server/agents/git/refs.js";
 import { removeCompletedWorktree } from "../../server/agents/git/worktrees.js";
 import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
@@ -79,6 +80,8 @@ async function reclaim(
     isSharedFolder: isSharedFolder(getDefaultWorktreeDir()),
   });
   if (reason !== null) return keep(reason);
+  const loose = await looseWorkOf(path).catch(() => "could not read its commits");
+  if (loose !== null) return keep(loose);
   if (!apply) {
     return {
       isKept: false,

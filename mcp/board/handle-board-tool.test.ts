@@ -54,6 +54,14 @@ describe("a board tool", () => {
     );
   });
 
+  it("tells where a completed card's work went when its base was gone", async () => {
+    const note = "The base branch 'topic' is gone, so the work is on 'main'.";
+    const api = { ...nowhere, completeCard: async () => ({ ok: true, note }) as const };
+    expect(await handleBoardTool(api, "own", "board_complete_card", { cardId: "a" })).toBe(
+      `Completed card a: it is in Done and its branch is merged. ${note}`,
+    );
+  });
+
   it("finds cards by column and text", async () => {
     const column = { id: "backlog", title: "Backlog", position: 0, locked: true, gateType: null };
     const made = { id: "a", columnId: "backlog", title: "Tax", prompt: "Fix VAT", tags: ["by-claude"] };

@@ -115,8 +115,8 @@ async function startCard({ api, args }: Call): Promise<string> {
 
 async function completeCard({ api, args }: Call): Promise<string> {
   const cardId = cardIdOf(args);
-  await api.completeCard(cardId);
-  return `Completed card ${cardId}: it is in Done and its branch is merged.`;
+  const { note } = await api.completeCard(cardId);
+  return `Completed card ${cardId}: it is in Done and its branch is merged.${note ? ` ${note}` : ""}`;
 }
 
 async function startRun({ api, args }: Call): Promise<string> {

@@ -36,6 +36,7 @@ describe("a card", () => {
     await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
     await cardOf(page, "Add a file").focus();
     for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
+    await page.getByText("Merged into main.").waitFor();
     await soon(() => titlesIn(page, "Done")).toEqual(["Add a file"]);
     expect(await git(site.repo, "show", "main:a.txt")).toBe("hello");
 
@@ -58,10 +59,16 @@ describe("a card", () => {
     await page.getByRole("menuitem", { name: "Start Task" }).click();
     await reaches(site, id, "review");
 
-    await writeFile(join(repo, "a.txt"), "mine\n");
-    await columnOf(page, "Review").getByRole("button", { name: "Complete" }).click();
+    const complete = columnOf(page, "Review").getByRole("button", { name: "Complete" });
+    await git(repo, "-c", "sequence.editor=echo break >", "rebase", "--quiet", "--interactive", "HEAD");
+    await complete.click();
     await page.getByText(/The card was not completed\..*left\.txt/s).waitFor();
     await page.getByRole("button", { name: "Include it and complete" }).click();
+    await page.getByText(/'main' is being rebased at .* Then complete again\.$/).waitFor();
+    await git(repo, "rebase", "--abort");
+
+    await writeFile(join(repo, "a.txt"), "mine\n");
+    await complete.click();
     await page.getByText(/The card was not completed\..*a\.txt/s).waitFor();
     expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("mine\n");
     await git(repo, "checkout", "--quiet", "--", "a.txt");

@@ -58,7 +58,8 @@ describe("completing a card", () => {
     const mcpFile = join(place.dataDir, "mcp-overrides", `${id}.json`);
     expect(await isThere(mcpFile)).toBe(true);
 
-    expect(await approve()).toEqual({ ok: true, push: { state: "pushed", branch: "main" } });
+    const push = { state: "pushed", branch: "main" };
+    expect(await approve()).toEqual({ ok: true, merged: [{ branch: "main" }], push });
     expect(await api.session.completionProgress.query({ taskId: id })).toMatchObject({
       step: "Done.",
       done: true,
@@ -116,6 +117,7 @@ describe("completing a card", () => {
       const allowPushes = await refusePushes(repo);
       expect(await approve({ dirtyBase: "carry" })).toEqual({
         ok: true,
+        merged: [{ branch: "main" }],
         push: { state: "denied", branch: "main", error: expect.stringContaining("not today") },
       });
       expect(await read(repo, "b.txt")).toBe(`${edited}6\n`);
@@ -159,7 +161,7 @@ describe("completing a card", () => {
     expect(await read(api, "b.txt")).toBe("open edit\n");
     await git(api, "checkout", "--quiet", "b.txt");
 
-    expect(await approve()).toEqual({ ok: true });
+    expect(await approve()).toEqual({ ok: true, merged: [{ branch: "main", repo: "api" }] });
     expect(await isThere(workspace)).toBe(false);
     for (const repo of [api, page]) {
       expect(await git(repo, "branch", "--format=%(refname:short)")).toBe("main");

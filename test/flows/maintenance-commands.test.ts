@@ -110,21 +110,26 @@ describe("worktrees", () => {
     mkdirSync(join(clean, ".claude"));
     writeFileSync(join(clean, ".claude/notes"), "");
     const { root } = await createMultiRepoWorktree(repo, "multi", ["api"], "main");
+    const loose = await make("loose");
+    await git(loose, "checkout", "--quiet", "--detach");
+    await git(loose, "commit", "--quiet", "--allow-empty", "--message", "Idea");
+    const idea = await git(loose, "rev-parse", "--short", "HEAD");
 
     const kept = [
       "  keep  dirty  (1 uncommitted path(s), first: new.txt)",
+      `  keep  loose  (has commits on no branch, the newest is ${idea} Idea: git branch <name> ${idea} keeps them)`,
       "  keep  runni  (session is running)",
       "  keep  start  (session is idle)",
     ];
     const lines = async (...words: string[]) => (await run(place, "worktrees", ...words)).split("\n");
     const dry = await lines();
-    expect(dry.slice(0, 5).sort()).toEqual([
+    expect(dry.slice(0, 6).sort()).toEqual([
       ...kept,
       "  would remove  clean  (session record missing)",
       "  would remove  ended  (session completed)",
     ]);
-    expect(dry.slice(5)).toEqual(["", "Would remove 2 worktree(s); would keep 3. Re-run with --apply.", ""]);
-    expect(readdirSync(place.worktreeDir)).toHaveLength(6);
+    expect(dry.slice(6)).toEqual(["", "Would remove 2 worktree(s); would keep 4. Re-run with --apply.", ""]);
+    expect(readdirSync(place.worktreeDir)).toHaveLength(7);
 
     // A record may be missing only because its file is damaged.
     const path = getProjectSessionsPath("api");
@@ -134,9 +139,9 @@ describe("worktrees", () => {
     writeFileSync(path, good);
 
     const applied = await lines("--apply");
-    expect(applied.slice(0, 5).sort()).toEqual([...kept, "  removed  clean", "  removed  ended"]);
-    expect(applied.slice(5)).toEqual(["", "Removed 2 worktree(s); kept 3.", ""]);
-    expect(readdirSync(place.worktreeDir).sort()).toEqual(["dirty", "multi", "runni", "start"]);
+    expect(applied.slice(0, 6).sort()).toEqual([...kept, "  removed  clean", "  removed  ended"]);
+    expect(applied.slice(6)).toEqual(["", "Removed 2 worktree(s); kept 4.", ""]);
+    expect(readdirSync(place.worktreeDir).sort()).toEqual(["dirty", "loose", "multi", "runni", "start"]);
     expect(existsSync(join(root, "api"))).toBe(true);
   });
 

@@ -52,7 +52,7 @@ describe("a card that nothing keeps open", () => {
       approveCard(ctx, slug, id, { markTeamworkComplete: true }),
       approveCard(ctx, slug, id, { untracked: "leave" }),
     ]);
-    const pushed = { ok: true, push: { state: "pushed", branch: "main" } };
+    const pushed = { ok: true, merged: [{ branch: "main" }], push: { state: "pushed", branch: "main" } };
     expect(results).toEqual([pushed, pushed, pushed]);
     expect(await getHistory(slug)).toMatchObject([{ action: "completed", cardTitle: "Login" }]);
   });
@@ -189,6 +189,27 @@ describe("a merge that does not get through", () => {
       ok: true,
       push: { state: "rejected", branch: "main" },
     });
+  });
+
+  it("says what a person has to finish first, and where the work is when its base was gone", async () => {
+    const place = await openCardPlace();
+    const { ctx, slug, folder, leave } = place;
+    const { id, workspace } = await leave();
+    await appendFile(join(workspace, "a.txt"), "mine\n");
+    await (await ctx.getBoardManager(slug)).updateCard(id, { baseRef: "topic" });
+    await git(folder, "checkout", "--quiet", "--detach");
+    await expect(approveCard(ctx, slug, id)).rejects.toMatchObject({
+      code: "CONFLICT",
+      message:
+        `The base branch 'topic' is gone, and ${folder} is on no branch. Switch it to the branch that is to get the work of ` +
+        `'plenara/${id}'. Then complete again.`,
+    });
+    expect(await stateOf(place, id)).toEqual(["review", "review"]);
+    await git(folder, "checkout", "--quiet", "-b", "next");
+    // Not pushed: nobody said that this branch may leave the machine.
+    const merged = [{ branch: "next", goneBase: "topic" }];
+    expect(await approveCard(ctx, slug, id)).toEqual({ ok: true, merged });
+    expect(await git(folder, "show", "next:a.txt")).toBe("one\nmine");
   });
 
   it("merges nothing while the card can't be read, or its folder is not allowed", async () => {

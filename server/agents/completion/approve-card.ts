@@ -103,9 +103,10 @@ async function landAndClose(
   return answerOf(landing, workspace);
 }
 
-function answerOf({ push, files, unlanded }: Landing, workspace: string | undefined): Completed {
+function answerOf({ merged, push, files, unlanded }: Landing, workspace: string | undefined): Completed {
   return {
     ok: true,
+    ...(merged?.length && { merged }),
     ...(push && { push }),
     ...(workspace && files?.length && { leftBehind: { path: workspace, files } }),
     ...(unlanded && { unlanded }),

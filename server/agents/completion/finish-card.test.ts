@@ -15,6 +15,7 @@ it("commits and pushes the card's branch before it completes the card", async ()
   await appendFile(join(workspace, "a.txt"), "mine\n");
   expect(await finishCard(ctx, slug, id)).toEqual({
     ok: true,
+    merged: [{ branch: "main" }],
     push: { state: "pushed", branch: "main" },
     published: { worktrees: 1, warning: null },
   });

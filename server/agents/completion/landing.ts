@@ -1,3 +1,4 @@
+import type { MergedWork } from "../../../common/merged-work.js";
 import type { Card } from "../../../common/records/board.js";
 import { auditMergeResults, recordAudit } from "../../store/cloud/audit.js";
 import type { AgentsContext } from "../context.js";
@@ -21,6 +22,7 @@ export interface Merge {
 
 /** What became of the work when nothing stopped it. */
 export interface Landing {
+  merged?: MergedWork[];
   push?: PushResult;
   /** What stayed in the worktree and is on no branch. */
   files?: string[];
@@ -34,5 +36,12 @@ export function recordMerge(
   { repo, baseRef }: CardRepository,
   result: MergeBackResult,
 ): void {
-  for (const event of auditMergeResults(place.slug, card, baseRef, [{ repo, result }])) recordAudit(event);
+  const into = result.goneBase ? (result.landedOn ?? null) : baseRef;
+  for (const event of auditMergeResults(place.slug, card, into, [{ repo, result }])) recordAudit(event);
+}
+
+export function mergedWorkOf({ repo }: CardRepository, result: MergeBackResult): MergedWork[] {
+  const { merged, landedOn, goneBase } = result;
+  if (!merged || !landedOn) return [];
+  return [{ branch: landedOn, ...(goneBase && { goneBase }), ...(repo && { repo }) }];
 }

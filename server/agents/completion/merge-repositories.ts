@@ -8,7 +8,7 @@ import { describeMultiMerge, type MultiMergeResult, mergeMultiRepoWorktree } fro
 import type { MergeBackResult } from "../git/results.js";
 import { type CardRepository, shownPath, strayFiles } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
-import { type Landing, type Merge, recordMerge } from "./landing.js";
+import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
 import { notePush, refusedPush } from "./push-again.js";
 import type { Unlanded } from "./results.js";
@@ -58,6 +58,7 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     );
   }
   return {
+    merged: results.flatMap(({ repository, result }) => mergedWorkOf(repository, result)),
     // One stands for all: a push that went well needs no word here, and the next try is for all of them.
     push: push
       ? repositories.map(({ repoPath, baseRef }) => refusedPush(repoPath, baseRef)).find(Boolean)

@@ -18,7 +18,7 @@ import { worktreeExists } from "../git/worktrees.js";
 import { projectCloud } from "../session/project-cloud.js";
 import { type CardRepository, strayFiles } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
-import { type Landing, type Merge, recordMerge } from "./landing.js";
+import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
 import type { Blocked, Unlanded } from "./results.js";
 import { firstLine, mergeFailureText } from "./sentences.js";
@@ -35,7 +35,7 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
   }
   // Asked now: once merged, nothing tells the card's commits from the others.
   const commits = projectCloud(ctx, project)
-    ? await branchCommits(repoPath, baseRef ?? "HEAD", branch)
+    ? await branchCommits(repoPath, baseRef ?? "HEAD", `refs/heads/${branch}`)
     : undefined;
   setCompletionStep(cardId, syncBase ? "Syncing the base branch and merging…" : "Merging the branch…");
   const carry = { backupRoot: join(getDataDir(), "carried", cardId) };
@@ -48,6 +48,7 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
   recordMerge(merge, repository, result);
   if (!result.merged) return stop(merge, result);
   return {
+    merged: mergedWorkOf(repository, result),
     push: result.push,
     files: result.worktreeFiles,
     unlanded: result.branchLeftBehind ? await unlandedWork(branch, repository) : undefined,

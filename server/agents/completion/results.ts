@@ -1,3 +1,4 @@
+import type { MergedWork } from "../../../common/merged-work.js";
 import type { Card } from "../../../common/records/board.js";
 import type { PushResult } from "../git/results.js";
 
@@ -31,6 +32,8 @@ export interface Unlanded {
 
 export interface Completed {
   ok: true;
+  /** Where the work went; absent when nothing had to be merged, as for a card without a worktree. */
+  merged?: MergedWork[];
   push?: PushResult;
   leftBehind?: LeftBehind;
   unlanded?: Unlanded;

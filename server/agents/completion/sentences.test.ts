@@ -18,6 +18,7 @@ it.each<[Partial<MergeBackResult>, string]>([
     `${where} (a). The carry stopped: a changed. Complete again.`,
   ],
   [{ notFastForward: true, error: "\n The base moved.\nhint" }, "The base moved. Complete again."],
+  [{ checkoutNotReady: true, error: "Finish the rebase." }, "Finish the rebase. Then complete again."],
   [{ error: "fatal: no" }, "Merging plenara/x failed: fatal: no"],
   [{}, "Merging plenara/x failed: unknown error"],
 ])("says why the merge %j failed", (result, text) => {

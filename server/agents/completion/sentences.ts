@@ -22,11 +22,13 @@ export function firstLine(text: string | undefined): string | null {
 export function mergeFailureText({
   landBlocked,
   notFastForward,
+  checkoutNotReady,
   branchName,
   error,
 }: MergeBackResult): string {
   if (landBlocked) return describeBlockedLanding(landBlocked);
   const reason = firstLine(error) ?? "unknown error";
+  if (checkoutNotReady) return `${reason} Then complete again.`;
   return notFastForward ? `${reason} Complete again.` : `Merging ${branchName} failed: ${reason}`;
 }
 

@@ -1,3 +1,4 @@
+import { SHORT_NAME } from "./refs.js";
 import { gitRead } from "./run-git.js";
 import { threadSlices } from "./thread-time.js";
 import { listRefs, listVersionTags } from "./version-tags.js";
@@ -56,7 +57,7 @@ export async function listBranchHeads(
   branches: readonly Pick<VersionedBranch, "name">[],
 ): Promise<Map<string, string>> {
   const wanted = new Set(branches.map(({ name }) => name));
-  const refs = await listRefs(repo, "%(refname:short)%00%(objectname)", "refs/heads", "refs/remotes");
+  const refs = await listRefs(repo, `${SHORT_NAME}%00%(objectname)`, "refs/heads", "refs/remotes");
   return new Map(refs.flatMap(([name = "", commit]) => (commit && wanted.has(name) ? [[name, commit]] : [])));
 }
 

@@ -15,10 +15,11 @@ import {
   isMemoryPath,
 } from "./merge-conflicts.js";
 import { type RefState, readRefs } from "./read-refs.js";
-import { isAncestor } from "./refs.js";
+import { checkedOutBranch, isAncestor } from "./refs.js";
 import type { MergeBackResult } from "./results.js";
 import { gitRun } from "./run-git.js";
 import { type FailedMerge, KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
+import { unfinishedIn, wayOutOf, whatHolds } from "./unfinished.js";
 
 const MAX_ERROR_CHARACTERS = 400;
 
@@ -47,8 +48,10 @@ export interface BringOptions {
 export type Stop = Omit<MergeBackResult, "merged" | "branchName">;
 
 export interface Landing {
-  /** The branch that has the work now, or would have it; null for whatever the repository has checked out. */
+  /** The card's base; null for whatever the repository has checked out. */
   base: string | null;
+  /** The branch that has the work now, or would have it; null when there is none to take it. */
+  landedOn: string | null;
   stop: Stop | null;
 }
 
@@ -58,8 +61,26 @@ export interface Landing {
  */
 export async function bringOntoBase(task: Task, base: Base | null, options: BringOptions): Promise<Landing> {
   const refs = base && (await lookAtBase(task, base));
-  if (!base || !refs) return { base: null, stop: await mergeWhereRepoIs(task) };
-  return { base: base.name, stop: await landOn(base, refs, task, options) };
+  if (!base || !refs) {
+    const landedOn = await checkedOutBranch(task.repo);
+    const stop = landedOn ? await mergeWhereRepoIs(task, landedOn) : await askForBranch(task, base);
+    return { base: null, landedOn, stop };
+  }
+  return { base: base.name, landedOn: base.name, stop: await landOn(base, refs, task, options) };
+}
+
+/** On a detached head the work would be lost as soon as the person goes on to another branch. */
+async function askForBranch({ repo, branch }: Task, base: Base | null): Promise<Stop> {
+  const why = base ? `The base branch '${base.name}' is gone` : "The card has no base";
+  const isRebasing = (await unfinishedIn(repo)) === "rebase";
+  const error = isRebasing
+    ? `${why}, and the work of '${branch}' can't go to ${repo} during a rebase. ${wayOutOf("rebase")}`
+    : `${why}, and ${repo} is on no branch. Switch it to the branch that is to get the work of '${branch}'.`;
+  return notReady(error);
+}
+
+function notReady(error: string): Stop {
+  return { conflict: false, checkoutNotReady: true, error };
 }
 
 /** What the steps ask about, in one look: each look at a repository is a process. */
@@ -94,7 +115,8 @@ async function landOn(
   let refs: Refs | null = known;
   if (wanted.isFetched && refs.copy?.commit !== refs.base.commit) {
     const sync = await syncBaseWithRemote(repo, name, remotes, { skipFetch: true, carry });
-    if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), branch))) {
+    if (sync.state === "checkoutNotReady") return notReady(sync.error);
+    if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), `refs/heads/${branch}`))) {
       return { conflict: false, baseDiverged: true, error: sync.error };
     }
     refs = await lookAtBase(task, wanted);
@@ -131,6 +153,7 @@ async function mergeIntoTask(worktree: string, base: string, branch: string): Pr
 
 function stopOf(base: string, landing: LandResult): Stop | null {
   if (landing.landed) return null;
+  if (landing.reason === "checkoutNotReady") return notReady(landing.error);
   if (landing.reason !== "checkoutBlocked") {
     return { conflict: false, notFastForward: true, error: landing.error };
   }
@@ -139,9 +162,13 @@ function stopOf(base: string, landing: LandResult): Stop | null {
   return { conflict: false, landBlocked, error };
 }
 
-async function mergeWhereRepoIs({ repo, branch }: Task): Promise<Stop | null> {
-  if (await holdsWorkOf(repo, "HEAD", `refs/heads/${branch}`)) return null;
-  const failed = await tryMerge(repo, branch, KEEP_OPEN_EDITS);
+async function mergeWhereRepoIs({ repo, branch }: Task, current: string): Promise<Stop | null> {
+  const ref = `refs/heads/${branch}`;
+  if (await holdsWorkOf(repo, "HEAD", ref)) return null;
+  const held = await whatHolds(repo, current, repo);
+  if (held) return notReady(held);
+  const message = ["-m", `Merge branch '${branch}' into ${current}`];
+  const failed = await tryMerge(repo, ref, [...KEEP_OPEN_EDITS, ...message]);
   return failed && settleMerge(repo, failed);
 }
 

@@ -21,9 +21,9 @@ export async function deleteMergedBranch(git: RunGit, branch: string, ref: strin
   if (refused === null) return { deleted: true, forced: false };
   if (!/not fully merged/i.test(refused)) return { deleted: false, forced: false, reason: refused };
 
-  const isContained =
-    (await git(["merge-base", "--is-ancestor", "--end-of-options", branch, ref])).code === 0;
-  const diff = ["diff", "--quiet", "--no-ext-diff", "--no-textconv", "--end-of-options", ref, branch];
+  const full = `refs/heads/${branch}`;
+  const isContained = (await git(["merge-base", "--is-ancestor", "--end-of-options", full, ref])).code === 0;
+  const diff = ["diff", "--quiet", "--no-ext-diff", "--no-textconv", "--end-of-options", ref, full];
   if (!isContained && (await git(diff)).code !== 0) {
     const reason = `branch '${branch}' is not fully merged and still differs from ${ref}; left in place`;
     return { deleted: false, forced: false, reason };

@@ -1,4 +1,5 @@
 import { type HistoryFigures, readHistory } from "./read-history.js";
+import { revisionOf } from "./refs.js";
 import { gitRead } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
 
@@ -48,7 +49,7 @@ export async function repoHistoryStats(
   now = new Date(),
 ): Promise<HistoryResult> {
   if (!(await worktreeExists(folder))) return { state: "not-cloned" };
-  const wantedSha = wantedRef ? await commitOf(folder, wantedRef) : null;
+  const wantedSha = wantedRef ? await commitOf(folder, await revisionOf(folder, wantedRef)) : null;
   const headSha = wantedSha ?? (await commitOf(folder, "HEAD"));
   if (!headSha) return { state: "empty" };
   const ref = wantedSha && wantedRef ? wantedRef : "HEAD";

@@ -1,5 +1,6 @@
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { shortNameOf } from "./refs.js";
 import { gitRead } from "./run-git.js";
 
 /** Runs git in a folder and gives its standard output; throws when git fails. */
@@ -50,24 +51,29 @@ export async function unmergedWork(
   { git = readGit, bases = DEFAULT_BASES }: GitOption & { bases?: readonly string[] } = {},
 ): Promise<UnmergedWork> {
   const nothing = { branch: null, base: null, files: [], undetermined: null };
-  const head = await attempt(() => git(["rev-parse", "--abbrev-ref", "HEAD"], worktree));
+  const head = await attempt(() => git(["branch", "--show-current"], worktree));
   if ("failure" in head) return { ...nothing, undetermined: `could not read HEAD: ${head.failure}` };
-  const branch = head.value.trim() || null;
-  if (!branch || branch === "HEAD") {
-    return { ...nothing, branch, undetermined: "detached HEAD, so there is no branch to compare" };
+  const branch = head.value.trim();
+  if (!branch) {
+    const undetermined = "detached HEAD, so there is no branch to compare";
+    return { ...nothing, branch: "HEAD", undetermined };
   }
-  const base = await firstCommit(git, worktree, bases);
-  if (!base) {
+  const baseRef = await firstCommit(git, worktree, bases.map(headOf));
+  if (!baseRef) {
     const undetermined = `no local ${bases.join(" or ")} to compare against`;
     return { ...nothing, branch, undetermined };
   }
+  const base = shortNameOf(baseRef);
   if (base === branch) return { ...nothing, branch, base };
-  const files = await attempt(() => differingFiles(git, worktree, base, branch));
+  const files = await attempt(() => differingFiles(git, worktree, baseRef, headOf(branch)));
   if ("failure" in files) {
     return { ...nothing, branch, base, undetermined: `git diff failed: ${files.failure}` };
   }
   return { ...nothing, branch, base, files: files.value };
 }
+
+/** Git is asked by full names: a tag that shares its name with a branch would come first. */
+const headOf = (branch: string) => `refs/heads/${branch}`;
 
 async function firstCommit(git: ReadGit, worktree: string, names: readonly string[]): Promise<string | null> {
   for (const name of names) {
@@ -96,34 +102,34 @@ export async function branchOrigin(
   base: string,
   { git = readGit }: GitOption = {},
 ): Promise<BranchOrigin> {
-  const { forkedFrom, source } = await findParent(git, worktree, branch);
-  if (!forkedFrom || forkedFrom === base) return { forkedFrom, source, parentMerged: null };
-  const files = await attempt(async () => {
-    await git(["rev-parse", "--verify", "--end-of-options", forkedFrom], worktree);
-    return differingFiles(git, worktree, base, forkedFrom);
-  });
-  return { forkedFrom, source, parentMerged: "failure" in files ? null : files.value.length === 0 };
+  const { parent, source } = await findParent(git, worktree, branch);
+  const forkedFrom = parent && shortNameOf(parent);
+  if (!parent || forkedFrom === base) return { forkedFrom, source, parentMerged: null };
+  const found = await firstCommit(git, worktree, [headOf(parent), parent]);
+  const files = found ? await attempt(() => differingFiles(git, worktree, headOf(base), found)) : null;
+  const parentMerged = files && "value" in files ? files.value.length === 0 : null;
+  return { forkedFrom, source, parentMerged };
 }
 
 async function findParent(
   git: ReadGit,
   worktree: string,
   branch: string,
-): Promise<Pick<BranchOrigin, "forkedFrom" | "source">> {
-  const upstream = await attempt(() => git(["rev-parse", "--abbrev-ref", `${branch}@{upstream}`], worktree));
+): Promise<{ parent: string | null; source: BranchOrigin["source"] }> {
+  const upstream = await attempt(() =>
+    git(["rev-parse", "--symbolic-full-name", `${branch}@{upstream}`], worktree),
+  );
   const tracked = "failure" in upstream ? "" : upstream.value.trim();
-  if (tracked) return { forkedFrom: tracked, source: "upstream" };
+  if (tracked) return { parent: tracked, source: "upstream" };
 
   const reflog = await attempt(() =>
-    git(["reflog", "show", "--no-abbrev", "--end-of-options", branch], worktree),
+    git(["reflog", "show", "--no-abbrev", "--end-of-options", headOf(branch)], worktree),
   );
   const lines = "failure" in reflog ? [] : reflog.value.split("\n").reverse();
-  const created = lines
-    .map((line) => /Created from (?:refs\/(?:heads|remotes)\/)?(\S+)/.exec(line)?.[1])
-    .find(Boolean);
+  const created = lines.map((line) => /Created from (\S+)/.exec(line)?.[1]).find(Boolean);
   return created && created !== "HEAD"
-    ? { forkedFrom: created, source: "reflog" }
-    : { forkedFrom: null, source: "none" };
+    ? { parent: created, source: "reflog" }
+    : { parent: null, source: "none" };
 }
 
 /** All that is known of what a worktree still holds. */
@@ -142,7 +148,7 @@ export async function inspectWorktree(
     return { ...work, origin, commits: [], lastCommitAt: null };
   }
   const format = ["%h", "%s", "%cI"].join("%x1f");
-  const range = `${base}..${branch}`;
+  const range = `${headOf(base)}..${headOf(branch)}`;
   const [origin, commits] = await Promise.all([
     branchOrigin(worktree, branch, base, { git }),
     readCommits(git, worktree, [
@@ -152,7 +158,7 @@ export async function inspectWorktree(
       range,
     ]),
   ]);
-  return { ...work, origin, commits, lastCommitAt: commits[0]?.date || null };
+  return { ...work, origin, commits: commits ?? [], lastCommitAt: commits?.[0]?.date || null };
 }
 
 /** A card's own commits, newest first; none when they can't be read. Those that a completion makes are left out. */
@@ -163,20 +169,25 @@ export async function branchCommits(
   { git = readGit, max = 50 }: GitOption & { max?: number } = {},
 ): Promise<BranchCommit[]> {
   const format = ["%H", "%s", "%cI"].join("%x1f");
-  return readCommits(git, repo, [
+  const args = [
     `--max-count=${max}`,
     "--no-merges",
     "--invert-grep",
     "--grep=^chore: uncommitted session work",
     `--format=${format}`,
     "--end-of-options",
-    `${fromRef}..${toRef}`,
-  ]);
+  ];
+  return (
+    (await readCommits(git, repo, [...args, `${headOf(fromRef)}..${toRef}`])) ??
+    (await readCommits(git, repo, [...args, `${fromRef}..${toRef}`])) ??
+    []
+  );
 }
 
-async function readCommits(git: ReadGit, folder: string, args: string[]): Promise<BranchCommit[]> {
+/** Null when they can't be read. */
+async function readCommits(git: ReadGit, folder: string, args: string[]): Promise<BranchCommit[] | null> {
   const log = await attempt(() => git(["log", ...args], folder));
-  if ("failure" in log) return [];
+  if ("failure" in log) return null;
   return log.value
     .split("\n")
     .filter((line) => line.includes(UNIT_SEPARATOR))

@@ -67,6 +67,7 @@ describe("fastForwardLand", () => {
     const landing = fastForwardLand(repo, "main", "plenara/card");
     setTimeout(() => void rm(lock), 500);
     expect(await landing).toEqual({ landed: true });
+    expect(await git(repo, "reflog", "-1", "--format=%gs")).toBe("Plenara: land plenara/card: Fast-forward");
     expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("a");
   });
 
@@ -85,6 +86,41 @@ describe("fastForwardLand", () => {
     });
     expect(await readFile(join(repo, ".env"), "utf8")).toBe("mine");
     expect(await git(repo, "stash", "list")).toBe("");
+  });
+
+  it("leaves a base alone that is rebased in another worktree, for as long as that is there", async () => {
+    const { repo, worktree } = await makeCard({ run: ["checkout --quiet -b other"] });
+    const side = join(repo, "../side");
+    await git(repo, "worktree", "add", "--quiet", side, "main");
+    for (const text of ["1", "2"]) await commit(side, { "a.txt": text });
+    const main = await git(repo, "rev-parse", "main");
+    await git(worktree, "reset", "--quiet", "--hard", "main");
+    await commit(worktree, { "b.txt": "b" });
+    await git(side, "-c", "sequence.editor=sed -i s/^pick/edit/", "rebase", "--quiet", "-i", "HEAD~1");
+
+    expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({
+      landed: false,
+      reason: "checkoutNotReady",
+      error: `'main' is being rebased at ${side}. Finish it (git rebase --continue) or abort it (git rebase --abort).`,
+    });
+    expect(await git(repo, "rev-parse", "main")).toBe(main);
+    await rm(side, { recursive: true });
+    expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({ landed: true });
+  });
+
+  it("names conflicts that a stash left in the base's checkout", async () => {
+    const { repo, worktree } = await makeCard({ files: { "a.txt": "1" } });
+    await write(repo, { "a.txt": "stashed" });
+    await git(repo, "stash", "--quiet");
+    await commit(repo, { "a.txt": "2" });
+    await git(worktree, "merge", "--quiet", "main");
+    await commit(worktree, { "b.txt": "b" });
+    await git(repo, "stash", "pop").catch(() => undefined);
+    expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({
+      landed: false,
+      reason: "checkoutNotReady",
+      error: `'main' is checked out at ${repo}, with unsolved conflicts in a.txt. Solve them there.`,
+    });
   });
 
   it("lands where the base's own checkout was deleted", async () => {

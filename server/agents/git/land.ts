@@ -1,10 +1,12 @@
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { carryLocalChanges, FAST_FORWARD, prepareCarry } from "./carry.js";
+import { conflictFilesOf } from "./merge-conflicts.js";
 import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { isBranchName } from "./refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
 import { gitRunPastLock, lockRefusal } from "./run-past-lock.js";
+import { whatHolds } from "./unfinished.js";
 
 const FETCH_MS = 30_000;
 
@@ -27,14 +29,18 @@ export interface BlockedLanding {
   carryError?: string;
 }
 
-/** "checkoutBusy": another git kept the base's checkout locked. */
+/**
+ * "checkoutBusy": another git kept the base's checkout locked. "checkoutNotReady": a person has to finish something in a
+ * checkout first, such as a rebase of the base; the error says what, where and how.
+ */
 export type LandResult =
   | { landed: true }
-  | { landed: false; reason: "notFastForward" | "checkoutBusy"; error: string }
+  | { landed: false; reason: "notFastForward" | "checkoutBusy" | "checkoutNotReady"; error: string }
   | BlockedLanding;
 
 export type BaseSyncResult =
-  { state: "noRemote" | "unfetchable" | "synced" } | { state: "diverged"; error: string };
+  | { state: "noRemote" | "unfetchable" | "synced" }
+  | { state: "diverged" | "checkoutNotReady"; error: string };
 
 /** Makes the local branch of a base that only a remote has so far; null when nobody has it. */
 export async function ensureLocalBase(
@@ -88,15 +94,22 @@ export async function moveForward(
 ): Promise<LandResult> {
   if (before.checkout) {
     // Git knows by itself whether this goes forward, and notices what somebody commits meanwhile.
-    const result = await mergeForward(before.checkout, ref, commit, carry);
+    const result = await mergeForward(before.checkout, { base, ref, commit, carry });
     return result ?? notFastForward(base, ref);
   }
   const fork = await forkOf(repo, before.commit, commit);
   if (fork === commit) return { landed: true };
+  const held = await whatHolds(repo, base, null);
+  if (held) return { landed: false, reason: "checkoutNotReady", error: held };
   if (fork !== before.commit) return notFastForward(base, ref);
   // With the old commit named, git refuses when somebody else landed in between.
-  const args = ["update-ref", "-m", `Plenara: land ${ref}`, `refs/heads/${base}`, commit, before.commit];
+  const args = ["update-ref", "-m", landingOf(ref), `refs/heads/${base}`, commit, before.commit];
   return (await gitRun(repo, args)).code === 0 ? { landed: true } : notFastForward(base, ref);
+}
+
+/** As the base's reflog tells it. */
+function landingOf(ref: string): string {
+  return `Plenara: land ${ref}`;
 }
 
 function notFastForward(base: string, ref: string): LandResult {
@@ -109,11 +122,11 @@ function notFastForward(base: string, ref: string): LandResult {
 /** Null when the base has gone another way. */
 async function mergeForward(
   checkout: string,
-  ref: string,
-  commit: string,
-  carry: Carry | undefined,
+  { base, ref, commit, carry }: Omit<ForwardMove, "before">,
 ): Promise<LandResult | null> {
-  const refused = await gitRunPastLock(checkout, [...FAST_FORWARD, ref]);
+  // By the commit, since a tag may have the branch's name; the reflog names the branch all the same.
+  const env = { ...process.env, GIT_REFLOG_ACTION: landingOf(ref) };
+  const refused = await gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env });
   if (refused.code === 0) return { landed: true };
   if (refused.stderr.includes("Not possible to fast-forward")) return null;
   const lock = lockRefusal(refused);
@@ -123,6 +136,9 @@ async function mergeForward(
     .split("\n")
     .filter((line) => line.startsWith("\t"))
     .map((line) => line.slice(1));
+  // Open edits are named; anything else that stops git here was begun by somebody and not ended.
+  const held = files.length === 0 ? await whatStops(base, checkout) : null;
+  if (held) return { landed: false, reason: "checkoutNotReady", error: held };
   const blocked: BlockedLanding = {
     landed: false,
     reason: "checkoutBlocked",
@@ -141,6 +157,14 @@ async function mergeForward(
     if (error instanceof FolderNotTrustedError) throw error;
     return { ...blocked, carryError: errorMessage(error) };
   }
+}
+
+async function whatStops(base: string, checkout: string): Promise<string | null> {
+  const held = await whatHolds(checkout, base, checkout);
+  if (held) return held;
+  const files = await conflictFilesOf(checkout);
+  if (files.length === 0) return null;
+  return `'${base}' is checked out at ${checkout}, with unsolved conflicts in ${files.join(", ")}. Solve them there.`;
 }
 
 /** Brings a local base up to the first remote's, as far as that goes by moving it forward. */
@@ -164,6 +188,9 @@ export async function syncBaseWithRemote(
     const fork = await forkOf(repo, ours.commit, theirs.commit);
     if (fork === theirs.commit) return { state: "synced" };
     if (fork !== ours.commit) {
+      // Mostly it is just being reconciled.
+      const held = await whatHolds(repo, base, ours.checkout);
+      if (held) return { state: "checkoutNotReady", error: held };
       const error =
         `'${base}' and '${shown}' have both moved since they last agreed, so the base cannot be brought up to ` +
         "date automatically. Reconcile them, or complete again choosing to merge onto the local branch as it stands.";
@@ -172,11 +199,10 @@ export async function syncBaseWithRemote(
     const move = { base, before: ours, ref: copy, commit: theirs.commit, carry };
     const result = await moveForward(repo, move);
     if (result.landed) return { state: "synced" };
-    const isBlocked = result.reason === "checkoutBlocked";
-    return {
-      state: "diverged",
-      error: isBlocked ? describeBlockedUpdate(base, shown, result) : result.error,
-    };
+    const { reason, error } = result;
+    if (reason === "checkoutNotReady") return { state: reason, error };
+    const isBlocked = reason === "checkoutBlocked";
+    return { state: "diverged", error: isBlocked ? describeBlockedUpdate(base, shown, result) : error };
   });
 }
 

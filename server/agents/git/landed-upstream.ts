@@ -1,6 +1,7 @@
 import { tmpdir } from "node:os";
 import type { IssueRemote } from "../../../common/parse-remote-url.js";
 import { runProcess } from "../../lib/process/run-process.js";
+import { localBranchName, shortNameOf } from "./refs.js";
 import { gitRead } from "./run-git.js";
 
 /** Whether a card's work reached its base without this program, and how that shows. */
@@ -20,6 +21,8 @@ type Landed = Extract<LandedUpstream, { landed: true }> & {
 
 const LIMITS = { timeoutMs: 20_000, maxBytes: 4 * 1024 * 1024 };
 const NOT_LANDED: LandedUpstream = { landed: false };
+const HEADS = "refs/heads/";
+const ORIGIN = "refs/remotes/origin/";
 
 export interface UpstreamQuestion {
   repoPath: string;
@@ -40,15 +43,16 @@ export async function detectMergedUpstream(question: UpstreamQuestion): Promise<
 
 async function detect({ repoPath, branch, baseRef, remote }: UpstreamQuestion): Promise<LandedUpstream> {
   if (!branch || !baseRef) return NOT_LANDED;
+  const name = localBranchName(baseRef, ["origin"]);
   const [base, side] = await Promise.all([
-    firstRef(repoPath, [`origin/${baseRef}`, baseRef]),
-    firstRef(repoPath, [branch, `origin/${branch}`]),
+    firstRef(repoPath, [`${ORIGIN}${name}`, `${HEADS}${name}`, baseRef]),
+    firstRef(repoPath, [`${HEADS}${branch}`, `${ORIGIN}${branch}`]),
   ]);
   if (!base) return NOT_LANDED;
   if (side) {
     const diff = ["diff", "--quiet", "--no-ext-diff", "--no-textconv", "--end-of-options", base, side];
     const { code } = await gitRead(repoPath, diff, LIMITS);
-    return code === 0 ? { landed: true, via: "base-contains", ref: base } : NOT_LANDED;
+    return code === 0 ? { landed: true, via: "base-contains", ref: shortNameOf(base) } : NOT_LANDED;
   }
   // Only a branch that is gone everywhere is looked for among the requests that were merged.
   const address = remote && (await findMergeRequest(remote, branch));

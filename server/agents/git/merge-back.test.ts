@@ -31,7 +31,8 @@ function mergeBack(
   return mergeAndCleanWorktree(repo, worktree, "card", base, { syncedKeys: nothingSynced, ...options });
 }
 
-const merged = { merged: true, conflict: false, branchName: "plenara/card" };
+const merged = { merged: true, conflict: false, branchName: "plenara/card", landedOn: "main" };
+const stopped = { merged: false, conflict: false, branchName: "plenara/card" };
 
 async function expectCleared({ repo, worktree }: CardPlace): Promise<void> {
   expect(await isThere(worktree)).toBe(false);
@@ -108,8 +109,7 @@ describe("mergeAndCleanWorktree", () => {
     await prepare(card);
     const main = await git(card.repo, "rev-parse", "main");
     expect(await mergeBack(card)).toEqual({
-      ...merged,
-      merged: false,
+      ...stopped,
       conflict: true,
       conflictFiles,
       error: "Merge conflict — worktree preserved for resolution",
@@ -170,8 +170,7 @@ describe("mergeAndCleanWorktree", () => {
     await expect(mergeBack(card)).rejects.toBeInstanceOf(FolderNotTrustedError);
     await approveFolder(card.repo, (await folderTrustState(card.repo)).fingerprint);
     expect(await mergeBack(card)).toEqual({
-      ...merged,
-      merged: false,
+      ...stopped,
       error: expect.stringContaining("not today"),
     });
     await expectUntouched(card, main);
@@ -180,8 +179,7 @@ describe("mergeAndCleanWorktree", () => {
     await approveFolder(card.repo, (await folderTrustState(card.repo, "all", { fresh: true })).fingerprint);
     await write(card.worktree, { "a.txt": "changed" });
     expect(await mergeBack(card)).toEqual({
-      ...merged,
-      merged: false,
+      ...stopped,
       captureFailed: true,
       error: "not today",
     });
@@ -196,8 +194,7 @@ describe("mergeAndCleanWorktree", () => {
     const main = await commit(card.repo, { "ours.txt": "o" });
     await commit(card.worktree, { "a.txt": "a" });
     expect(await mergeBack(card)).toEqual({
-      ...merged,
-      merged: false,
+      ...stopped,
       baseDiverged: true,
       error: expect.stringContaining("'main' and 'origin/main' have both moved"),
     });
@@ -243,8 +240,7 @@ describe("mergeAndCleanWorktree", () => {
     await write(card.repo, { "ä.txt": "mine\n2\n3\n4\n5\n", "b.txt": "mine" });
     const blocked = await mergeBack(card);
     expect(blocked).toEqual({
-      ...merged,
-      merged: false,
+      ...stopped,
       landBlocked: { base: "main", checkout: card.repo, files: ["ä.txt"], clashing: [] },
       error: expect.stringContaining("overwritten by merge"),
     });
@@ -275,7 +271,7 @@ describe("mergeAndCleanWorktree", () => {
     expect(await isThere(join(card.repo, ".git/MERGE_HEAD"))).toBe(true);
 
     await git(card.repo, "commit", "--quiet", "-am", "solved");
-    expect(await mergeBack(card, {}, null)).toEqual(merged);
+    expect(await mergeBack(card, {}, null)).toEqual({ ...merged, landedOn: "work" });
     expect(await readFile(join(card.repo, "c.txt"), "utf8")).toBe("c");
     await expectCleared(card);
   });
@@ -293,6 +289,23 @@ describe("mergeAndCleanWorktree", () => {
     });
     expect(await readFile(join(card.worktree, "neü/left.txt"), "utf8")).toBe("l");
     expect(await readFile(join(card.repo, "a.txt"), "utf8")).toBe("a");
+  });
+
+  it("keeps what the agent committed on a detached head while its work was pushed", async () => {
+    const card = await makeCard({ origin: true });
+    const { repo, worktree } = card;
+    await commit(worktree, { "a.txt": "a" });
+    const hook = [
+      "#!/bin/sh",
+      "unset $(git rev-parse --local-env-vars)",
+      `cd '${worktree}' && git checkout --quiet --detach && git commit --quiet --allow-empty -m Idea`,
+    ];
+    await writeFile(join(repo, "../origin.git/hooks/post-receive"), hook.join("\n"), { mode: 0o755 });
+    expect(await mergeBack(card)).toMatchObject({
+      ...merged,
+      worktreeFiles: [expect.stringMatching(/^[0-9a-f]+ Idea$/)],
+    });
+    expect(await git(worktree, "log", "-1", "--format=%s")).toBe("Idea");
   });
 
   it.each([
@@ -340,7 +353,7 @@ describe("closeDnaBaseWorktree", () => {
     await write(card.worktree, { "a.txt": "design" });
     await mkdir(join(card.worktree, "x"));
     await write(card.worktree, { "x/a.conflict.1.md": "copy" });
-    expect(await mergeBack(card, {}, "dna-base")).toEqual(merged);
+    expect(await mergeBack(card, {}, "dna-base")).toEqual({ ...merged, landedOn: undefined });
     expect(await isThere(card.worktree)).toBe(false);
     expect(await git(card.repo, "show", "plenara/card:a.txt")).toBe("design");
     expect(await git(card.repo, "show", "main:a.txt")).toBe("a");

@@ -7,6 +7,7 @@ import { type Base, bringOntoBase, type Stop, type Task } from "./bring-onto-bas
 import { type CaptureResult, captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
 import { type Carry, fetchBranch } from "./land.js";
+import { looseCommitBeside } from "./loose-work.js";
 import { nestedReposWithWork } from "./nested-repos.js";
 import { parsePorcelainPaths } from "./porcelain.js";
 import { pushBranch } from "./push.js";
@@ -61,7 +62,7 @@ export async function mergeAndCleanWorktree(
     if (!captured.ok) return captureFailed(branch, captured);
 
     const wanted = await preparing;
-    const { base, stop } = await withRepoLock(repo, () => bringOntoBase(task, wanted, options));
+    const { base, landedOn, stop } = await withRepoLock(repo, () => bringOntoBase(task, wanted, options));
     if (stop) return stopped(branch, stop);
     const [push] = await Promise.all([
       // Before the worktree goes: cut off here, the card can be completed again and is pushed then.
@@ -69,7 +70,8 @@ export async function mergeAndCleanWorktree(
       moveConflictCopies(task),
     ]);
     const left = await withRepoLock(repo, () => clearAway(task, base));
-    return { merged: true, conflict: false, branchName: branch, ...(push && { push }), ...left };
+    const place = { ...(landedOn && { landedOn }), ...(wanted && !base && { goneBase: wanted.name }) };
+    return { merged: true, conflict: false, branchName: branch, ...place, ...(push && { push }), ...left };
   });
 }
 
@@ -147,8 +149,12 @@ async function moveConflictCopies({ worktree, taskId }: Task): Promise<void> {
 }
 
 /** Never by force: what nobody committed keeps the worktree in place. */
-async function removeWorktree({ repo, worktree }: Task): Promise<LeftOver> {
+async function removeWorktree({ repo, worktree, branch }: Task): Promise<LeftOver> {
+  let loose: string | null = null;
   try {
+    // The agent may have gone on while its work was merged and pushed.
+    loose = await looseCommitBeside(branch, worktree);
+    if (loose) throw new Error(`${loose} is on no branch`);
     const nested = (await exists(join(worktree, ".gitmodules"))) ? await nestedReposWithWork(worktree) : [];
     if (nested.length > 0) throw new Error(`only there is work of ${nested.join(", ")}`);
     await gitRun(repo, [...SHOW_UNTRACKED, "worktree", "remove", worktree], { check: true });
@@ -160,7 +166,7 @@ async function removeWorktree({ repo, worktree }: Task): Promise<LeftOver> {
     const nested = await nestedReposWithWork(worktree).catch(() => []);
     return {
       worktreeLeftBehind: true,
-      worktreeFiles: [...new Set([...parsePorcelainPaths(stdout), ...nested])],
+      worktreeFiles: [...new Set([...parsePorcelainPaths(stdout), ...nested, ...(loose ? [loose] : [])])],
     };
   }
 }

@@ -45,6 +45,8 @@ describe("localBranchName", () => {
     ["team/main", ["origin", "team"], "main"],
     ["team/main", ["origin"], "team/main"],
     ["original/x", ["origin"], "original/x"],
+    ["heads/2.0", ["origin"], "2.0"],
+    ["remotes/origin/2.0", ["origin"], "2.0"],
   ])("reads %j with the remotes %j", (ref, remotes, expected) => {
     expect(localBranchName(ref, remotes)).toBe(expected);
   });

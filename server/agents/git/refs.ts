@@ -11,9 +11,12 @@ export async function gitRemotes(repo: string): Promise<string[]> {
   return code === 0 ? stdout.split("\n").filter(Boolean) : [];
 }
 
-/** The name that a branch has, or would have, in this repository: "main" for "origin/main". */
+/**
+ * The name that a branch has, or would have, in this repository: "main" for "origin/main". Git shortens a branch that
+ * shares its name with a tag to "heads/main", and older cards have such a base.
+ */
 export function localBranchName(ref: string, remotes: readonly string[]): string {
-  const name = ref.trim().replace(/^refs\/(?:heads|remotes)\//, "");
+  const name = ref.trim().replace(/^(?:refs\/)?(?:heads|remotes)\//, "");
   const remote = remotes.find((remote) => name.startsWith(`${remote}/`));
   return remote === undefined ? name : name.slice(remote.length + 1);
 }
@@ -26,6 +29,31 @@ const FORBIDDEN_IN_REF = /[\u0000-\u0020\u007f~^:?*[\\]|\.\.|@\{|\/\/|\/\.|\.loc
  */
 export function isBranchName(name: string): boolean {
   return name !== "" && !FORBIDDEN_IN_REF.test(name);
+}
+
+/** The short name of a reference in a format of `for-each-ref`, the same whether or not a tag has that name too. */
+export const SHORT_NAME = "%(refname:lstrip=2)";
+
+/** "main" for "refs/heads/main", "origin/main" for "refs/remotes/origin/main". */
+export function shortNameOf(ref: string): string {
+  return ref.replace(/^refs\/(?:heads|remotes)\//, "");
+}
+
+/** The branch that a folder has checked out, be it without commits yet; null on a detached head. */
+export async function checkedOutBranch(folder: string): Promise<string | null> {
+  const { stdout } = await gitRead(folder, ["branch", "--show-current"]);
+  return stdout.trim() || null;
+}
+
+/**
+ * What git has to be asked for to get the branch of a name, local or remote: of a branch and a tag with one name it
+ * takes the tag. A name that no branch has is given back, since it may be a commit.
+ */
+export async function revisionOf(repo: string, name: string): Promise<string> {
+  const places = [`refs/heads/${name}`, `refs/remotes/${name}`];
+  const { stdout } = await gitRead(repo, ["for-each-ref", "--format=%(refname)", ...places]);
+  const found = stdout.split("\n");
+  return places.find((ref) => found.includes(ref)) ?? name;
 }
 
 export async function refExists(repo: string, ref: string): Promise<boolean> {

@@ -5,6 +5,7 @@ import { logFailure } from "../../lib/log.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { looseWorkOf } from "./loose-work.js";
 import { nestedReposWithWork } from "./nested-repos.js";
 import { parsePorcelainPaths } from "./porcelain.js";
 import { listChildRepos, repoShape } from "./repo-shape.js";
@@ -31,7 +32,7 @@ export async function removeCompletedWorktree(
       const status = await gitRead(path, [...SHOW_UNTRACKED, "status", "--porcelain"]);
       if (status.code !== 0) return "failed";
       if (parsePorcelainPaths(status.stdout).length > 0) return "dirty";
-      if ((await nestedReposWithWork(path)).length > 0) return "dirty";
+      if ((await nestedReposWithWork(path)).length > 0 || (await looseWorkOf(path))) return "dirty";
       await removeWorktree(repo, path);
       return "removed";
     });

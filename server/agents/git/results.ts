@@ -22,6 +22,10 @@ export interface LandBlocked {
 export interface MergeBackResult {
   /** The work is on the base (or, for a design-base card, the worktree was closed). */
   merged: boolean;
+  /** The branch that has the work now. */
+  landedOn?: string;
+  /** The card's base, when nobody has it any more and the work went to what the repository has checked out. */
+  goneBase?: string;
   conflict: boolean;
   conflictFiles?: string[];
   /** The uncommitted work could not be committed. */
@@ -30,9 +34,11 @@ export interface MergeBackResult {
   landBlocked?: LandBlocked;
   /** The base moved after the merge, so the fast-forward was impossible. */
   notFastForward?: boolean;
+  /** A person has to finish something in a checkout first, or switch it: `error` says what, where and how. */
+  checkoutNotReady?: boolean;
   push?: PushResult;
   worktreeLeftBehind?: boolean;
-  /** The files in that worktree that are on no branch, and so kept it in place. */
+  /** The files in that worktree that are on no branch, or such a commit, which kept it in place. */
   worktreeFiles?: string[];
   branchLeftBehind?: boolean;
   /** The reason, for every outcome that is not a clean landing. */

@@ -4,6 +4,7 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { listWorktrees, localBranchName, realPathOf, refExists } from "./refs.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
+import { whatHolds } from "./unfinished.js";
 
 export { describeBranchDiverged, describeBranchMoved, type HeadCheckEntry } from "./describe-head.js";
 
@@ -117,6 +118,8 @@ export function moveBranchToHead(worktree: string, branch: string): Promise<Bran
       const error = `${branch} is checked out in ${elsewhere}. Switch that folder off it, then complete again.`;
       return { ok: false, error };
     }
+    const held = await whatHolds(worktree, branch, null);
+    if (held) return { ok: false, error: held };
     try {
       await gitRun(worktree, ["checkout", "-B", branch], { check: true });
       return { ok: true };

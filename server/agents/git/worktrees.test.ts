@@ -106,6 +106,8 @@ describe("createWorktree", () => {
     const adding = spawn("git", ["worktree", "add", "-b", "plenara/a1b2c", path], {
       cwd: repo,
       stdio: "ignore",
+      // A group of its own, since a child of git writes the files.
+      detached: true,
     });
     const ended = new Promise((resolve) => adding.on("close", resolve));
     const lock = join(repo, ".git/worktrees/a1b2c/locked");
@@ -116,7 +118,7 @@ describe("createWorktree", () => {
       ))
     )
       await new Promise(setImmediate);
-    adding.kill("SIGKILL");
+    process.kill(-(adding.pid ?? Number.NaN), "SIGKILL");
     await ended;
     expect(await readFile(lock, "utf8")).toBe("initializing\n");
 
@@ -187,6 +189,25 @@ describe("removeCompletedWorktree", () => {
     expect(await removeCompletedWorktree(repo, "a1b2c", worktreesDir)).toBe(expected);
     expect(await readdir(worktreesDir)).toHaveLength(expected === "removed" ? 0 : 1);
     expect(await git(repo, "branch", "--list", "plenara/*")).toContain("plenara/a1b2c");
+  });
+
+  it.each([
+    ["committed on a detached head", ["commit", "--quiet", "--all", "--message=Idea"], "dirty"],
+    // Git keeps the changes for the end of the rebase, in the worktree's own folder.
+    [
+      "stopped in a rebase",
+      ["-c", "sequence.editor=echo break >", "rebase", "--quiet", "-i", "--autostash", "HEAD"],
+      "dirty",
+    ],
+    ["only looked at another commit", ["checkout", "--quiet", "README.md"], "removed"],
+  ])("judges the clean worktree of an agent that %s", async (_, command, expected) => {
+    const repo = await makeRepo();
+    const path = await createWorktree(repo, "a1b2c", "main", { worktreesDir });
+    await git(path, "checkout", "--quiet", "--detach");
+    await writeFile(join(path, "README.md"), "changed");
+    await git(path, ...command);
+    expect(await git(path, "status", "--porcelain")).toBe("");
+    expect(await removeCompletedWorktree(repo, "a1b2c", worktreesDir)).toBe(expected);
   });
 
   it.each([

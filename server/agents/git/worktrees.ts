@@ -5,7 +5,7 @@ import { branchForWorktree, worktreeLabel } from "../../../common/worktree-label
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { type RefState, readRefs } from "./read-refs.js";
-import { DESIGN_BASE_BRANCH, findWorktree, isAncestor, listWorktrees } from "./refs.js";
+import { DESIGN_BASE_BRANCH, findWorktree, isAncestor, listWorktrees, localBranchName } from "./refs.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
 
@@ -44,18 +44,14 @@ export interface TaskWorktree {
 /** Makes one worktree unless it stands already. The folder above it has to exist. */
 export function addTaskWorktree(repo: string, { path, branch, baseRef }: TaskWorktree): Promise<void> {
   return withRepoLock(repo, async () => {
-    const base = baseRef.trim();
-    const [ownRef, localRef, copyRef] = [
-      `refs/heads/${branch}`,
-      `refs/heads/${base}`,
-      `refs/remotes/origin/${base}`,
-    ];
+    const base = localBranchName(baseRef, []);
+    const ownRef = `refs/heads/${branch}`;
     const [isUsable, refs] = await Promise.all([
       prepareRegistration(repo, path),
-      readRefs(repo, [ownRef, ...(base ? [localRef, copyRef] : [])]),
+      readRefs(repo, [ownRef, ...(base ? placesOfBase(base) : [])]),
     ]);
     const branchExists = refs.has(ownRef);
-    const startPoint = await startPointOf(repo, base, refs.get(localRef), refs.get(copyRef));
+    const startPoint = await startPointOf(repo, base, refs);
     const plan = planWorktreeAdd({
       pathRegistered: isUsable,
       branchExists,
@@ -100,19 +96,25 @@ async function prepareRegistration(repo: string, path: string): Promise<boolean>
   return false;
 }
 
+/** As a branch of this repository, as origin's, and as another remote's by its full name. */
+function placesOfBase(base: string): [string, string, string] {
+  return [`refs/heads/${base}`, `refs/remotes/origin/${base}`, `refs/remotes/${base}`];
+}
+
 /** The newest of a base that this machine knows, by its full name, since a tag may be called the same. */
 async function startPointOf(
   repo: string,
   base: string,
-  local: RefState | undefined,
-  copy: RefState | undefined,
+  refs: ReadonlyMap<string, RefState>,
 ): Promise<string> {
   if (!base) return "HEAD";
-  if (base === DESIGN_BASE_BRANCH) return base;
+  const [localRef, copyRef, otherRef] = placesOfBase(base);
+  const [local, copy] = [refs.get(localRef), refs.get(copyRef)];
   const isUpToDate =
     local && copy && (local.commit === copy.commit || (await isAncestor(repo, copy.commit, local.commit)));
-  if (copy && !isUpToDate) return `refs/remotes/origin/${base}`;
-  return local ? `refs/heads/${base}` : base;
+  if (copy && !isUpToDate && base !== DESIGN_BASE_BRANCH) return copyRef;
+  if (local) return localRef;
+  return refs.has(otherRef) ? otherRef : base;
 }
 
 interface WorktreeFacts {

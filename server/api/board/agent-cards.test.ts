@@ -141,7 +141,9 @@ describe("a session's own cards", () => {
     await site.ctx.terminalManager.killSession(cardId);
     await site.board.moveCard(cardId, "review");
     await expect(site.call.agentStartCard(agent)).rejects.toThrow(`Card ${cardId} is not in Backlog`);
-    expect(await site.call.agentCompleteCard(agent)).toEqual({ ok: true });
+    await site.board.updateCard(cardId, { baseRef: "topic" });
+    const note = "The base branch 'topic' is gone, so the work is on 'main'.";
+    expect(await site.call.agentCompleteCard(agent)).toEqual({ ok: true, note });
     expect(await site.columnOf(cardId)).toBe("done");
   });
 

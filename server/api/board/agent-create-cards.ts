@@ -69,7 +69,7 @@ async function isCommit(project: ProjectMeta | null, ref: string): Promise<boole
 }
 
 function currentBranch(project: ProjectMeta | null): Promise<string | null> {
-  return askGit(project, ["symbolic-ref", "--short", "-q", "HEAD"]);
+  return askGit(project, ["branch", "--show-current"]);
 }
 
 /** Null when git has no answer. */

@@ -1,4 +1,5 @@
 import { appendCardNote } from "../../../common/card-note.js";
+import { describeGoneBases } from "../../../common/merged-work.js";
 import type { Card, Dependency } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
@@ -98,7 +99,10 @@ export async function agentStartCard(ctx: ServerContext, { slug: key, session, c
   return OK;
 }
 
-export async function agentCompleteCard(ctx: ServerContext, { slug: key, session, cardId }: AgentCard) {
+export async function agentCompleteCard(
+  ctx: ServerContext,
+  { slug: key, session, cardId }: AgentCard,
+): Promise<{ ok: true; note?: string }> {
   const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
@@ -107,7 +111,8 @@ export async function agentCompleteCard(ctx: ServerContext, { slug: key, session
   }
   const result = await approveCard(ctx, slug, cardId);
   if (!result.ok) throw new RpcError("CONFLICT", result.message);
-  return OK;
+  const note = describeGoneBases(result.merged ?? []);
+  return note ? { ...OK, note } : OK;
 }
 
 /** For an agent that works on a card by itself, without a session of the card's own. */

@@ -73,7 +73,7 @@ async function traceCommits(
   if (!cloud || card.repos?.length) return;
   const workspace = (await (await ctx.getSessionManager(slug)).get(card.id))?.workspacePath;
   if (!workspace || workspace === project.repoPath) return;
-  const branch = branchForWorktree(workspace);
+  const branch = `refs/heads/${branchForWorktree(workspace)}`;
   const commits = await branchCommits(project.repoPath, card.baseRef || "HEAD", branch, { max: 50 });
   await ctx.scope.traceCommits({ slug, cardId: card.id, commits, ...cloud });
 }

@@ -43,7 +43,7 @@ export async function refreshVendoredDna({
     return code === 0 ? stdout.trimEnd() : null;
   };
 
-  if ((await git(["symbolic-ref", "--quiet", "--short", "HEAD"])) !== "main") {
+  if ((await git(["branch", "--show-current"])) !== "main") {
     return skip("vendor/dna is not on main (pinned to a tag or commit)");
   }
   const status = await git(["status", "--porcelain"]);

@@ -5,7 +5,12 @@ import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { askInDialog } from "../page-dialogs.js";
 import { completionClient } from "../session-procedures.js";
 import { whileCompleting, whileLoggingTime } from "./completing.js";
-import { handleCompletionOutcome, showCompletionFailure, showPushNotice } from "./handle-outcome.js";
+import {
+  handleCompletionOutcome,
+  showCompletionFailure,
+  showMergeNotice,
+  showPushNotice,
+} from "./handle-outcome.js";
 import { TeamworkLogTimeDialog, type TimeLogResult } from "./teamwork-log-time-dialog.js";
 import { mustLogTime, type TimedCard } from "./time-log-gate.js";
 
@@ -48,6 +53,7 @@ export function settleCompletion(
   input: ApproveInput,
   onResult: CompleteCardOptions["onResult"] = () => false,
 ): void {
+  showMergeNotice(result);
   showPushNotice(result);
   void refreshCards();
   if (!onResult(result, input)) handleCompletionOutcome(result, input, completionClient, refreshCards);

@@ -8,7 +8,12 @@ import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { offerFolderTrust } from "../refusal.js";
 import { completionClient } from "../session-procedures.js";
 import { useIsCompleting, whileCompleting } from "./completing.js";
-import { handleCompletionOutcome, showCompletionFailure, showPushNotice } from "./handle-outcome.js";
+import {
+  handleCompletionOutcome,
+  showCompletionFailure,
+  showMergeNotice,
+  showPushNotice,
+} from "./handle-outcome.js";
 import { completionOutcome, type FollowUp } from "./outcome.js";
 
 export interface CompletionOutcomePanelProps {
@@ -73,6 +78,7 @@ function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: Com
       showPushNotice(next);
       void refreshCards();
       if (isShown()) {
+        showMergeNotice(next);
         if (completionOutcome(next)) onOutcome(next);
         else onCompleted();
         // The user has gone on to something else.

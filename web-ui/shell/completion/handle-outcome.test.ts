@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import { dismissToast, subscribeToasts, type Toast } from "../../kit/toast-store.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
-import { handleCompletionOutcome } from "./handle-outcome.js";
+import { handleCompletionOutcome, showMergeNotice } from "./handle-outcome.js";
 
 const input = { slug: "shop", taskId: "c1" };
 const newFile: ApproveResult = {
@@ -106,4 +106,15 @@ describe("handleCompletionOutcome", () => {
     await vi.waitFor(() => expect(onSettled).toHaveBeenCalledOnce());
     end();
   });
+});
+
+it("says where the work went, unless there is more to tell", () => {
+  const { last, end } = open([]);
+  showMergeNotice({ ...rejected, merged: [{ branch: "main" }] });
+  showMergeNotice({ ok: true });
+  expect(last()).toBeUndefined();
+  const merged = ["main", "dev", "main"].map((branch, index) => ({ branch, repo: `r${index}` }));
+  showMergeNotice({ ok: true, merged });
+  expect(last()).toMatchObject({ message: "Merged into main and dev.", tone: "success" });
+  end();
 });

@@ -1,3 +1,4 @@
+import { describeMerge } from "../../../common/merged-work.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast, type ToastAction } from "../../kit/toast-store.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
@@ -67,6 +68,12 @@ async function sendUp(slug: string, branch: string, client: CompletionClient): P
 export function showPushNotice(result: ApproveResult): void {
   const text = pushNoticeText(result);
   if (text) showToast(text, "info");
+}
+
+/** Says where a card's work went, when the completion left nothing else to be said. */
+export function showMergeNotice(result: ApproveResult): void {
+  const text = result.ok && !completionOutcome(result) ? describeMerge(result.merged ?? []) : "";
+  if (text) showToast(text, "success");
 }
 
 export function showCompletionFailure(error: unknown, { sticky = false } = {}): void {

@@ -23,7 +23,7 @@ const dirty = (clashing: string[]): ApproveResult => ({
 
 describe("completionOutcome", () => {
   it.each<[string, ApproveResult]>([
-    ["a landed card", { ok: true }],
+    ["a landed card", { ok: true, merged: [{ branch: "main" }] }],
     ["a push", { ok: true, push: push("pushed") }],
     ["nothing to push", { ok: true, push: push("upToDate") }],
     ["no remote", { ok: true, push: push("noRemote") }],
@@ -107,6 +107,13 @@ describe("completionOutcome", () => {
       { ok: true, push: push("failed") },
       "error",
       "The card is complete and its work is on 'main' here, but sending 'main' up failed: unknown error",
+      [],
+    ],
+    [
+      "work that went elsewhere, since its base was gone",
+      { ok: true, merged: [{ branch: "main", goneBase: "next" }, { branch: "dev" }] },
+      "warn",
+      "The card is complete. The base branch 'next' is gone, so the work is on 'main'.",
       [],
     ],
     [

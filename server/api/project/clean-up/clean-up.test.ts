@@ -45,6 +45,13 @@ it("deletes the merged branches of cards without a worktree, and no others", asy
   expect(await git(hooked, "branch", "--list", "plenara/*")).toContain("merged");
 });
 
+it("keeps the branch of a card that only a detached head has besides", async () => {
+  const run = ["checkout --quiet -b plenara/work", "commit --quiet --allow-empty --message=x"];
+  const repo = await makeRepo({ run: [...run, "checkout --quiet --detach", "branch plenara/merged main"] });
+  await ctx.registry.add(repo, "Shop");
+  expect(await project.reclaimStaleBranches()).toMatchObject({ deleted: 1, sample: ["Shop: plenara/work"] });
+});
+
 it("deletes old conflict copies of memory files, in repositories and worktrees", async () => {
   const repo = await makeRepo();
   await ctx.registry.add(repo, "Shop");

@@ -1,4 +1,5 @@
-import { gitRead, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
+import { deleteSpareBranch } from "../../../agents/git/loose-work.js";
+import { gitRead } from "../../../agents/git/run-git.js";
 import { log } from "../../../lib/log.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
@@ -48,7 +49,7 @@ export async function reclaimStaleBranches({ registry }: Context): Promise<Recla
     try {
       for (const branch of await listTaskBranches(repoPath)) {
         if (!branch.isOrphan) continue;
-        if (await deleteMerged(repoPath, branch.name)) deleted += 1;
+        if (await deleteSpareBranch(repoPath, branch.name)) deleted += 1;
         else kept.push(`${name}: ${branch.name}`);
       }
     } catch (error) {
@@ -72,8 +73,4 @@ async function listTaskBranches(repoPath: string): Promise<TaskBranch[]> {
       const [ref = "", worktree] = line.split("\0");
       return { name: ref.slice(HEADS.length), isOrphan: !worktree };
     });
-}
-
-async function deleteMerged(repoPath: string, branch: string): Promise<boolean> {
-  return withRepoLock(repoPath, async () => (await gitRun(repoPath, ["branch", "-d", branch])).code === 0);
 }

@@ -1,4 +1,5 @@
 import { annotateBranchVersions, type VersionedBranch } from "../../../agents/git/branch-versions.js";
+import { SHORT_NAME } from "../../../agents/git/refs.js";
 import { gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
@@ -23,7 +24,7 @@ export async function listProjectBranches(
   const { repoPath } = await requireProject(ctx, slug);
   return orNothing(NONE, async () => {
     if (!repoPath) return NONE;
-    const format = "%(refname:short)%00%(HEAD)%00%(symref)";
+    const format = `${SHORT_NAME}%00%(HEAD)%00%(symref)`;
     const args = ["for-each-ref", `--format=${format}`, "refs/heads", "refs/remotes"];
     const { stdout } = await gitRead(repoPath, args, { check: true });
     const rows = stdout.split("\n").map((line) => line.split("\0"));

@@ -1,4 +1,4 @@
-import { gitRemotes, localBranchName } from "../../../agents/git/refs.js";
+import { gitRemotes, localBranchName, refExists, revisionOf } from "../../../agents/git/refs.js";
 import { GitCommandError, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
 import { errorMessage } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -28,15 +28,22 @@ export async function checkoutBranch(
     );
   }
   assertNoOption(wanted);
-  // Git makes the local branch for a remote one by itself, when it is asked for by its plain name.
   const branch = localBranchName(wanted, await orNothing([], () => gitRemotes(repoPath)));
   assertNoOption(branch);
   // Cards are merged in the same folder.
   return withRepoLock(repoPath, async () => {
     const stashed = stashFirst && (await stash(repoPath, branch));
-    await run(`Failed to checkout ${branch}`, repoPath, ["checkout", branch, "--"], stashed ? STASHED : "");
+    const args = await checkoutArgs(repoPath, wanted, branch);
+    await run(`Failed to checkout ${branch}`, repoPath, args, stashed ? STASHED : "");
     return { ok: true, branch, stashed };
   });
+}
+
+/** Git would make the local branch of a remote one by itself, but takes a tag of that name first. */
+async function checkoutArgs(repoPath: string, wanted: string, branch: string): Promise<string[]> {
+  const ref = await revisionOf(repoPath, wanted);
+  const isNew = ref.startsWith("refs/remotes/") && !(await refExists(repoPath, `refs/heads/${branch}`));
+  return isNew ? ["checkout", "--track", "-b", branch, ref] : ["checkout", branch, "--"];
 }
 
 function assertNoOption(branch: string): void {

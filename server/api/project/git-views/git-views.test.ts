@@ -42,6 +42,30 @@ describe("the views of a repository", () => {
     });
   });
 
+  it("take a branch for itself where a tag has its name", async () => {
+    const run = [
+      "tag 2.0",
+      "tag 3.0",
+      "checkout --quiet -b 2.0",
+      "commit --quiet --allow-empty --message=Two",
+    ];
+    const repo = await makeRepo({
+      origin: true,
+      run: [...run, "push --quiet origin refs/heads/2.0:refs/heads/3.0"],
+    });
+    await add(repo);
+    const { current, branches } = await project.branches({ slug });
+    expect([current, ...branches.map(({ name }) => name)]).toEqual([
+      ...["2.0", "2.0", "main", "origin/3.0", "origin/main"],
+    ]);
+    expect(await project.gitStatus({ slug })).toMatchObject({ branch: "2.0" });
+    for (const branch of ["2.0", "origin/3.0"]) {
+      expect((await project.gitLog({ slug, branch }))[0]?.message).toBe("Two");
+    }
+    await project.checkoutBranch({ slug, branch: "origin/3.0" });
+    expect(await git(repo, "status", "--short", "--branch")).toBe("## 3.0...origin/3.0");
+  });
+
   it("show the commits of a branch, even one that is called like a folder", async () => {
     const repo = await makeRepo({
       files: { "docs/a": "1\n2\n" },

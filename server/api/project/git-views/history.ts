@@ -6,6 +6,7 @@ import {
 } from "../../../agents/git/git-log.js";
 import { type HistoryResult, repoHistoryStats } from "../../../agents/git/history-stats.js";
 import { pickProjectRepo } from "../../../agents/git/multi-repo.js";
+import { revisionOf } from "../../../agents/git/refs.js";
 import { DIFF_MAX_BYTES, gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
@@ -30,7 +31,7 @@ export async function projectLog(
     const format = "--format=%H%x00%s%x00%an%x00%aI";
     const args = ["log", ...PLAIN, ...NO_PROGRAMS, format, "--shortstat", `--max-count=${limit}`];
     // The last word says that a branch is meant where a folder has the same name.
-    const which = branch ? ["--end-of-options", branch, "--"] : [];
+    const which = branch ? ["--end-of-options", await revisionOf(repoPath, branch), "--"] : [];
     const { stdout } = await gitRead(repoPath, [...args, ...which], { check: true });
     return parseGitLogStat(stdout);
   });

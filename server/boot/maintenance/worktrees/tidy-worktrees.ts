@@ -2,8 +2,8 @@ import { join } from "node:path";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionMap } from "../../../../common/records/session.js";
 import { branchForWorktree } from "../../../../common/worktree-label.js";
+import { deleteSpareBranch, looseWorkOf } from "../../../agents/git/loose-work.js";
 import { realPathOf } from "../../../agents/git/refs.js";
-import { gitRun } from "../../../agents/git/run-git.js";
 import { removeCompletedWorktree } from "../../../agents/git/worktrees.js";
 import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
 import type { ServerContext } from "../../../api/context.js";
@@ -119,12 +119,11 @@ async function remove(
   const outcome = await removeCompletedWorktree(repoPath, name);
   if (outcome === "removed") {
     retryAt.delete(pathOf(name));
-    // Git keeps a branch whose work is nowhere else.
-    if (kind === "orphan") await gitRun(repoPath, ["branch", "-d", branchForWorktree(name)]);
+    if (kind === "orphan") await deleteSpareBranch(repoPath, branchForWorktree(name));
     const done = kind === "orphan" ? "cleaned orphan" : "reclaimed completed";
     log("maintenance", `${done} worktree ${name} from project ${id}`);
   } else if (outcome === "dirty" && isFirstTry) {
-    const reason = "has uncommitted changes — left in place, not retried for 30m";
-    logWarning("maintenance", `${kind} worktree ${name} ${reason}`);
+    const reason = (await looseWorkOf(pathOf(name)).catch(() => null)) ?? "has uncommitted changes";
+    logWarning("maintenance", `${kind} worktree ${name} ${reason} — left in place, not retried for 30m`);
   }
 }
