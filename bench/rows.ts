@@ -1,6 +1,7 @@
 import { boardRows } from "./board.js";
 import { commandRows } from "./commands.js";
 import { gitRows } from "./git.js";
+import { labRows } from "./lab.js";
 import type { Row } from "./measure.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
@@ -11,6 +12,7 @@ export const rows: readonly Row[] = [
   ...commandRows,
   ...boardRows,
   ...gitRows,
+  ...labRows,
   ...terminalRows,
   ...pageRows,
   openCardRow,

@@ -4,12 +4,21 @@ import type { AppConfig } from "../common/records/config.js";
 /** Called with the command's arguments in their order, then its options. */
 export type Action = OmitThisParameter<Parameters<Command["action"]>[0]>;
 
+interface CommandOption {
+  flags: string;
+  description?: string;
+  default?: string;
+  isRequired?: boolean;
+  /** Each use adds to a list; of any other option the last value counts. */
+  isRepeatable?: boolean;
+}
+
 interface Row {
   /** The words that call it; empty for the default command. */
   path: string;
   description: string;
   arguments?: readonly { name: string; description: string }[];
-  options?: readonly { flags: string; description?: string; default?: string; isRequired?: boolean }[];
+  options?: readonly CommandOption[];
   /** Runs until it is stopped, so an error in one of its tasks must not end it. */
   isService?: boolean;
   /** Called by programs alone, so the help leaves it out. */
@@ -51,6 +60,7 @@ export type CommandRow = OrdinaryRow | HookRow | UnconfiguredRow;
 /** Words that have commands below them. */
 export const GROUPS: Readonly<Record<string, string>> = {
   hooks: "Manage Claude Code hooks",
+  blueprint: "Work with architecture blueprints",
   harness: "The Kelvaro team harness: CLAUDE.md, rules, hooks, commands and skills for every session",
   brand: "The organization's own brand",
 };
@@ -170,6 +180,47 @@ export const COMMANDS: readonly CommandRow[] = [
     options: [{ flags: "--slug <slug>", isRequired: true }],
     isHook: true,
     load: async () => (await import("./hooks/memory-capture.js")).memoryCaptureHook,
+  },
+  {
+    path: "blueprint propose",
+    description: "Record structural changes back into a blueprint (queued for review by default)",
+    options: [
+      {
+        flags: "--blueprint <idOrSlug>",
+        description: "Blueprint id, or its name/slug when it covers this dir",
+        isRequired: true,
+      },
+      { flags: "--board <key>", description: "Board to change", default: "root" },
+      {
+        flags: "--add <spec>",
+        description: 'Add a node, "type:Name" — refs r1, r2… in order (repeatable)',
+        isRepeatable: true,
+      },
+      {
+        flags: "--link <spec>",
+        description: 'Connect, "from->to[:label]" — either end may be a ref (repeatable)',
+        isRepeatable: true,
+      },
+      {
+        flags: "--remove <nodeId>",
+        description: "Remove a node and its connections (repeatable)",
+        isRepeatable: true,
+      },
+      {
+        flags: "--remove-edge <edgeId>",
+        description: "Remove one connection (repeatable)",
+        isRepeatable: true,
+      },
+      {
+        flags: "--rename <spec>",
+        description: 'Rename a node, "nodeId=New Name" (repeatable)',
+        isRepeatable: true,
+      },
+      { flags: "--note <text>", description: "Why, in your own words" },
+    ],
+    // The server does the work. It has made all preparations, or there is none to talk to.
+    startUp: "own",
+    load: async () => (await import("./commands/blueprint-propose.js")).runBlueprintPropose,
   },
   {
     path: "sessions",

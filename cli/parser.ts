@@ -34,6 +34,7 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
     for (const { name, description } of row.arguments ?? []) command.argument(name, description);
     for (const option of row.options ?? []) {
       if (option.isRequired) command.requiredOption(option.flags, option.description);
+      else if (option.isRepeatable) command.option(option.flags, option.description ?? "", collect);
       else command.option(option.flags, option.description, option.default);
     }
     if (command !== program) command.showHelpAfterError(`Usage: plenara ${row.path} ${command.usage()}`);
@@ -52,6 +53,10 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
     process.exitCode = error.exitCode;
   }
   return call;
+}
+
+function collect(value: string, earlier: readonly string[] = []): string[] {
+  return [...earlier, value];
 }
 
 /** Nearly every command has options. To say so for each would leave little room for what they do. */

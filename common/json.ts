@@ -9,6 +9,11 @@ export function ownEntries(value: unknown): [string, unknown][] {
   return isObject(value) ? Object.entries(value) : [];
 }
 
+/** A member under a word from outside: every object also has inherited ones, such as "constructor". */
+export function ownValue<T>(values: Readonly<Record<string, T>>, key: string): T | undefined {
+  return Object.hasOwn(values, key) ? values[key] : undefined;
+}
+
 /** Undefined for a text that is no JSON. */
 export function parseJson(text: string): unknown {
   try {

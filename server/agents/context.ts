@@ -171,8 +171,12 @@ export interface DesignServices {
 
 /** Architecture boards. */
 export interface LabServices {
-  /** The block about the boards present in a folder; empty when there are none. */
-  labBlock(folder: string): Promise<string>;
+  /**
+   * What an agent is told about the boards; empty when there are none. With a repository: about those of them that
+   * lie in the folder. Without: about those found in the folder or above it.
+   */
+  labBlock(folder: string, repository?: string): Promise<string>;
+  /** Puts the boards of a project into a new worktree. */
   writeLabBoards(project: ProjectMeta, folder: string): Promise<void>;
 }
 

@@ -19,6 +19,7 @@ import {
   teamworkRouter,
   timeRouter,
 } from "../integrations/routers.js";
+import { blueprintRouter } from "../lab/routers.js";
 import { reviewRouter, reviewSitesRouter, studioRouter, teamTemplatesRouter } from "../sites/routers.js";
 import { connectionsRouter } from "../store/cloud/router.js";
 import { trustRouter } from "../store/trust/router.js";
@@ -66,7 +67,7 @@ export const appRouter = router({
   notify: notYet,
   focus: focusRouter,
   trust: trustRouter,
-  blueprint: notYet,
+  blueprint: blueprintRouter,
   dnaGit: notYet,
   deploy: notYet,
   sites: notYet,

@@ -1,5 +1,5 @@
 import type { FocusContext } from "../focus/context.js";
-import type { BlueprintStore } from "../lab/blueprint-store.js";
+import type { BlueprintStore } from "../lab/store/blueprint-store.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
 

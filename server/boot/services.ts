@@ -16,18 +16,16 @@ type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" 
  * costs time to load is loaded when somebody asks for it.
  */
 export function createServices(config: AppConfig) {
+  const getBlueprintStore = once(async () => {
+    const { BlueprintStore } = await import("../lab/store/blueprint-store.js");
+    return new BlueprintStore();
+  });
   const forAgents = {
     ...createCloudServices(),
     ...createIntegrationServices(),
     designs: createDesignServices(config),
-    lab: createLabServices(),
+    lab: createLabServices(getBlueprintStore),
     chips: createChipServices(),
   } satisfies AgentServices;
-  return {
-    ...forAgents,
-    getBlueprintStore: once(async () => {
-      const { BlueprintStore } = await import("../lab/blueprint-store.js");
-      return new BlueprintStore();
-    }),
-  };
+  return { ...forAgents, getBlueprintStore };
 }

@@ -10,8 +10,19 @@ const PAGE_OPENED_MS = 2_000;
  * can fail the start.
  */
 export function startUpJobs(ctx: ServerContext): ListeningJob[] {
-  return [...forThePage(ctx), ...forLater(ctx).map((job) => ({ afterMs: PAGE_OPENED_MS, ...job }))];
+  return [
+    ownCommand,
+    ...forThePage(ctx),
+    ...forLater(ctx).map((job) => ({ afterMs: PAGE_OPENED_MS, ...job })),
+  ];
 }
+
+/** Agents may begin at once. */
+const ownCommand: ListeningJob = {
+  tag: "command",
+  failure: "agents can't call plenara by its name",
+  run: async () => (await import("./jobs/own-command.js")).installOwnCommand(),
+};
 
 function forThePage(ctx: ServerContext): ListeningJob[] {
   return [

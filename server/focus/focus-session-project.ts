@@ -1,7 +1,7 @@
-import { readFile } from "node:fs/promises";
 import { basename, join, resolve, sep } from "node:path";
 import type { FocusSession } from "../../common/records/focus-session.js";
 import type { ProjectMeta } from "../../common/records/project.js";
+import { mainCheckoutOf } from "../agents/git/main-checkout.js";
 
 type Project = Pick<ProjectMeta, "id" | "name" | "repoPath">;
 
@@ -30,12 +30,4 @@ function projectAround(folder: string, projects: readonly Project[]): Project | 
   return projects
     .filter(({ repoPath }) => repoPath && `${folder}${sep}`.startsWith(join(resolve(repoPath), sep)))
     .sort((a, b) => resolve(b.repoPath).length - resolve(a.repoPath).length)[0];
-}
-
-/** A worktree says in its `.git` file which checkout it belongs to. */
-async function mainCheckoutOf(worktree: string): Promise<string | null> {
-  const link = await readFile(join(worktree, ".git"), "utf8").catch(() => "");
-  const gitDir = /^gitdir: (.+)$/m.exec(link)?.[1] ?? "";
-  const [checkout, inside] = gitDir.split(join(sep, ".git", "worktrees", sep));
-  return checkout && inside !== undefined ? checkout : null;
 }

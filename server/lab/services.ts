@@ -1,9 +1,32 @@
 import type { LabServices } from "../agents/context.js";
+import { errorMessage, logWarning } from "../lib/log.js";
+import type { BlueprintStore } from "./store/blueprint-store.js";
 
-/** What the life of a session needs of architecture boards. */
-export function createLabServices(): LabServices {
+/** What the life of a session needs of architecture boards. Nothing here fails: an agent can work without. */
+export function createLabServices(getStore: () => Promise<BlueprintStore>): LabServices {
   return {
-    labBlock: async () => "",
-    writeLabBoards: async () => undefined,
+    async labBlock(folder, repository) {
+      try {
+        const [{ findLabFiles, findLabsForWorktree, labsForFiles }, { labPromptBlock }] = await Promise.all([
+          import("./agents/find-labs.js"),
+          import("./agents/lab-texts.js"),
+        ]);
+        const files = repository === undefined ? await findLabFiles(folder) : null;
+        if (files?.length === 0) return "";
+        const blueprints = await (await getStore()).list();
+        return labPromptBlock(
+          files
+            ? await labsForFiles(files, blueprints, folder)
+            : await findLabsForWorktree(blueprints, repository ?? folder, folder),
+        );
+      } catch (error) {
+        logWarning("labs", `Lab block not built for ${folder}: ${errorMessage(error)}`);
+        return "";
+      }
+    },
+    async writeLabBoards({ repoPath }, folder) {
+      const { copyLabsIntoWorktree } = await import("./agents/copy-labs.js");
+      await copyLabsIntoWorktree(getStore, repoPath, folder);
+    },
   };
 }

@@ -20,6 +20,7 @@ export const CLI_COMMANDS: readonly string[] = [
   "hooks scope-check",
   "hooks ingest",
   "memory-capture",
+  "blueprint propose",
   "sessions",
   "harness install",
   "doctor",

@@ -38,6 +38,9 @@ export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
 
+/** Holds the program itself under its name. A file directly in the data directory could not be run. */
+export const getOwnCommandDir = () => below("bin");
+
 export const getProjectsDir = () => below("projects");
 export const getProjectDir = (slug: string) => below("projects", assertPlainName(slug, "project"));
 export const getProjectMetaPath = (slug: string) => join(getProjectDir(slug), "meta.json");

@@ -3,6 +3,7 @@ import { delimiter, dirname } from "node:path";
 import { type FindOptions, findAgentOnPath } from "../../lib/process/find-program.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { type SpawnForm, windowsShimSpawn } from "../../lib/process/windows-shim.js";
+import { getOwnCommandDir } from "../../store/paths.js";
 
 export { findAgentOnPath } from "../../lib/process/find-program.js";
 
@@ -71,9 +72,17 @@ export function withAgentFolder(
   env: NodeJS.ProcessEnv,
   agentPath: string | null = claudeBinSync(),
 ): NodeJS.ProcessEnv {
-  if (agentPath === null || process.platform === "win32") return env;
-  const folder = dirname(agentPath);
+  return agentPath === null ? env : withLastFolder(env, dirname(agentPath));
+}
+
+/** The environment in which this program itself can be called by its name. */
+export function withOwnCommand(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return withLastFolder(env, getOwnCommandDir());
+}
+
+/** Last, so that it takes no other program's place. */
+function withLastFolder(env: NodeJS.ProcessEnv, folder: string): NodeJS.ProcessEnv {
+  if (process.platform === "win32") return env;
   const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
-  // Last, so that it takes no other program's place.
   return folders.includes(folder) ? env : { ...env, PATH: [...folders, folder].join(delimiter) };
 }

@@ -1,4 +1,4 @@
-import { HOOK_FILE, withoutHookFile } from "./exclude.js";
+import { giveLabFilesBack, HOOK_FILE, withoutHookFile } from "./exclude.js";
 import {
   type Carry,
   ensureLocalBase,
@@ -146,7 +146,9 @@ async function mergeIntoTask(worktree: string, base: string, branch: string): Pr
     const failed = await tryMerge(worktree, `refs/heads/${base}`, message);
     return failed && settleMerge(worktree, failed);
   };
-  const stop = await merge();
+  let stop = await merge();
+  // Git may refuse because of the base's newer Lab. It names so many files that its words are no help.
+  if (stop && !stop.conflict && (await giveLabFilesBack(worktree))) stop = await merge();
   const isHookFileInTheWay = !stop?.conflict && stop?.error?.includes(HOOK_FILE);
   return isHookFileInTheWay ? withoutHookFile(worktree, merge) : stop;
 }

@@ -104,14 +104,14 @@ export async function composeBatchPrompt(
 
 async function taskBlocks(
   ctx: AgentsContext,
-  { card }: CardSession,
+  { project, card }: CardSession,
   workspace: string,
   commits: { isBrief: boolean },
 ): Promise<string[]> {
   const skills = resolveSkillAliases(card.skills ?? []);
   return [
     // The boards lie in a repository, and here are several.
-    card.repos?.length ? "" : await ctx.lab.labBlock(workspace),
+    card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
     card.autoCommit ? commitBlock(commits) : "",
     skillsBlock(skills),
     ctx.designs.designSkillInstruction(skills, cardDesignLink(card) !== null),

@@ -1,6 +1,12 @@
 import { type SpawnForm, windowsShimSpawn } from "../../lib/process/windows-shim.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
-import { buildClaudeSpawn, claudeBinSync, findAgentOnPath, withAgentFolder } from "../agent/agent-binary.js";
+import {
+  buildClaudeSpawn,
+  claudeBinSync,
+  findAgentOnPath,
+  withAgentFolder,
+  withOwnCommand,
+} from "../agent/agent-binary.js";
 import { filterTerminalEnv } from "./terminal-env.js";
 
 export interface TerminalSpawnOptions {
@@ -37,7 +43,8 @@ export function resolveStart(
   const env = options.env ?? process.env;
   const verbatim = options.windowsVerbatimArguments;
   if (command === "claude") {
-    return { ...buildClaudeSpawn(claudeBinSync(), args), env: filterTerminalEnv(withAgentFolder(env)) };
+    const found = withOwnCommand(withAgentFolder(env));
+    return { ...buildClaudeSpawn(claudeBinSync(), args), env: filterTerminalEnv(found) };
   }
   const found = /[/\\]/.test(command) ? null : findAgentOnPath(command, { path: env.PATH });
   const form =
@@ -47,6 +54,6 @@ export function resolveStart(
   return {
     ...form,
     windowsVerbatimArguments: verbatim ?? form.windowsVerbatimArguments,
-    env: filterTerminalEnv(env),
+    env: filterTerminalEnv(withOwnCommand(env)),
   };
 }

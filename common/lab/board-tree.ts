@@ -1,0 +1,46 @@
+import { ownValue } from "../json.js";
+import type { BlueprintBoard } from "../records/blueprint.js";
+
+/**
+ * A blueprint's boards by their keys. All but the top one have the id of the node that they detail. Ids come from
+ * agents and repositories, so a board is asked for with `ownValue`.
+ */
+export type Boards = Readonly<Record<string, BlueprintBoard>>;
+
+export const ROOT_BOARD = "root";
+
+/** The keys of the boards that can be opened from the top one, which is always among them. */
+export function reachableBoards(boards: Boards): Set<string> {
+  const reached = new Set([ROOT_BOARD]);
+  // A set goes on to what is added meanwhile.
+  for (const key of reached) for (const inner of innerBoardsOf(boards, key)) reached.add(inner);
+  return reached;
+}
+
+/** Without the boards of nodes that are gone, and the boards below those. */
+export function pruneBoards(boards: Boards): Record<string, BlueprintBoard> {
+  const reached = reachableBoards(boards);
+  return Object.fromEntries(Object.entries(boards).filter(([key]) => reached.has(key)));
+}
+
+/** The board on which a board's node stands. */
+export function parentBoardOf(boards: Boards, key: string): string | null {
+  return Object.keys(boards).find((parent) => boards[parent]?.nodes.some(({ id }) => id === key)) ?? null;
+}
+
+/** The boards in the order in which they are read: each is followed by those inside it. */
+export function boardOrder(boards: Boards): string[] {
+  const order = new Set<string>();
+  const waiting = [ROOT_BOARD];
+  for (let key = waiting.pop(); key !== undefined; key = waiting.pop()) {
+    if (order.has(key)) continue;
+    order.add(key);
+    waiting.push(...innerBoardsOf(boards, key).reverse());
+  }
+  return [...order];
+}
+
+function innerBoardsOf(boards: Boards, key: string): string[] {
+  const nodes = ownValue(boards, key)?.nodes ?? [];
+  return nodes.map(({ id }) => id).filter((id) => Object.hasOwn(boards, id));
+}

@@ -1,0 +1,181 @@
+import { z } from "zod";
+import {
+  BLUEPRINT_NAME_MAX,
+  BLUEPRINT_NOTE_MAX,
+  HISTORY_DEPTH,
+  MAX_BEND,
+  MAX_CONDITION_CHARACTERS,
+  MAX_CUSTOM_TYPE_NAME_CHARACTERS,
+  MAX_CUSTOM_TYPES,
+  MAX_ICON_CHARACTERS,
+  MAX_STACK_CHARACTERS,
+  NODE_HEIGHT,
+  NODE_WIDTH,
+} from "../lab/limits.js";
+import { type BlueprintNodeType, isNodeType } from "../lab/node-types.js";
+import {
+  BLUEPRINT_COLORS,
+  BLUEPRINT_DOMAINS,
+  BLUEPRINT_SHAPES,
+  EDGE_ARROWS,
+  EDGE_SHAPES,
+  LINE_STYLES,
+  NODE_SIDES,
+} from "../lab/vocabulary.js";
+
+const name = z.string().min(1);
+const color = z.enum(BLUEPRINT_COLORS);
+const nodeType = z.custom<BlueprintNodeType>(isNodeType, "Unknown node type");
+const condition = z.string().max(MAX_CONDITION_CHARACTERS).default("");
+
+/** The only form of id that names a file. The schema library's own check refuses some of these. */
+export const blueprintIdSchema = z
+  .string()
+  .regex(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/, "Invalid blueprint id");
+
+/** Of nodes and boards. A board under "__proto__" would be lost without a word. */
+export const designIdSchema = z
+  .string()
+  .regex(/^(?!__proto__$)[A-Za-z0-9_-]{1,64}$/, "Invalid design identifier");
+
+export const blueprintNodeSchema = z.object({
+  /** Also the key of the board that details this node, where there is one. */
+  id: designIdSchema,
+  type: nodeType,
+  /** A word for what a node of the type "custom" is. */
+  customType: z.string().optional(),
+  customTypeId: z.string().optional(),
+  name,
+  description: z.string().default(""),
+  x: z.number(),
+  y: z.number(),
+  w: z.number().min(NODE_WIDTH.min).max(NODE_WIDTH.max).optional(),
+  h: z.number().min(NODE_HEIGHT.min).max(NODE_HEIGHT.max).optional(),
+  textAlign: z.enum(["left", "center", "right"]).optional(),
+});
+export type BlueprintNode = z.infer<typeof blueprintNodeSchema>;
+
+const edgeEnd = z.object({ nodeId: z.string(), handle: z.enum(NODE_SIDES) });
+const bendOffset = z.number().min(-MAX_BEND).max(MAX_BEND);
+
+export const blueprintEdgeSchema = z.object({
+  id: z.string(),
+  source: edgeEnd,
+  target: edgeEnd,
+  label: z.string().default(""),
+  arrow: z.enum(EDGE_ARROWS).default("forward"),
+  lineStyle: z.enum(LINE_STYLES).default("solid"),
+  shape: z.enum(EDGE_SHAPES).default("curved"),
+  /** From the middle between both ends; null for a line that goes its usual way. */
+  bend: z.object({ dx: bendOffset, dy: bendOffset }).nullable().default(null),
+  color: color.nullable().default(null),
+  /** When the connection applies. */
+  condition,
+});
+export type BlueprintEdge = z.infer<typeof blueprintEdgeSchema>;
+
+export const blueprintBoardSchema = z.object({
+  nodes: z.array(blueprintNodeSchema).default([]),
+  edges: z.array(blueprintEdgeSchema).default([]),
+});
+export type BlueprintBoard = z.infer<typeof blueprintBoardSchema>;
+
+const boardMap = z.record(designIdSchema, blueprintBoardSchema).default({});
+
+/** One step that can be undone or done again. */
+export const boardSnapshotSchema = z.object({
+  board: blueprintBoardSchema,
+  /** The inner boards that went with the change. */
+  pruned: boardMap,
+  at: z.string(),
+});
+export type BoardSnapshot = z.infer<typeof boardSnapshotSchema>;
+
+const history = z.record(designIdSchema, z.array(boardSnapshotSchema).max(HISTORY_DEPTH)).default({});
+
+/** What the user calls a kind of node, and how it is drawn. */
+export const customNodeTypeSchema = z.object({
+  id: z.string(),
+  name: z.string().min(1).max(MAX_CUSTOM_TYPE_NAME_CHARACTERS),
+  description: z.string().default(""),
+  icon: z.string().min(1).max(MAX_ICON_CHARACTERS),
+  color,
+  shape: z.enum(BLUEPRINT_SHAPES),
+  domain: z.enum(BLUEPRINT_DOMAINS),
+});
+export type CustomNodeType = z.infer<typeof customNodeTypeSchema>;
+
+const proposedName = z.string().min(1).max(BLUEPRINT_NAME_MAX);
+
+/** As agents send it. */
+export const proposalInputSchema = z.object({
+  boardKey: name,
+  note: z.string().max(BLUEPRINT_NOTE_MAX).default(""),
+  addNodes: z
+    .array(
+      z.object({
+        /** By which the proposal's own connections name the new node. */
+        ref: designIdSchema,
+        type: nodeType,
+        name: proposedName,
+        description: z.string().max(BLUEPRINT_NOTE_MAX).default(""),
+      }),
+    )
+    .default([]),
+  addEdges: z
+    .array(
+      z.object({
+        /** A node of the board, or a `ref`. */
+        from: z.string(),
+        to: z.string(),
+        label: z.string().max(BLUEPRINT_NAME_MAX).default(""),
+        condition,
+      }),
+    )
+    .default([]),
+  removeNodeIds: z.array(z.string()).default([]),
+  removeEdgeIds: z.array(z.string()).default([]),
+  renames: z.array(z.object({ nodeId: z.string(), name: proposedName })).default([]),
+});
+export type ProposalInput = z.infer<typeof proposalInputSchema>;
+
+/** A change to one board that an agent would like, and that waits for the user. */
+export const blueprintProposalSchema = z.object({
+  id: z.string(),
+  ...proposalInputSchema.shape,
+  createdAt: z.string(),
+});
+export type BlueprintProposal = z.infer<typeof blueprintProposalSchema>;
+
+/** "propose": what agents want to change waits for the user. "direct": it is done at once. */
+export const writeModeSchema = z.enum(["propose", "direct"]);
+export type WriteMode = z.infer<typeof writeModeSchema>;
+
+/** An architecture map, which the screens call a Lab. */
+export const blueprintSchema = z.object({
+  id: blueprintIdSchema,
+  name,
+  /** The folder whose system it draws. */
+  linkedDir: name,
+  /** One technology a line. */
+  stack: z.string().max(MAX_STACK_CHARACTERS).default(""),
+  /** The top one is "root"; every other is named by the node that it details. */
+  boards: boardMap,
+  /** By board, the oldest step first. */
+  undo: history,
+  redo: history,
+  customTypes: z.array(customNodeTypeSchema).max(MAX_CUSTOM_TYPES).default([]),
+  writeMode: writeModeSchema.default("propose"),
+  /** The oldest first. */
+  proposals: z.array(blueprintProposalSchema).default([]),
+  /** The stem of its files in the repository. Once set, it stays. */
+  syncSlug: z.string().nullable().default(null),
+  createdAt: z.string(),
+  updatedAt: z.string(),
+  /**
+   * When anything but the waiting proposals changed last; `updatedAt` where it is missing. Whoever knows the blueprint
+   * since then may save a board.
+   */
+  changedAt: z.string().optional(),
+});
+export type Blueprint = z.infer<typeof blueprintSchema>;

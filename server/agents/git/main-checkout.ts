@@ -1,0 +1,20 @@
+import { join, relative, resolve, sep } from "node:path";
+import { exists, foldersUpwards } from "../../store/trust/git-scan/git-folders.js";
+import { readRegularFile } from "../../store/trust/regular-file.js";
+
+/**
+ * The same place in the repository's main checkout, for a file or folder of a linked worktree; null for any other. It
+ * may not be there. A worktree says in its `.git` file which checkout it belongs to.
+ */
+export async function mainCheckoutOf(path: string): Promise<string | null> {
+  const wanted = resolve(path);
+  for (const top of foldersUpwards(wanted)) {
+    const entry = join(top, ".git");
+    if (!(await exists(entry))) continue;
+    const link = await readRegularFile(entry).catch(() => "");
+    const gitDir = /^gitdir: (.+)$/m.exec(link.toString())?.[1] ?? "";
+    const [checkout, inside] = resolve(top, gitDir).split(join(sep, ".git", "worktrees", sep));
+    return checkout && inside !== undefined ? join(checkout, relative(top, wanted)) : null;
+  }
+  return null;
+}

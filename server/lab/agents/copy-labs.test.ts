@@ -1,0 +1,148 @@
+import { mkdir, readdir, readFile, rm, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { git, makeRepo } from "../../../test/bench/index.js";
+import {
+  type CardPlace,
+  commit,
+  isThere,
+  makeCard,
+  nothingSynced,
+  write,
+} from "../../agents/git/card.fixture.js";
+import { mergeAndCleanWorktree } from "../../agents/git/merge-back.js";
+import { blueprintOf, boardOf } from "../blueprint.fixture.js";
+import { syncBlueprintFiles } from "../repository/sync-files.js";
+import { copyLabsIntoWorktree } from "./copy-labs.js";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const MD = ".voxbury/blueprints/shop.md";
+const JSON_FILE = ".voxbury/blueprints/shop.json";
+
+let warnings: string[];
+beforeEach(() => {
+  warnings = [];
+  vi.spyOn(console, "error").mockImplementation((line: string) => void warnings.push(line));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+const labOf = (linkedDir: string, nodes = "a") =>
+  blueprintOf({ linkedDir, syncSlug: "shop", boards: { root: boardOf(nodes) } });
+
+function copy({ repo, worktree }: CardPlace, ...labs: ReturnType<typeof labOf>[]): Promise<void> {
+  return copyLabsIntoWorktree(async () => ({ list: async () => labs }), repo, worktree);
+}
+
+function complete({ repo, worktree }: CardPlace) {
+  return mergeAndCleanWorktree(repo, worktree, "card", "main", { syncedKeys: nothingSynced });
+}
+
+const read = (folder: string, file = MD) => readFile(join(folder, file), "utf8");
+
+/** As an agent that takes all it sees for its work. */
+async function commitAll(worktree: string): Promise<string> {
+  await write(worktree, { "work.txt": "w", ".voxbury/blueprints/notes.txt": "mine" });
+  await git(worktree, "add", "--all");
+  await git(worktree, "commit", "--quiet", "--message", "Work");
+  return git(worktree, "show", "--format=", "--name-only");
+}
+
+describe("the copies of a card's Labs", () => {
+  it("stay out of what the agent commits, and of the user's own checkout", async () => {
+    const card = await makeCard();
+    const lab = labOf(card.repo);
+    await syncBlueprintFiles(lab);
+    const before = await read(card.repo, JSON_FILE);
+    await copy(card, { ...lab, name: "Newer" });
+    expect(await read(card.worktree)).toContain("# Blueprint: Newer");
+    expect(await git(card.worktree, "status", "--porcelain")).toBe("");
+
+    expect(await commitAll(card.worktree)).toBe(".voxbury/blueprints/notes.txt\nwork.txt");
+    expect(await complete(card)).toMatchObject({ merged: true });
+    expect(await isThere(card.worktree)).toBe(false);
+    expect(await read(card.repo, JSON_FILE)).toBe(before);
+    expect(await git(card.repo, "status", "--porcelain", "--untracked-files=all")).toBe(
+      `?? ${JSON_FILE}\n?? ${MD}`,
+    );
+    expect(warnings).toEqual([]);
+  });
+
+  it("make way for files that are committed meanwhile", async () => {
+    const card = await makeCard({ files: { "a.txt": "1" } });
+    const lab = labOf(card.repo);
+    await copy(card, lab);
+    await syncBlueprintFiles({ ...lab, name: "Newer" });
+    await git(card.repo, "add", "--all");
+    await git(card.repo, "commit", "--quiet", "--message", "Lab");
+    await write(card.worktree, { "a.txt": "2" });
+    expect(await complete(card)).toMatchObject({ merged: true });
+    expect(await isThere(card.worktree)).toBe(false);
+    expect(await read(card.repo)).toContain("# Blueprint: Newer");
+    expect(await git(card.repo, "status", "--porcelain")).toBe("");
+  });
+
+  it("lie over what the repository holds, and make way when the base has a newer Lab", async () => {
+    const repo = await makeRepo({ files: { "a.txt": "1\n", ".voxbury/blueprints/.gitignore": "*.bak" } });
+    const lab = labOf(repo);
+    await syncBlueprintFiles(lab);
+    await git(repo, "add", "--all");
+    await git(repo, "commit", "--quiet", "--message", "Lab");
+    const card = { repo, worktree: join(repo, "../card") };
+    await git(repo, "worktree", "add", "--quiet", "-b", "plenara/card", card.worktree);
+    await copy(card, { ...lab, boards: { root: boardOf("a b") } });
+    await write(card.worktree, { "a.txt": "card\n", ".voxbury/blueprints/old.bak": "" });
+    expect(await git(card.worktree, "status", "--porcelain")).toBe(" M a.txt");
+    expect(await commitAll(card.worktree)).toBe(".voxbury/blueprints/notes.txt\na.txt\nwork.txt");
+
+    await syncBlueprintFiles({ ...lab, name: "Newest" });
+    await commit(repo, {
+      "a.txt": "base\n",
+      [MD]: await read(repo),
+      [JSON_FILE]: await read(repo, JSON_FILE),
+    });
+    expect(await complete(card)).toMatchObject({ merged: false, conflict: true, conflictFiles: ["a.txt"] });
+
+    await git(card.worktree, "merge", "--quiet", "--strategy-option=ours", "main");
+    expect(await complete(card)).toMatchObject({ merged: true });
+    expect(await read(repo, "a.txt")).toBe("card\n");
+    expect(await read(repo)).toContain("# Blueprint: Newest");
+  });
+
+  it("follow the folder that a Lab describes, and are left out where that is not safe", async () => {
+    const lib = await makeRepo();
+    const repo = await makeRepo({ files: { "web/a.txt": "a", "file/.voxbury": "no folder" } });
+    await git(repo, "submodule", "--quiet", "add", lib, "lib");
+    await symlink("web", join(repo, "link"));
+    await git(repo, "add", "--all");
+    await git(repo, "commit", "--quiet", "--message", "All");
+    const card = { repo, worktree: join(repo, "../card") };
+    await git(repo, "worktree", "add", "--quiet", "-b", "plenara/card", card.worktree);
+    await rm(join(repo, "link"));
+    await mkdir(join(repo, "link"));
+    await mkdir(join(repo, "new"));
+
+    const folders = ["web", "lib", "link", "new", "file"];
+    await copy(card, ...folders.map((name) => ({ ...labOf(join(repo, name)), name })));
+    expect(await read(card.worktree, `web/${MD}`)).toContain("# Blueprint: web");
+    expect(await readdir(join(card.worktree, "lib"))).toEqual([]);
+    const line = (name: string, reason: string) =>
+      `[labs] Lab "${name}" not written into ${card.worktree}: ${reason}`;
+    expect(warnings.sort()).toEqual([
+      line("file", `Could not create the blueprints directory: ${card.worktree}/file/.voxbury/blueprints`),
+      line("lib", "its folder there is empty"),
+      line("link", "its folder there is reached through a symlink"),
+      line("new", "Linked directory does not exist"),
+    ]);
+    await git(card.worktree, "submodule", "--quiet", "update", "--init");
+  });
+
+  it("cost a start nothing but a line in the log", async () => {
+    const card = await makeCard();
+    const failing = async () => Promise.reject(new Error("no library"));
+    await copyLabsIntoWorktree(failing, card.repo, card.worktree);
+    expect(warnings).toEqual([`[labs] Labs not written into ${card.worktree}: no library`]);
+  });
+});

@@ -1,0 +1,120 @@
+import { readdir } from "node:fs/promises";
+import { dirname, join, relative, resolve } from "node:path";
+import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
+import type { Blueprint } from "../../../common/records/blueprint.js";
+import { mainCheckoutOf } from "../../agents/git/main-checkout.js";
+import { realPathOf } from "../../agents/git/refs.js";
+import { exists, foldersUpwards, isInside } from "../../store/trust/git-scan/git-folders.js";
+import { blueprintNames, legacyNames } from "../repository/layout.js";
+import { hasGeneratedMarker } from "../repository/ownership.js";
+import type { LabInfo } from "./lab-texts.js";
+
+/** What has to be known of a blueprint to find its files. */
+export type LabRecord = Pick<Blueprint, "id" | "name" | "linkedDir" | "syncSlug" | "stack">;
+
+/** The folder itself and ten above it. */
+const FOLDERS_SEARCHED = 11;
+
+/** The Lab documents of a folder, or of the nearest one above it that has any. */
+export async function findLabFiles(folder: string): Promise<string[]> {
+  for (const place of foldersUpwards(resolve(folder)).slice(0, FOLDERS_SEARCHED)) {
+    const found = await labFilesIn(place);
+    if (found.length > 0) return found;
+  }
+  return [];
+}
+
+async function labFilesIn(folder: string): Promise<string[]> {
+  const list = async (dir: string, names: RegExp) => {
+    const entries = await readdir(dir).catch(() => []);
+    return entries
+      .filter((name) => names.test(name))
+      .sort()
+      .map((name) => join(dir, name));
+  };
+  const groups = await Promise.all([
+    list(join(folder, BLUEPRINTS_SUBDIR), /\.md$/),
+    list(folder, /^SYSTEM-DESIGN(?:-[a-z0-9-]+)?\.md$/),
+  ]);
+  const paths = groups.flat();
+  const areGenerated = await Promise.all(paths.map(hasGeneratedMarker));
+  return paths.filter((_, index) => areGenerated[index]);
+}
+
+/** Says of each document which blueprint it shows, as far as the library knows. */
+export async function labsForFiles(
+  files: readonly string[],
+  blueprints: readonly LabRecord[],
+  folder: string,
+): Promise<LabInfo[]> {
+  const documents = (await Promise.all(blueprints.map(documentsOf))).flat();
+  const documentAt = (path: string) => {
+    const found = documents.filter((document) => document.path === path);
+    return found.length > 1 ? null : found[0];
+  };
+  return Promise.all(
+    files.map(async (file) => {
+      const path = resolve(file);
+      const mdRelPath = relative(folder, path);
+      const real = await realPathOf(path);
+      let document = documentAt(real);
+      if (document === undefined) {
+        // Agents work in worktrees, and blueprints are linked to the checkout that stays.
+        const counterpart = await mainCheckoutOf(real);
+        document = counterpart === null ? null : documentAt(counterpart);
+      }
+      if (!document) return { id: null, name: null, mdRelPath, jsonRelPath: null, stack: "" };
+      const { id, name, stack } = document.blueprint;
+      const jsonRelPath = relative(folder, join(dirname(path), document.json));
+      return { id, name, mdRelPath, jsonRelPath, stack };
+    }),
+  );
+}
+
+interface LabDocument {
+  blueprint: LabRecord;
+  path: string;
+  /** The name of the data file beside it. */
+  json: string;
+}
+
+async function documentsOf(blueprint: LabRecord): Promise<LabDocument[]> {
+  const { syncSlug, linkedDir } = blueprint;
+  if (!syncSlug) return [];
+  const [current, legacy] = [blueprintNames(syncSlug), legacyNames(syncSlug)];
+  const paths = [join(linkedDir, BLUEPRINTS_SUBDIR, current.md), join(linkedDir, legacy.md)];
+  const [path = "", legacyPath = ""] = await Promise.all(paths.map(realPathOf));
+  return [
+    { blueprint, path, json: current.json },
+    { blueprint, path: legacyPath, json: legacy.json },
+  ];
+}
+
+/** The synced blueprints that describe a repository or a folder in it, with that folder's place in the repository. */
+export async function labsInRepo<Lab extends LabRecord>(
+  blueprints: readonly Lab[],
+  repository: string,
+): Promise<{ lab: Lab; rel: string }[]> {
+  const top = await realPathOf(repository);
+  const synced = blueprints.filter(({ syncSlug }) => syncSlug);
+  const folders = await Promise.all(synced.map(({ linkedDir }) => realPathOf(linkedDir)));
+  return synced.flatMap((lab, index) => {
+    const folder = folders[index];
+    return folder !== undefined && isInside(folder, top) ? [{ lab, rel: relative(top, folder) }] : [];
+  });
+}
+
+/** The Labs of a repository whose files lie in an agent's folder, which is a checkout of it. */
+export async function findLabsForWorktree(
+  blueprints: readonly LabRecord[],
+  repository: string,
+  folder: string,
+): Promise<LabInfo[]> {
+  const labs = await labsInRepo(blueprints, repository);
+  const found = labs.map(async ({ lab: { id, name, stack, syncSlug }, rel }) => {
+    const { md, json } = blueprintNames(syncSlug ?? "");
+    const [mdRelPath, jsonRelPath] = [join(rel, BLUEPRINTS_SUBDIR, md), join(rel, BLUEPRINTS_SUBDIR, json)];
+    return (await exists(join(folder, mdRelPath))) ? [{ id, name, mdRelPath, jsonRelPath, stack }] : [];
+  });
+  return (await Promise.all(found)).flat();
+}

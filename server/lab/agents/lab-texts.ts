@@ -1,0 +1,76 @@
+import { flatten, stackLines } from "../text-lines.js";
+
+/** A Lab as agents are told of it. Paths are seen from the folder in which the agent works. */
+export interface LabInfo {
+  /** Null where nobody can say which blueprint the files belong to. */
+  id: string | null;
+  name: string | null;
+  mdRelPath: string;
+  jsonRelPath: string | null;
+  stack: string;
+}
+
+/** What an agent has to know before it writes code; empty without a Lab. */
+export function labPromptBlock(labs: readonly LabInfo[]): string {
+  const [only, ...others] = labs;
+  if (!only) return "";
+  if (others.length === 0) {
+    const name = only.name === null ? "" : `, "${flatten(only.name)}",`;
+    const first = `This repository has a Lab (architecture map)${name} at ${placeOf(only)}. Read it before you design or write code, and build to it.`;
+    return [first, ...factsOf(only, "Tech stack for this Lab:")].join("\n");
+  }
+  const lines = labs.flatMap((lab) => {
+    const name = lab.name === null ? "" : ` "${flatten(lab.name)}"`;
+    return [`Lab${name}: ${placeOf(lab)}`, ...factsOf(lab, "Tech stack:")];
+  });
+  return [
+    "This repository has Labs (architecture maps). Read each before you design or write code, and build to them.",
+    ...lines,
+  ].join("\n");
+}
+
+function placeOf({ mdRelPath, jsonRelPath }: LabInfo): string {
+  return jsonRelPath === null ? mdRelPath : `${mdRelPath} (data: ${jsonRelPath})`;
+}
+
+function factsOf({ id, stack }: LabInfo, heading: string): string[] {
+  const technologies = stackLines(stack);
+  return [
+    ...(technologies.length > 0 ? [heading, ...technologies] : []),
+    ...(id === null ? [] : [proposeHint(id)]),
+  ];
+}
+
+/** But for the id it stands as an example. */
+function proposeHint(id: string): string {
+  const example = `plenara blueprint propose --blueprint ${id} --add "service:Name" --link "<fromId>-><toId>:label" --note "why"`;
+  return (
+    `If you add or remove architecture, record it: ${example}. It queues for the user's review unless the Lab is set ` +
+    "to direct writes."
+  );
+}
+
+export interface LabBuild {
+  name: string;
+  mdRelPath: string;
+  jsonRelPath: string;
+  stack: string;
+}
+
+/** The prompt of a card that builds what a Lab draws. */
+export function labBuildPrompt({ name, mdRelPath, jsonRelPath, stack }: LabBuild): string {
+  const technologies = stackLines(stack);
+  return [
+    `Build the system that the Lab "${flatten(name)}" draws, in this repository.`,
+    "",
+    `The Lab is at ${mdRelPath} (data: ${jsonRelPath}). Read its notes and every board before you write code.`,
+    "Where the Lab marks text [to confirm], use the Lab's stated default and record the choice in DECISIONS.md.",
+    "Where the Lab marks text [verify in spike], prove it before you depend on it, or list it in DECISIONS.md.",
+    "",
+    ...(technologies.length > 0
+      ? ["Tech stack:", ...technologies]
+      : ["Tech stack: not set. Choose one that fits the Lab and record it in DECISIONS.md."]),
+    "",
+    "Commit as you go with clear messages. When you finish, write README.md (layout, build, run, test) and keep DECISIONS.md current.",
+  ].join("\n");
+}

@@ -1,0 +1,42 @@
+import {
+  type Blueprint,
+  type BlueprintBoard,
+  type BlueprintEdge,
+  type BlueprintNode,
+  blueprintEdgeSchema,
+  blueprintSchema,
+} from "../../common/records/blueprint.js";
+
+export function nodeOf(id: string, changes: Partial<BlueprintNode> = {}): BlueprintNode {
+  return { id, type: "service", name: id.toUpperCase(), description: "", x: 0, y: 0, ...changes };
+}
+
+/** The id is that of both ends. */
+export function edgeOf(source: string, target: string, changes: Partial<BlueprintEdge> = {}): BlueprintEdge {
+  return blueprintEdgeSchema.parse({
+    id: `${source}-${target}`,
+    source: { nodeId: source, handle: "right" },
+    target: { nodeId: target, handle: "left" },
+    ...changes,
+  });
+}
+
+/** Nodes by their ids, connections as "a-b". */
+export function boardOf(nodes: string, edges = ""): BlueprintBoard {
+  const words = (text: string) => text.split(" ").filter(Boolean);
+  return {
+    nodes: words(nodes).map((id) => nodeOf(id)),
+    edges: words(edges).map((pair) => {
+      const [source = "", target = ""] = pair.split("-");
+      return edgeOf(source, target);
+    }),
+  };
+}
+
+export function blueprintOf(changes: Partial<Blueprint> = {}): Blueprint {
+  const at = "2026-01-01T00:00:00.000Z";
+  return blueprintSchema.parse({
+    ...{ id: crypto.randomUUID(), name: "Shop", linkedDir: "/work/shop", createdAt: at, updatedAt: at },
+    ...changes,
+  });
+}

@@ -1,0 +1,143 @@
+import { MAX_EDGES, MAX_NODES } from "../../../common/lab/limits.js";
+import type { BlueprintBoard, BlueprintNode, ProposalInput } from "../../../common/records/blueprint.js";
+
+/** What became of a proposal: a sentence for each of its changes. */
+export interface ProposalOutcome {
+  applied: string[];
+  skipped: string[];
+}
+
+interface Draft extends ProposalOutcome {
+  board: BlueprintBoard;
+}
+
+/** New nodes stand in a row of their own below everything else, in canvas pixels. */
+const ROW_DISTANCE = 160;
+const COLUMN_WIDTH = 260;
+/** Of a node whose height follows its text. */
+const USUAL_HEIGHT = 96;
+
+/**
+ * The board as a proposal would have it. What can't be done is left out, and told: the board may have changed since
+ * the agent looked at it.
+ */
+export function applyProposal(board: BlueprintBoard, proposal: ProposalInput, newId: () => string): Draft {
+  const draft: Draft = { board: structuredClone(board), applied: [], skipped: [] };
+  removeNodes(draft, proposal);
+  removeEdges(draft, proposal);
+  renameNodes(draft, proposal);
+  const added = addNodes(draft, proposal, newId);
+  addEdges(draft, proposal, added, newId);
+  return draft;
+}
+
+function removeNodes({ board, applied, skipped }: Draft, { removeNodeIds }: ProposalInput): void {
+  for (const id of removeNodeIds) {
+    const node = findNode(board, id);
+    if (!node) {
+      skipped.push(`Cannot remove ${id}: not on this board`);
+      continue;
+    }
+    const left = board.edges.filter(({ source, target }) => source.nodeId !== id && target.nodeId !== id);
+    const count = board.edges.length - left.length;
+    const connections = count === 0 ? "" : ` and ${count} ${count === 1 ? "connection" : "connections"}`;
+    applied.push(`Removed "${node.name}"${connections}`);
+    board.nodes = board.nodes.filter((other) => other.id !== id);
+    board.edges = left;
+  }
+}
+
+function removeEdges({ board, applied, skipped }: Draft, { removeEdgeIds }: ProposalInput): void {
+  const nameOf = (id: string) => findNode(board, id)?.name ?? id;
+  for (const id of removeEdgeIds) {
+    const edge = board.edges.find((other) => other.id === id);
+    if (!edge) {
+      skipped.push(`Cannot remove connection ${id}: not on this board`);
+      continue;
+    }
+    const { source, target } = edge;
+    applied.push(`Removed connection ${between(nameOf(source.nodeId), nameOf(target.nodeId))}`);
+    board.edges = board.edges.filter((other) => other !== edge);
+  }
+}
+
+function renameNodes({ board, applied, skipped }: Draft, { renames }: ProposalInput): void {
+  for (const { nodeId, name } of renames) {
+    const node = findNode(board, nodeId);
+    if (!node) {
+      skipped.push(`Cannot rename ${nodeId}: not on this board`);
+      continue;
+    }
+    applied.push(`Renamed "${node.name}" to "${name}"`);
+    node.name = name;
+  }
+}
+
+/** Gives the new nodes by the names under which the proposal speaks of them. */
+function addNodes(
+  { board, applied, skipped }: Draft,
+  { addNodes }: ProposalInput,
+  newId: () => string,
+): ReadonlyMap<string, BlueprintNode> {
+  const { x, y } = rowBelow(board.nodes);
+  const added = new Map<string, BlueprintNode>();
+  for (const { ref, type, name, description } of addNodes) {
+    if (added.has(ref)) skipped.push(`Duplicate reference "${ref}": "${name}" not added`);
+    else if (board.nodes.length >= MAX_NODES) {
+      skipped.push(`Board is at ${MAX_NODES} nodes: "${name}" not added`);
+    } else {
+      const node = { id: newId(), type, name, description, x: x + added.size * COLUMN_WIDTH, y };
+      added.set(ref, node);
+      board.nodes.push(node);
+      applied.push(`Added ${type} "${name}"`);
+    }
+  }
+  return added;
+}
+
+function addEdges(
+  { board, applied, skipped }: Draft,
+  { addEdges }: ProposalInput,
+  added: ReadonlyMap<string, BlueprintNode>,
+  newId: () => string,
+): void {
+  for (const { from, to, label, condition } of addEdges) {
+    const source = added.get(from) ?? findNode(board, from);
+    const target = added.get(to) ?? findNode(board, to);
+    if (!source) skipped.push(`Cannot connect from ${from}: not on this board`);
+    else if (!target) skipped.push(`Cannot connect to ${to}: not on this board`);
+    else if (board.edges.length >= MAX_EDGES) {
+      skipped.push(`Board is at ${MAX_EDGES} connections: ${between(source.name, target.name)} not added`);
+    } else {
+      board.edges.push({
+        id: newId(),
+        source: { nodeId: source.id, handle: "right" },
+        target: { nodeId: target.id, handle: "left" },
+        label,
+        arrow: "forward",
+        lineStyle: "solid",
+        shape: "curved",
+        bend: null,
+        color: null,
+        condition,
+      });
+      applied.push(`Connected ${between(source.name, target.name)}${label && ` (${label})`}`);
+    }
+  }
+}
+
+function findNode(board: BlueprintBoard, id: string): BlueprintNode | undefined {
+  return board.nodes.find((node) => node.id === id);
+}
+
+function between(source: string, target: string): string {
+  return `"${source}" -> "${target}"`;
+}
+
+function rowBelow(nodes: readonly BlueprintNode[]): { x: number; y: number } {
+  if (nodes.length === 0) return { x: 0, y: 0 };
+  return {
+    x: Math.min(...nodes.map(({ x }) => x)),
+    y: Math.max(...nodes.map(({ y, h = USUAL_HEIGHT }) => y + h)) + ROW_DISTANCE,
+  };
+}

@@ -1,0 +1,120 @@
+import { describe, expect, it } from "vitest";
+import type { BlueprintBoard, ProposalInput } from "../../../common/records/blueprint.js";
+import { blueprintOf, boardOf, nodeOf } from "../blueprint.fixture.js";
+import { applyProposal } from "./apply-proposal.js";
+import { duplicateBlueprintNode, nodeCopyName } from "./duplicate-node.js";
+
+function counter(): () => string {
+  let count = 0;
+  return () => `new${++count}`;
+}
+
+function apply(board: BlueprintBoard, changes: Partial<ProposalInput>) {
+  const nothing = { addNodes: [], addEdges: [], removeNodeIds: [], removeEdgeIds: [], renames: [] };
+  return applyProposal(board, { boardKey: "root", note: "", ...nothing, ...changes }, counter());
+}
+
+const newNode = (ref: string, name = ref) => ({ ref, type: "queue", name, description: "" }) as const;
+const link = (from: string, to: string, label = "") => ({ from, to, label, condition: "" });
+
+describe("applyProposal", () => {
+  it("removes and renames before it adds, and tells what became of each change", () => {
+    const board = boardOf("a b c d", "a-b b-c c-b c-d");
+    const {
+      applied,
+      skipped,
+      board: changed,
+    } = apply(board, {
+      removeNodeIds: ["a", "b", "x"],
+      removeEdgeIds: ["c-d", "a-b"],
+      renames: [
+        { nodeId: "c", name: "New" },
+        { nodeId: "a", name: "Gone" },
+      ],
+      addNodes: [newNode("r1", "Jobs"), newNode("r1", "Again"), newNode("d")],
+      addEdges: [link("r1", "c", "asks"), link("c", "d"), link("a", "x"), link("c", "a")],
+    });
+    expect(applied).toEqual([
+      'Removed "A" and 1 connection',
+      'Removed "B" and 2 connections',
+      'Removed connection "C" -> "D"',
+      'Renamed "C" to "New"',
+      'Added queue "Jobs"',
+      'Added queue "d"',
+      'Connected "Jobs" -> "New" (asks)',
+      'Connected "New" -> "d"',
+    ]);
+    expect(skipped).toEqual([
+      "Cannot remove x: not on this board",
+      "Cannot remove connection a-b: not on this board",
+      "Cannot rename a: not on this board",
+      'Duplicate reference "r1": "Again" not added',
+      "Cannot connect from a: not on this board",
+      "Cannot connect to a: not on this board",
+    ]);
+    expect(changed.nodes.map(({ id }) => id)).toEqual(["c", "d", "new1", "new2"]);
+    expect(board).toEqual(boardOf("a b c d", "a-b b-c c-b c-d"));
+  });
+
+  it.each([
+    ["an empty board", [], [0, 0]],
+    ["others", [nodeOf("a", { x: 100, y: 50, h: 80 }), nodeOf("b", { x: 300, y: 400 })], [100, 656]],
+  ])("places new nodes in a row below %s", (_, nodes, [x = 0, y = 0]) => {
+    const { board } = apply({ nodes, edges: [] }, { addNodes: [newNode("r1"), newNode("r2")] });
+    expect(board.nodes.slice(-2).map((node) => [node.x, node.y])).toEqual([
+      [x, y],
+      [x + 260, y],
+    ]);
+  });
+
+  it("stops at a full board", () => {
+    const nodes = Array.from({ length: 199 }, (_, at) => nodeOf(`n${at}`));
+    const edges = Array.from({ length: 400 }, () => boardOf("", "n1-n2").edges).flat();
+    const { applied, skipped } = apply(
+      { nodes, edges },
+      { addNodes: [newNode("r1"), newNode("r2")], addEdges: [link("n1", "r1")] },
+    );
+    expect(applied).toEqual(['Added queue "r1"']);
+    expect(skipped).toEqual([
+      'Board is at 200 nodes: "r2" not added',
+      'Board is at 400 connections: "N1" -> "r1" not added',
+    ]);
+  });
+});
+
+describe("duplicateBlueprintNode", () => {
+  it("copies all boards below a node, and leaves those it copies from alone", () => {
+    const boards = {
+      root: boardOf("a b", "a-b"),
+      a: boardOf("constructor c", "constructor-c"),
+      c: boardOf("a"),
+    };
+    const before = structuredClone(boards);
+    const { boards: changed, newNodeId } = duplicateBlueprintNode(boards, "root", "a", counter());
+    expect(boards).toEqual(before);
+    expect(Object.keys(changed)).toEqual(["root", "a", "c", "new1", "new3"]);
+    expect(changed.root?.nodes.at(-1)).toEqual(nodeOf(newNodeId, { name: "A copy", x: 24, y: 24 }));
+    expect(changed.new1?.edges).toMatchObject([{ source: { nodeId: "new2" }, target: { nodeId: "new3" } }]);
+    // A node that stands on a board inside itself.
+    expect(changed.new3?.nodes).toMatchObject([{ id: "new1" }]);
+  });
+
+  it("refuses in words", () => {
+    const nodes = Array.from({ length: 200 }, (_, at) => nodeOf(`n${at}`));
+    const { boards } = blueprintOf({ boards: { root: { nodes, edges: [] } } });
+    const copy = (key: string, id: string) => () => duplicateBlueprintNode(boards, key, id, counter());
+    expect(copy("constructor", "n1")).toThrow('No board "constructor" in this blueprint');
+    expect(copy("root", "x")).toThrow("That node is no longer on this board");
+    expect(copy("root", "n1")).toThrow("This board is at its limit of 200 nodes");
+  });
+
+  it.each([
+    ["Gateway", "Gateway copy"],
+    ["Gateway copy", "Gateway copy 2"],
+    ["Gateway copy 9", "Gateway copy 10"],
+    ["Gateway copy copy", "Gateway copy copy 2"],
+    ["x".repeat(200), `${"x".repeat(195)} copy`],
+  ])("calls the copy of %j %j", (name, copy) => {
+    expect(nodeCopyName(name)).toBe(copy);
+  });
+});

@@ -1,0 +1,24 @@
+import type { ProposalInput, WriteMode } from "../../common/records/blueprint.js";
+import type { ProposalOutcome } from "./boards/apply-proposal.js";
+import { type LabContext, withBlueprint } from "./context.js";
+
+export interface ProposalAnswer extends ProposalOutcome {
+  mode: WriteMode;
+  /** Null for a change that has been made. */
+  proposalId: string | null;
+}
+
+/** Has a change wait for the user, or makes it at once where the user allows agents to. */
+export function proposeChange(
+  ctx: LabContext,
+  input: { blueprintId: string; proposal: ProposalInput },
+): Promise<ProposalAnswer> {
+  return withBlueprint(ctx, input, async (store, { id, writeMode: mode }) => {
+    if (mode === "direct") {
+      const { applied, skipped } = await store.applyProposalNow(id, input.proposal);
+      return { mode, proposalId: null, applied, skipped };
+    }
+    const { proposal } = await store.propose(id, input.proposal);
+    return { mode, proposalId: proposal.id, applied: [], skipped: [] };
+  });
+}

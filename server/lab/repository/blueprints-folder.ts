@@ -1,0 +1,94 @@
+import { lstat, mkdir, readdir, realpath } from "node:fs/promises";
+import { join } from "node:path";
+import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
+import { realPathOf } from "../../agents/git/refs.js";
+import { exists, isInside } from "../../store/trust/git-scan/git-folders.js";
+import { blueprintNames } from "./layout.js";
+import { jsonOwnership, markdownOwnership } from "./ownership.js";
+
+/** Why nothing was done, in one sentence. */
+export interface Refusal {
+  ok: false;
+  reason: string;
+}
+
+export function refuse(reason: string): Refusal {
+  return { ok: false, reason };
+}
+
+/** Where a blueprint's files lie or will lie. */
+export interface BlueprintFiles {
+  ok: true;
+  md: string;
+  json: string;
+  assetsDir: string;
+}
+
+/** Why a folder of a repository must not be written through; null when it may, and when it isn't there. */
+export async function checkBlueprintDir(root: string, dir: string): Promise<string | null> {
+  const stats = await lstat(dir).catch(() => null);
+  if (!stats) return null;
+  if (stats.isSymbolicLink()) return `${dir} is a symlink; refusing to sync through it`;
+  const real = (path: string) => realpath(path).catch(() => null);
+  const [top, place] = await Promise.all([real(root), real(dir)]);
+  const isWithin = top && place && place !== top && isInside(place, top);
+  return isWithin ? null : `${dir} resolves outside the linked directory`;
+}
+
+/** Makes the folder for blueprints below another one. Gives the reason where that must not be, or `failure`. */
+export async function makeBlueprintsDir(target: string, failure: string): Promise<string | null> {
+  const dir = join(target, BLUEPRINTS_SUBDIR);
+  if (!(await exists(dir))) {
+    const [top, real] = await Promise.all([realPathOf(target), realPathOf(dir)]);
+    if (!isInside(real, top)) return `${dir} resolves outside the linked directory`;
+    try {
+      await mkdir(dir, { recursive: true });
+    } catch {
+      return failure;
+    }
+  }
+  return checkBlueprintDir(target, dir);
+}
+
+/**
+ * Finds the place of a blueprint's files in a folder, and refuses where somebody else's lie. A refusal has changed
+ * nothing.
+ */
+export async function openBlueprintFiles(
+  target: string,
+  { id, slug }: { id: string; slug: string },
+): Promise<BlueprintFiles | Refusal> {
+  const dir = join(target, BLUEPRINTS_SUBDIR);
+  const problem = await makeBlueprintsDir(target, `Could not create the blueprints directory: ${dir}`);
+  if (problem) return refuse(problem);
+  const names = blueprintNames(slug);
+  const [md, json, assetsDir] = [join(dir, names.md), join(dir, names.json), join(dir, names.assetsDir)];
+  if ((await markdownOwnership(md)) === "foreign") {
+    return refuse(`${md} exists and was not generated from a blueprint`);
+  }
+  const proof = await jsonOwnership(json, id);
+  if (proof === "foreign") {
+    return refuse(
+      `${json} exists and belongs to a different blueprint (or was not generated from a blueprint)`,
+    );
+  }
+  const blocked = await checkBlueprintDir(target, assetsDir);
+  if (blocked) return refuse(blocked);
+  if (!(await arePicturesOurs(assetsDir, proof === "ours"))) {
+    return refuse(`${assetsDir} exists and was not generated from a blueprint`);
+  }
+  return { ok: true, md, json, assetsDir };
+}
+
+/** What a sync leaves that was cut off before it came to the JSON file. */
+const LEFT_PICTURE = /^(?:root|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.png(?:\.tmp)?$/;
+
+/** The folder of pictures is emptied at each sync, so it has to be proven first that they are ours. */
+async function arePicturesOurs(assetsDir: string, isProven: boolean): Promise<boolean> {
+  const stats = await lstat(assetsDir).catch(() => null);
+  if (!stats) return true;
+  if (!stats.isDirectory()) return false;
+  if (isProven) return true;
+  const entries = await readdir(assetsDir, { withFileTypes: true }).catch(() => null);
+  return entries?.every((entry) => entry.isFile() && LEFT_PICTURE.test(entry.name)) ?? false;
+}

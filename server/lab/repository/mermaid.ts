@@ -1,0 +1,89 @@
+import { customTypeOf } from "../../../common/lab/custom-type.js";
+import { NODE_TYPES } from "../../../common/lab/node-types.js";
+import {
+  type BlueprintShape,
+  COLOR_VALUES,
+  DASH_PATTERNS,
+  type EdgeArrow,
+} from "../../../common/lab/vocabulary.js";
+import type {
+  BlueprintBoard,
+  BlueprintEdge,
+  BlueprintNode,
+  CustomNodeType,
+} from "../../../common/records/blueprint.js";
+import { flatten } from "../text-lines.js";
+
+/** What stands around a node's text. */
+const FORMS: Readonly<Record<BlueprintShape, readonly [string, string]>> = {
+  card: ["[", "]"],
+  sticky: ["[", "]"],
+  browser: ["[[", "]]"],
+  pill: ["([", "])"],
+  hexagon: ["{{", "}}"],
+  cylinder: ["[(", ")]"],
+  chip: ["((", "))"],
+  cloud: ["(", ")"],
+  shield: ["{", "}"],
+  diamond: ["{", "}"],
+  pipe: [">", "]"],
+};
+
+/** Of a solid line, and of a broken one. */
+const ARROWS: Readonly<Record<EdgeArrow, readonly [string, string]>> = {
+  forward: ["-->", "-.->"],
+  both: ["<-->", "<-.->"],
+  dual: ["<-->", "<-.->"],
+  none: ["---", "-.-"],
+};
+
+/** A board as a flowchart in the diagram language that Markdown viewers draw. */
+export function mermaidLines(
+  { nodes, edges }: BlueprintBoard,
+  customTypes: readonly CustomNodeType[],
+): string[] {
+  const lines = [
+    ...nodes.map((node) => nodeLine(node, customTypes)),
+    ...edges.map(edgeLine),
+    ...edges.flatMap(edgeStyleLine),
+  ];
+  return ["flowchart LR", ...lines.map((line) => `  ${line}`)];
+}
+
+/**
+ * A text between quotes. A backtick at its beginning would make it Markdown, and "%%{" begins a directive wherever it
+ * stands: either costs the whole diagram.
+ */
+function quoted(text: string): string {
+  const safe = flatten(text)
+    .replaceAll("<", "&lt;")
+    .replaceAll('"', "#quot;")
+    .replace(/^`/, "#96;")
+    .replaceAll("%%{", "#37;%{");
+  return `"${safe}"`;
+}
+
+function nodeLine(node: BlueprintNode, customTypes: readonly CustomNodeType[]): string {
+  const { id, type, customType, name } = node;
+  const { shape } = customTypeOf(customTypes, node) ?? NODE_TYPES[type];
+  const [before, after] = FORMS[shape];
+  const label = type === "custom" && customType ? `${name} (${customType})` : name;
+  return `${id}${before}${quoted(label)}${after}`;
+}
+
+function edgeLine({ source, target, arrow, lineStyle, label, condition }: BlueprintEdge): string {
+  const line = ARROWS[arrow][lineStyle === "solid" ? 0 : 1];
+  const [words, when] = [label.trim(), condition.trim()];
+  const text = words && when ? `${words} [${when}]` : words || when;
+  return [source.nodeId, text ? `${line}|${quoted(text)}|` : line, target.nodeId].join(" ");
+}
+
+/** A line is named by its place in the list. */
+function edgeStyleLine({ color, lineStyle }: BlueprintEdge, position: number): string[] {
+  const dashes = DASH_PATTERNS[lineStyle];
+  const styles = [
+    ...(color ? [`stroke:${COLOR_VALUES[color]}`] : []),
+    ...(dashes ? [`stroke-dasharray:${dashes}`] : []),
+  ];
+  return styles.length > 0 ? [`linkStyle ${position} ${styles.join(",")}`] : [];
+}

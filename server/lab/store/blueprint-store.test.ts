@@ -1,0 +1,262 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { openPlace } from "../../../test/bench/index.js";
+import { getBlueprintPath } from "../../store/paths.js";
+import { blueprintOf, boardOf, nodeOf } from "../blueprint.fixture.js";
+import { BlueprintStore } from "./blueprint-store.js";
+
+let store: BlueprintStore;
+let id: string;
+
+beforeEach(async () => {
+  openPlace({ apply: true });
+  store = new BlueprintStore();
+  ({ id } = await store.create("Shop", "/work/shop"));
+});
+
+const boardsOf = async (id: string) => (await new BlueprintStore().get(id))?.boards ?? {};
+const keysOf = async (id: string) => Object.keys(await boardsOf(id)).join(" ");
+
+describe("saving a board", () => {
+  it("takes the stamp of whoever has missed only waiting proposals, and no older one", async () => {
+    const loaded = await store.get(id);
+    const { proposal } = await store.propose(id, proposalFor("root"));
+    await store.propose(id, proposalFor("root"));
+    await store.rejectProposal(id, proposal.id);
+    const saved = await store.saveBoard(id, "root", boardOf("a"), loaded?.updatedAt);
+    expect(saved.proposals).toHaveLength(1);
+
+    const stale = loaded?.updatedAt ?? "";
+    await expect(store.saveBoard(id, "root", boardOf("b"), stale)).rejects.toMatchObject({
+      name: "StaleBlueprintError",
+      expectedUpdatedAt: stale,
+      actualUpdatedAt: saved.updatedAt,
+    });
+    expect(await boardsOf(id)).toEqual({ root: boardOf("a") });
+  });
+
+  it("tells changes apart that come in one millisecond, or before the last one", async () => {
+    vi.useFakeTimers({ now: Date.parse("2020-01-01"), toFake: ["Date"] });
+    const stamps = [];
+    for (const name of ["One", "Two", "Three"]) stamps.push((await store.rename(id, name)).updatedAt);
+    vi.useRealTimers();
+    expect(new Set(stamps).size).toBe(3);
+    expect([...stamps].sort()).toEqual(stamps);
+  });
+
+  it.each([
+    ["constructor", boardOf(""), "Unreachable board key: constructor"],
+    [
+      "root",
+      { nodes: [], edges: boardOf("a b", "a-b").edges },
+      "Edge references a node not on this board: a-b",
+    ],
+    [
+      "root",
+      { nodes: range(201).map((at) => nodeOf(`n${at}`)), edges: [] },
+      "Board exceeds max nodes (200 max)",
+    ],
+  ])("refuses for %j what does not fit", async (key, board, sentence) => {
+    await expect(store.saveBoard(id, key, board)).rejects.toThrow(sentence);
+  });
+
+  it("keeps 20 steps, and boards whose node is called as something that every object has", async () => {
+    for (const at of range(22)) await store.saveBoard(id, "root", boardOf(`constructor n${at}`));
+    await store.saveBoard(id, "constructor", boardOf("x"));
+    const saved = await store.saveBoard(id, "constructor", boardOf("y"));
+    expect(saved.undo.root).toHaveLength(20);
+    expect(saved.undo.constructor).toHaveLength(1);
+    expect((await store.undoBoard(id, "constructor")).blueprint.boards.constructor).toEqual(boardOf("x"));
+  });
+});
+
+describe("the history", () => {
+  it("brings back what a deleted node held, two levels deep, also for another server", async () => {
+    await store.saveBoard(id, "root", boardOf("a b"));
+    await store.saveBoard(id, "a", boardOf("c"));
+    await store.saveBoard(id, "c", boardOf("d"));
+    const before = await boardsOf(id);
+    await store.saveBoard(id, "root", boardOf("b"));
+    expect(await keysOf(id)).toBe("root");
+
+    const next = new BlueprintStore();
+    const { undone, blueprint } = await next.undoBoard(id, "root");
+    expect(undone).toBe(true);
+    expect(blueprint.boards).toEqual(before);
+    await next.redoBoard(id, "root");
+    expect(await keysOf(id)).toBe("root");
+  });
+
+  it("has nothing to undo on a new board, and then writes nothing", async () => {
+    const { updatedAt } = await store.saveBoard(id, "root", boardOf("a"));
+    await store.saveBoard(id, "a", boardOf("b"));
+    await store.undoBoard(id, "root");
+    await store.redoBoard(id, "root");
+    const before = await store.get(id);
+    expect(await store.redoBoard(id, "root")).toEqual({ redone: false, blueprint: before });
+    expect(before?.updatedAt).not.toBe(updatedAt);
+  });
+
+  it("passes over a damaged step", async () => {
+    await store.saveBoard(id, "root", boardOf("a"));
+    await store.saveBoard(id, "root", boardOf("b"));
+    const file = JSON.parse(await readFile(getBlueprintPath(id), "utf8"));
+    file.undo.root[1] = { board: "gone" };
+    await writeFile(getBlueprintPath(id), JSON.stringify(file));
+    expect((await store.undoBoard(id, "root")).blueprint.boards).toEqual({ root: boardOf("") });
+  });
+
+  it("leads back and forth through the same boards, whatever was done", async () => {
+    const random = seededRandom(7);
+    const pick = <T>(list: readonly T[]): T | undefined => list[Math.floor(random() * list.length)];
+    for (let round = 0; round < 3; round++) {
+      ({ id } = await store.create("Random", "/work/random"));
+      for (let step = 0; step < 15; step++) await changeSomething(store, id, pick, `${round}x${step}`);
+      const states = [await boardsOf(id)];
+      while ((await store.undoBoard(id, "root")).undone) states.push(await boardsOf(id));
+      expect(states.length).toBeGreaterThan(3);
+      for (const state of states.slice(0, -1).reverse()) {
+        expect((await store.redoBoard(id, "root")).redone).toBe(true);
+        expect(await boardsOf(id)).toEqual(state);
+      }
+    }
+  });
+});
+
+/** On the top board, whose history is then tried; boards inside it are made on the way. */
+async function changeSomething(
+  store: BlueprintStore,
+  id: string,
+  pick: <T>(list: readonly T[]) => T | undefined,
+  name: string,
+): Promise<void> {
+  const boards = await boardsOf(id);
+  const { nodes } = boards.root ?? boardOf("");
+  const node = pick(nodes);
+  const action = pick(["add", "add", "open", "delete", "duplicate", "propose"]);
+  if (action === "propose") await store.applyProposalNow(id, proposalFor("root"));
+  else if (!node || action === "add") {
+    await store.saveBoard(id, "root", { nodes: [...nodes, nodeOf(`n${name}`)], edges: [] });
+  } else if (action === "duplicate") await store.duplicateNode(id, "root", node.id);
+  else if (action === "delete") {
+    await store.saveBoard(id, "root", { nodes: nodes.filter((other) => other !== node), edges: [] });
+  } else if (!boards[node.id]) {
+    // A first board inside a node is no step of its own, so it has to be there before the next one.
+    await store.saveBoard(id, node.id, boardOf(`in${name}`));
+    await store.saveBoard(id, `in${name}`, boardOf(`deep${name}`));
+    await store.saveBoard(id, "root", { nodes: [...nodes, nodeOf(`after${name}`)], edges: [] });
+  }
+}
+
+describe("the slug", () => {
+  it("is given once, and costs no change that comes at the same time", async () => {
+    const [other, , saved] = await Promise.all([
+      store.create("shop!", "/work/shop"),
+      store.ensureSyncSlug(id),
+      store.saveBoard(id, "root", boardOf("a")),
+      store.rename(id, "Store"),
+    ]);
+    expect(saved.boards.root).toEqual(boardOf("a"));
+    expect(await store.get(id)).toMatchObject({ name: "Store", boards: { root: boardOf("a") } });
+    const { syncSlug } = await store.ensureSyncSlug(id);
+    const slugs = [syncSlug, (await store.ensureSyncSlug(other.id)).syncSlug];
+    expect(slugs.sort()).toEqual(syncSlug === "shop" ? ["shop", "shop-2"] : ["shop", "store"]);
+  });
+});
+
+describe("the library", () => {
+  it("holds 100 blueprints, and does not count one that it can't read", async () => {
+    await writeFile(getBlueprintPath(crypto.randomUUID()), "{");
+    await Promise.all(range(98).map((at) => store.adopt(blueprintOf({ name: `Lab ${at}` }))));
+    const results = await Promise.allSettled([store.create("A", "/a"), store.create("B", "/b")]);
+    expect(results.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+    await expect(store.adopt(blueprintOf())).rejects.toThrow("Blueprint library is full (100 max)");
+  });
+
+  it("never writes over a file that it can't read, and names it once", async () => {
+    const log = vi.spyOn(console, "error").mockReturnValue(undefined);
+    const path = getBlueprintPath(id);
+    const damaged = JSON.stringify({ id, name: "" });
+    await writeFile(path, damaged);
+    const sentence = `${path} exists but could not be read; refusing to overwrite it.`;
+    await expect(store.adopt(blueprintOf({ id }))).rejects.toThrow(sentence);
+    await expect(store.rename(id, "New")).rejects.toThrow(sentence);
+    expect([await store.get(id), await store.list(), await store.list()]).toEqual([null, [], []]);
+    expect(await readFile(path, "utf8")).toBe(damaged);
+    expect(log.mock.calls).toEqual([[`[labs] ${sentence}`]]);
+    log.mockRestore();
+    await store.remove(id);
+    expect(await store.adopt(blueprintOf({ id }))).toEqual({ adopted: true });
+    expect(await store.adopt(blueprintOf({ id }))).toEqual({ adopted: false });
+  });
+
+  it("has nothing under a name that is no id", async () => {
+    await writeFile(join(getBlueprintPath(id), "../../secret.json"), JSON.stringify(blueprintOf()));
+    expect(await store.get("../secret")).toBeNull();
+    await expect(store.rename("../secret", "New")).rejects.toThrow("Design not found: ../secret");
+  });
+});
+
+describe("proposals", () => {
+  it("wait in a row of 20, and go on waiting when their board is gone", async () => {
+    for (const at of range(21)) await store.propose(id, { ...proposalFor("gone"), note: `${at}` });
+    const queue = (await store.get(id))?.proposals ?? [];
+    expect(queue.map(({ note }) => note)).toEqual(range(20).map((at) => `${at + 1}`));
+    const first = queue[0]?.id ?? "";
+    await expect(store.acceptProposal(id, first)).rejects.toThrow("Board not found: gone");
+    await expect(store.acceptProposal(id, "none")).rejects.toThrow("Proposal not found");
+    expect((await store.get(id))?.proposals).toEqual(queue);
+  });
+
+  it("are one step when they are accepted", async () => {
+    const { proposal } = await store.propose(id, proposalFor("root"));
+    const { applied, blueprint } = await store.acceptProposal(id, proposal.id);
+    expect(applied).toHaveLength(3);
+    expect([blueprint.proposals, blueprint.boards.root?.nodes.length]).toEqual([[], 2]);
+    expect((await store.undoBoard(id, "root")).blueprint.boards).toEqual({ root: boardOf("") });
+  });
+});
+
+it("keeps types apart by their names, and those that a node has", async () => {
+  const look = { description: "", icon: "bolt", color: "sky", shape: "card", domain: "flow" } as const;
+  const { customTypes } = await store.addCustomType(id, { ...look, name: " Bus " });
+  const customTypeId = customTypes[0]?.id ?? "";
+  expect(customTypes[0]?.name).toBe("Bus");
+  await expect(store.addCustomType(id, { ...look, name: "BUS" })).rejects.toThrow(
+    'A custom type named "BUS" already exists',
+  );
+  await store.saveBoard(id, "root", boardOf("a"));
+  await store.saveBoard(id, "a", { nodes: [nodeOf("b", { type: "custom", customTypeId })], edges: [] });
+  await expect(store.removeCustomType(id, customTypeId)).rejects.toMatchObject({ code: "CONFLICT" });
+  await store.deleteBoard(id, "a");
+  expect((await store.removeCustomType(id, customTypeId)).customTypes).toEqual([]);
+});
+
+function proposalFor(boardKey: string) {
+  const node = { type: "queue", description: "" } as const;
+  return {
+    boardKey,
+    note: "",
+    addNodes: [
+      { ...node, ref: "r1", name: "Jobs" },
+      { ...node, ref: "r2", name: "Mails" },
+    ],
+    addEdges: [{ from: "r1", to: "r2", label: "", condition: "" }],
+    removeNodeIds: [],
+    removeEdgeIds: [],
+    renames: [],
+  };
+}
+
+function range(count: number): number[] {
+  return Array.from({ length: count }, (_, at) => at);
+}
+
+function seededRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
+    return state / 2_147_483_648;
+  };
+}

@@ -1,0 +1,332 @@
+import { randomUUID } from "node:crypto";
+import { readdir, rm } from "node:fs/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { pruneBoards, ROOT_BOARD } from "../../../common/lab/board-tree.js";
+import { MAX_BLUEPRINTS, MAX_PENDING_PROPOSALS, MAX_STACK_CHARACTERS } from "../../../common/lab/limits.js";
+import { uniqueBlueprintSlug } from "../../../common/lab/slug.js";
+import {
+  type Blueprint,
+  type BlueprintBoard,
+  type BlueprintProposal,
+  blueprintIdSchema,
+  blueprintProposalSchema,
+  blueprintSchema,
+  type ProposalInput,
+  type WriteMode,
+} from "../../../common/records/blueprint.js";
+import { isMissing } from "../../lib/file-error.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { UNCHANGED, updateJsonFile, writeJsonFile } from "../../store/json-file.js";
+import { getBlueprintImageTmpDir, getBlueprintPath, getBlueprintsDir } from "../../store/paths.js";
+import { frozen, StateCache } from "../../store/state-cache.js";
+import type { ProposalOutcome } from "../boards/apply-proposal.js";
+import { assertBoardFits } from "../boards/check-board.js";
+import {
+  type CustomTypeInput,
+  takeProposal,
+  withCustomType,
+  withNodeCopy,
+  withoutCustomType,
+  withProposal,
+} from "./edits.js";
+import { commitBoard, stepHistory, withBoards } from "./history.js";
+import { checkStored, isCurrent, nextStamp, outlineOf, type StoredBlueprint } from "./stored-blueprint.js";
+
+/** Somebody else has changed the blueprint since the caller read it. */
+export class StaleBlueprintError extends RpcError {
+  override name = "StaleBlueprintError";
+
+  constructor(
+    readonly expectedUpdatedAt: string,
+    readonly actualUpdatedAt: string,
+  ) {
+    super("CONFLICT", "This blueprint changed since this view loaded — reload before saving again");
+  }
+}
+
+/** Makes the changed record of the one that is stored; null when there is nothing to write. */
+type Edit = (blueprint: StoredBlueprint, now: string) => StoredBlueprint | null;
+
+/** Whatever looks at all blueprints before it writes one waits here. It comes before the queue of a single one. */
+const SLUG_CHAIN_KEY = "__syncslug__";
+
+const isBlueprintId = (id: string) => blueprintIdSchema.safeParse(id).success;
+
+/**
+ * The library of architecture boards, a file for each blueprint. Records that are handed out are shared, so they are
+ * frozen, and of each step of their histories they say only that it is there.
+ */
+export class BlueprintStore {
+  private readonly chains = new KeyedQueue();
+  private readonly caches = new Map<string, StateCache<Blueprint>>();
+  /** Those that the log has named as unreadable. */
+  private readonly unreadable = new Set<string>();
+
+  async create(name: string, linkedDir: string): Promise<Blueprint> {
+    return this.chains.run(SLUG_CHAIN_KEY, async () => {
+      await this.assertRoom();
+      const now = new Date().toISOString();
+      const boards = { [ROOT_BOARD]: { nodes: [], edges: [] } };
+      const record = { id: randomUUID(), name, linkedDir, boards, createdAt: now, updatedAt: now };
+      const blueprint = blueprintSchema.parse(record);
+      await writeJsonFile(getBlueprintPath(blueprint.id), blueprint);
+      return frozen(blueprint);
+    });
+  }
+
+  /** Takes in a complete record from elsewhere, unless the library has one with its id. */
+  async adopt(blueprint: Blueprint): Promise<{ adopted: boolean }> {
+    const record = blueprintSchema.parse(blueprint);
+    const path = getBlueprintPath(record.id);
+    return this.chains.run(SLUG_CHAIN_KEY, () =>
+      this.chains.run(record.id, async () => {
+        let adopted = false;
+        await updateJsonFile<object>(path, async (stored) => {
+          // One that can't be read is there all the same, and must not be replaced by an older copy.
+          if (stored) checkStored(stored, path);
+          else await this.assertRoom();
+          adopted = !stored;
+          return stored ? UNCHANGED : record;
+        });
+        return { adopted };
+      }),
+    );
+  }
+
+  async get(id: string): Promise<Blueprint | null> {
+    if (!isBlueprintId(id)) return null;
+    try {
+      const blueprint = await this.cacheOf(id).read();
+      this.unreadable.delete(id);
+      return blueprint && frozen(blueprint);
+    } catch (error) {
+      if (!this.unreadable.has(id)) logWarning("labs", errorMessage(error));
+      this.unreadable.add(id);
+      return null;
+    }
+  }
+
+  /** What changed last comes first. One that can't be read is left out. */
+  async list(): Promise<Blueprint[]> {
+    const names = await readdir(getBlueprintsDir()).catch((error: unknown) => {
+      if (isMissing(error)) return [];
+      throw error;
+    });
+    const ids = names.filter((name) => name.endsWith(".json")).map((name) => name.slice(0, -".json".length));
+    const found = await Promise.all(ids.map((id) => this.get(id)));
+    return found
+      .filter((blueprint) => blueprint !== null)
+      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+  }
+
+  async rename(id: string, name: string): Promise<Blueprint> {
+    if (!name.trim()) throw new Error("Design name cannot be empty");
+    return this.change(id, (blueprint) => ({ ...blueprint, name }));
+  }
+
+  async setLinkedDir(id: string, linkedDir: string): Promise<Blueprint> {
+    if (!linkedDir.trim()) throw new Error("Linked directory cannot be empty");
+    return this.change(id, (blueprint) => ({ ...blueprint, linkedDir }));
+  }
+
+  async setStack(id: string, text: string): Promise<Blueprint> {
+    if (text.length > MAX_STACK_CHARACTERS) {
+      throw new Error(`Stack is longer than ${MAX_STACK_CHARACTERS} characters`);
+    }
+    return this.change(id, (blueprint) => ({ ...blueprint, stack: text.trimEnd() }));
+  }
+
+  setWriteMode(id: string, writeMode: WriteMode): Promise<Blueprint> {
+    return this.change(id, (blueprint) => ({ ...blueprint, writeMode }));
+  }
+
+  /** Gives a blueprint the name of its files in the repository. No two of the library have the same. */
+  ensureSyncSlug(id: string): Promise<Blueprint> {
+    return this.chains.run(SLUG_CHAIN_KEY, async () => {
+      const known = await this.get(id);
+      if (known?.syncSlug) return known;
+      const others = (await this.list()).filter((other) => other.id !== id);
+      const taken = new Set(others.flatMap(({ syncSlug }) => syncSlug ?? []));
+      return this.change(id, (blueprint) =>
+        blueprint.syncSlug ? null : { ...blueprint, syncSlug: uniqueBlueprintSlug(blueprint.name, taken) },
+      );
+    });
+  }
+
+  /** What lies in the repository stays. */
+  async remove(id: string): Promise<void> {
+    if (!isBlueprintId(id)) return;
+    await this.chains.run(id, async () => {
+      await rm(getBlueprintPath(id), { force: true });
+      await rm(getBlueprintImageTmpDir(id), { recursive: true, force: true });
+      this.caches.delete(id);
+    });
+  }
+
+  /** With the stamp of the record that the board was drawn on, nobody else's work is overwritten. */
+  saveBoard(id: string, key: string, board: BlueprintBoard, expectedUpdatedAt?: string): Promise<Blueprint> {
+    return this.change(id, (blueprint, now) => {
+      if (expectedUpdatedAt !== undefined && !isCurrent(blueprint, expectedUpdatedAt)) {
+        throw new StaleBlueprintError(expectedUpdatedAt, blueprint.updatedAt);
+      }
+      assertBoardFits(blueprint.boards, key, board);
+      return commitBoard(blueprint, key, board, now);
+    });
+  }
+
+  async undoBoard(id: string, key: string): Promise<{ blueprint: Blueprint; undone: boolean }> {
+    const { blueprint, moved } = await this.step(id, key, "undo");
+    return { blueprint, undone: moved };
+  }
+
+  async redoBoard(id: string, key: string): Promise<{ blueprint: Blueprint; redone: boolean }> {
+    const { blueprint, moved } = await this.step(id, key, "redo");
+    return { blueprint, redone: moved };
+  }
+
+  private async step(id: string, key: string, direction: "undo" | "redo") {
+    let moved = false;
+    const blueprint = await this.change(id, (blueprint, now) => {
+      const changed = stepHistory(blueprint, key, direction, now);
+      moved = changed !== null;
+      return changed;
+    });
+    return { blueprint, moved };
+  }
+
+  async deleteBoard(id: string, key: string): Promise<Blueprint> {
+    if (key === ROOT_BOARD) throw new Error("Cannot delete the root board");
+    return this.change(id, (blueprint) => {
+      const others = Object.entries(blueprint.boards).filter(([other]) => other !== key);
+      return withBoards(blueprint, pruneBoards(Object.fromEntries(others)));
+    });
+  }
+
+  async duplicateNode(
+    id: string,
+    key: string,
+    nodeId: string,
+  ): Promise<{ blueprint: Blueprint; newNodeId: string }> {
+    let newNodeId = "";
+    const blueprint = await this.change(id, (stored, now) => {
+      const copied = withNodeCopy(stored, key, nodeId, now);
+      newNodeId = copied.newNodeId;
+      return copied.blueprint;
+    });
+    return { blueprint, newNodeId };
+  }
+
+  async propose(
+    id: string,
+    input: ProposalInput,
+  ): Promise<{ blueprint: Blueprint; proposal: BlueprintProposal }> {
+    const proposal = mintProposal(input);
+    const blueprint = await this.changeQueue(id, (stored) => ({
+      ...stored,
+      proposals: [...stored.proposals, proposal].slice(-MAX_PENDING_PROPOSALS),
+    }));
+    return { blueprint, proposal };
+  }
+
+  /** For a blueprint that agents may write to. */
+  applyProposalNow(id: string, input: ProposalInput): Promise<ProposalOutcome & { blueprint: Blueprint }> {
+    const proposal = mintProposal(input);
+    return this.apply(id, (blueprint) => ({ blueprint, proposal }));
+  }
+
+  /** Where it can't be done, the proposal goes on waiting. */
+  acceptProposal(id: string, proposalId: string): Promise<ProposalOutcome & { blueprint: Blueprint }> {
+    return this.apply(id, (blueprint) => takeProposal(blueprint, proposalId));
+  }
+
+  rejectProposal(id: string, proposalId: string): Promise<Blueprint> {
+    return this.changeQueue(id, (blueprint) => takeProposal(blueprint, proposalId).blueprint);
+  }
+
+  private async apply(
+    id: string,
+    take: (stored: StoredBlueprint) => { blueprint: StoredBlueprint; proposal: BlueprintProposal },
+  ): Promise<ProposalOutcome & { blueprint: Blueprint }> {
+    let outcome: ProposalOutcome = { applied: [], skipped: [] };
+    const changed = await this.change(id, (stored, now) => {
+      const taken = take(stored);
+      const { blueprint, applied, skipped } = withProposal(taken.blueprint, taken.proposal, now);
+      outcome = { applied, skipped };
+      return blueprint;
+    });
+    return { blueprint: changed, ...outcome };
+  }
+
+  addCustomType(id: string, input: CustomTypeInput): Promise<Blueprint> {
+    return this.change(id, (blueprint) => withCustomType(blueprint, input));
+  }
+
+  removeCustomType(id: string, customTypeId: string): Promise<Blueprint> {
+    return this.change(id, (blueprint) => withoutCustomType(blueprint, customTypeId));
+  }
+
+  /** For what waits for the user. Whoever draws a board meanwhile has missed nothing. */
+  private changeQueue(id: string, edit: (blueprint: StoredBlueprint) => StoredBlueprint): Promise<Blueprint> {
+    return this.write(id, (blueprint, updatedAt) => {
+      const { changedAt = blueprint.updatedAt } = blueprint;
+      return { ...edit(blueprint), updatedAt, changedAt };
+    });
+  }
+
+  /** The way of every other change. */
+  private change(id: string, edit: Edit): Promise<Blueprint> {
+    return this.write(id, (blueprint, now) => {
+      const changed = edit(blueprint, now);
+      return changed && { ...changed, updatedAt: now, changedAt: now };
+    });
+  }
+
+  private write(id: string, edit: Edit): Promise<Blueprint> {
+    return this.chains.run(id, async () => {
+      if (!isBlueprintId(id)) throw notFound(id);
+      const path = getBlueprintPath(id);
+      let blueprint: StoredBlueprint | undefined;
+      const { signature } = await updateJsonFile<object>(path, async (stored) => {
+        if (!stored) throw notFound(id);
+        // With a long history the file takes its time to read, and as long to write.
+        await nextTurn();
+        const current = checkStored(stored, path);
+        const changed = edit(current, nextStamp(current));
+        blueprint = changed ?? current;
+        return changed ?? UNCHANGED;
+      });
+      if (!blueprint) throw notFound(id);
+      const value = frozen(outlineOf(blueprint));
+      this.cacheOf(id).keep({ value, signature });
+      return value;
+    });
+  }
+
+  private cacheOf(id: string): StateCache<Blueprint> {
+    const path = getBlueprintPath(id);
+    const cache =
+      this.caches.get(id) ??
+      new StateCache<Blueprint>(
+        () => path,
+        (stored) => outlineOf(checkStored(stored, path)),
+      );
+    this.caches.set(id, cache);
+    return cache;
+  }
+
+  private async assertRoom(): Promise<void> {
+    if ((await this.list()).length >= MAX_BLUEPRINTS) {
+      throw new Error(`Blueprint library is full (${MAX_BLUEPRINTS} max)`);
+    }
+  }
+}
+
+function notFound(id: string): Error {
+  return new Error(`Design not found: ${id}`);
+}
+
+function mintProposal(input: ProposalInput): BlueprintProposal {
+  return blueprintProposalSchema.parse({ ...input, id: randomUUID(), createdAt: new Date().toISOString() });
+}

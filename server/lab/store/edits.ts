@@ -1,0 +1,85 @@
+import { randomUUID } from "node:crypto";
+import { ownValue } from "../../../common/json.js";
+import { MAX_BOARDS, MAX_CUSTOM_TYPES } from "../../../common/lab/limits.js";
+import type { BlueprintProposal, CustomNodeType } from "../../../common/records/blueprint.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { applyProposal, type ProposalOutcome } from "../boards/apply-proposal.js";
+import { assertBoardFits } from "../boards/check-board.js";
+import { duplicateBlueprintNode } from "../boards/duplicate-node.js";
+import { commitBoard } from "./history.js";
+import type { StoredBlueprint } from "./stored-blueprint.js";
+
+export type CustomTypeInput = Omit<CustomNodeType, "id">;
+
+export function withCustomType(blueprint: StoredBlueprint, input: CustomTypeInput): StoredBlueprint {
+  const { customTypes } = blueprint;
+  if (customTypes.length >= MAX_CUSTOM_TYPES) {
+    throw new Error(`Design already has ${MAX_CUSTOM_TYPES} custom types`);
+  }
+  const name = input.name.trim();
+  if (!name) throw new Error("Custom type name is required");
+  if (customTypes.some((type) => type.name.toLowerCase() === name.toLowerCase())) {
+    throw new Error(`A custom type named "${name}" already exists`);
+  }
+  return { ...blueprint, customTypes: [...customTypes, { ...input, id: randomUUID(), name }] };
+}
+
+export function withoutCustomType(blueprint: StoredBlueprint, id: string): StoredBlueprint {
+  const customTypes = blueprint.customTypes.filter((type) => type.id !== id);
+  if (customTypes.length === blueprint.customTypes.length) throw new Error("Custom type not found");
+  const nodes = Object.values(blueprint.boards).flatMap((board) => board.nodes);
+  if (nodes.some((node) => node.customTypeId === id)) {
+    throw new RpcError("CONFLICT", "Custom type is in use by a node and cannot be deleted");
+  }
+  return { ...blueprint, customTypes };
+}
+
+/** Copies a node with all that is inside it, as one step that can be undone. */
+export function withNodeCopy(
+  blueprint: StoredBlueprint,
+  key: string,
+  nodeId: string,
+  at: string,
+): { blueprint: StoredBlueprint; newNodeId: string } {
+  const { boards: before } = blueprint;
+  const { boards, newNodeId } = duplicateBlueprintNode(before, key, nodeId, randomUUID);
+  if (Object.keys(boards).length > MAX_BOARDS) {
+    throw new Error(`Copying this node would exceed the limit of ${MAX_BOARDS} boards`);
+  }
+  const board = boardOf(boards, key);
+  assertBoardFits(before, key, board);
+  // The copied boards come first: undone, the node goes, and they with it.
+  const copied = Object.entries(boards).filter(([other]) => !Object.hasOwn(before, other));
+  const withInner = { ...blueprint, boards: { ...before, ...Object.fromEntries(copied) } };
+  return { blueprint: commitBoard(withInner, key, board, at), newNodeId };
+}
+
+/** Does what a proposal asks for, as one step that can be undone. */
+export function withProposal(
+  blueprint: StoredBlueprint,
+  proposal: BlueprintProposal,
+  at: string,
+): ProposalOutcome & { blueprint: StoredBlueprint } {
+  const { boards } = blueprint;
+  const { boardKey } = proposal;
+  const { board, applied, skipped } = applyProposal(boardOf(boards, boardKey), proposal, randomUUID);
+  assertBoardFits(boards, boardKey, board);
+  return { blueprint: commitBoard(blueprint, boardKey, board, at), applied, skipped };
+}
+
+function boardOf(boards: StoredBlueprint["boards"], key: string) {
+  const board = ownValue(boards, key);
+  if (!board) throw new Error(`Board not found: ${key}`);
+  return board;
+}
+
+/** A proposal that waits, and the blueprint without it. */
+export function takeProposal(
+  blueprint: StoredBlueprint,
+  id: string,
+): { blueprint: StoredBlueprint; proposal: BlueprintProposal } {
+  const proposal = blueprint.proposals.find((other) => other.id === id);
+  if (!proposal) throw new RpcError("NOT_FOUND", "Proposal not found");
+  const proposals = blueprint.proposals.filter((other) => other !== proposal);
+  return { blueprint: { ...blueprint, proposals }, proposal };
+}

@@ -1,0 +1,74 @@
+import { lstat, realpath, rm } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { MAX_BOARD_IMAGE_BYTES } from "../../common/lab/limits.js";
+import { type Blueprint, designIdSchema } from "../../common/records/blueprint.js";
+import { realPathOf } from "../agents/git/refs.js";
+import { KeyedQueue } from "../lib/keyed-queue.js";
+import { getBlueprintImageTmpDir } from "../store/paths.js";
+import { isInside } from "../store/trust/git-scan/git-folders.js";
+import { asRequestError, assertFolder, type LabContext, withBlueprint } from "./context.js";
+import type { BoardImage } from "./repository/board-images.js";
+import { type ConversionResult, convertLegacyBlueprints } from "./repository/convert-legacy.js";
+import { type SyncResult, syncBlueprintFiles } from "./repository/sync-files.js";
+
+/** By blueprint, then by folder: the pictures of one sync must not stand beside the text of another. */
+const queue = new KeyedQueue();
+
+/** Writes a blueprint into its repository, with the pictures that were uploaded for that. */
+export function syncBlueprint(
+  ctx: LabContext,
+  input: { blueprintId: string; images?: readonly BoardImage[] },
+): Promise<SyncResult> {
+  const { blueprintId, images = [] } = input;
+  return queue.run(blueprintId, async () => {
+    const blueprint = await withBlueprint(ctx, input, (store, { id }) => store.ensureSyncSlug(id));
+    try {
+      const checked = await asRequestError(() => checkSyncImages(blueprint, images));
+      return await inFolder(blueprint.linkedDir, () => syncBlueprintFiles(blueprint, checked));
+    } finally {
+      await rm(getBlueprintImageTmpDir(blueprintId), { recursive: true, force: true }).catch(() => undefined);
+    }
+  });
+}
+
+/** Brings a folder's blueprints of the older layout to where they lie now. */
+export async function convertLegacy(ctx: LabContext, { dir }: { dir: string }): Promise<ConversionResult> {
+  await assertFolder(dir);
+  const store = await ctx.getBlueprintStore();
+  return inFolder(dir, () => convertLegacyBlueprints(dir, store));
+}
+
+async function inFolder<T>(folder: string, task: () => Promise<T>): Promise<T> {
+  return queue.run(await realPathOf(folder), task);
+}
+
+/** The paths come from the page: only what was uploaded for this blueprint may get into the repository. */
+async function checkSyncImages(
+  { id, boards }: Blueprint,
+  images: readonly BoardImage[],
+): Promise<BoardImage[]> {
+  if (images.length === 0) return [];
+  const area = await realpath(getBlueprintImageTmpDir(id)).catch(() => null);
+  if (area === null) throw new Error("No uploaded images found");
+  const checked = new Map<string, BoardImage>();
+  for (const { boardKey, sourcePath } of images) {
+    if (!designIdSchema.safeParse(boardKey).success) throw new Error(`Invalid board key: ${boardKey}`);
+    if (!Object.hasOwn(boards, boardKey)) throw new Error(`Unknown board: ${boardKey}`);
+    if (checked.has(boardKey)) throw new Error(`Duplicate board: ${boardKey}`);
+    checked.set(boardKey, { boardKey, sourcePath: await checkUpload(area, resolve(sourcePath)) });
+  }
+  return [...checked.values()];
+}
+
+async function checkUpload(area: string, path: string): Promise<string> {
+  const name = basename(path);
+  if (name.startsWith("-")) throw new Error("Invalid image filename");
+  const folder = await realpath(dirname(path)).catch(() => null);
+  if (folder === null || !isInside(folder, area)) throw new Error("Image path outside the upload area");
+  const file = join(folder, name);
+  const stats = await lstat(file).catch(() => null);
+  if (stats?.isSymbolicLink()) throw new Error(`Image path is a symlink: ${name}`);
+  if (!stats?.isFile()) throw new Error(`Uploaded image missing: ${name}`);
+  if (stats.size > MAX_BOARD_IMAGE_BYTES) throw new Error(`Image too large: ${name}`);
+  return file;
+}
