@@ -1,5 +1,10 @@
 import { join } from "node:path";
-import type { FocusCardLink, FocusMcpServer, FocusSession } from "../../common/records/focus-session.js";
+import {
+  type FocusCardLink,
+  type FocusMcpServer,
+  type FocusSession,
+  MAX_CLIP_CHARS,
+} from "../../common/records/focus-session.js";
 import { boardMcpServerEntry } from "../agents/agent/mcp-entries.js";
 import { tmuxSocket } from "../agents/terminal/tmux.js";
 import type { ServerContext } from "../api/context.js";
@@ -10,8 +15,6 @@ import { cliInvocation, hasCliCommand } from "../lib/self-invocation.js";
 import { getFocusSessionDir } from "../store/paths.js";
 
 type FocusServices = Pick<ServerContext, "getFocusStore" | "getFocusManager" | "getFocusWorkspace">;
-
-const MAX_CLIP_CHARACTERS = 262_144;
 
 /** The Focus workspace with all that it needs of the other rooms. Nothing is loaded before somebody asks for it. */
 export function createFocusServices(context: () => ServerContext): FocusServices {
@@ -39,16 +42,24 @@ async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> 
     snapshotDirFor: (id) => join(getFocusSessionDir(id), "snapshots"),
     lockFiles: () => ctx.config.editor?.lockFilesDuringTurns !== false,
     keepAwake: (on) => keepAwake.set(on && ctx.config.editor?.keepAwakeDuringTurns !== false),
-    onClaudeCopy: (id, _chars, to) => void keepCopy(ctx, id, to).catch(() => undefined),
+    onClaudeCopy: (id, chars, to) => void keepCopy(ctx, id, { chars, to }).catch(() => undefined),
+    followClear: async () => null,
   };
 }
 
-/** What an agent copied is at hand later, also when something else has been copied since. */
-async function keepCopy(ctx: ServerContext, sessionId: string, to: "tmux" | "clipboard"): Promise<void> {
+/**
+ * What an agent copied is at hand later, also when something else has been copied since. A text of another length is
+ * not what it copied, and may be the user's password.
+ */
+async function keepCopy(
+  ctx: ServerContext,
+  sessionId: string,
+  { chars, to }: { chars: number; to: "tmux" | "clipboard" },
+): Promise<void> {
   const { readClipboard, readTmuxBuffer } = await import("../focus/live/copied-text.js");
   const text =
     to === "tmux" ? await readTmuxBuffer(tmuxSocket(`__focus__${sessionId}`)) : await readClipboard();
-  if (!text?.trim() || text.length > MAX_CLIP_CHARACTERS) return;
+  if (!text?.trim() || text.length !== chars || text.length > MAX_CLIP_CHARS) return;
   await (await ctx.getFocusStore()).addClip(sessionId, { label: "", text });
 }
 

@@ -30,6 +30,9 @@ const harmless = [
   "doppler",
   "ssh",
   "brew",
+  "xclip",
+  "wl-paste",
+  "systemd-inhibit",
 ] as const;
 
 export type StandIn = (typeof harmless)[number] | "npm" | "npx";

@@ -15,6 +15,8 @@ export interface GitOptions {
 
 export interface AsyncGitOptions extends GitOptions {
   signal?: AbortSignal;
+  /** "latin1" keeps every byte of a path, a character for each. */
+  encoding?: "utf8" | "latin1";
 }
 
 export interface NewGitOptions extends GitOptions {

@@ -17,6 +17,8 @@ export interface RunProcessOptions extends RunOptions {
   signal?: AbortSignal;
   /** How long a program that is stopped may clean up after itself, such as lock files, before it is killed. */
   killGraceMs?: number;
+  /** "latin1" gives input and output a character for each byte, for file names that are no valid UTF-8. */
+  encoding?: "utf8" | "latin1";
 }
 
 /** Standard error is for a message, so its beginning is enough. */
@@ -52,16 +54,12 @@ export async function runProcess(
 function collect(
   child: ChildProcessWithoutNullStreams,
   platform: NodeJS.Platform,
-  {
-    input = "",
-    timeoutMs = DEFAULT_TIMEOUT_MS,
-    maxBytes = DEFAULT_MAX_BYTES,
-    signal,
-    killGraceMs = 0,
-  }: RunProcessOptions,
+  options: RunProcessOptions,
 ): Promise<ProcessResult> {
+  const { input = "", timeoutMs = DEFAULT_TIMEOUT_MS, maxBytes = DEFAULT_MAX_BYTES, signal } = options;
+  const { encoding = "utf8", killGraceMs = 0 } = options;
   return new Promise((resolve) => {
-    const decoders = { stdout: new StringDecoder("utf8"), stderr: new StringDecoder("utf8") };
+    const decoders = { stdout: new StringDecoder(encoding), stderr: new StringDecoder("utf8") };
     const result: ProcessResult = { code: -1, stdout: "", stderr: "", timedOut: false, truncated: false };
     let bytes = 0;
     let chunks = 0;
@@ -144,6 +142,6 @@ function collect(
     });
     // A child may end without reading what it was given; its exit code says whether that matters.
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on("error", () => undefined);
-    child.stdin.end(input);
+    child.stdin.end(input, encoding);
   });
 }

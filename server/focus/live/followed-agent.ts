@@ -1,0 +1,232 @@
+import { isAbsolute, join } from "node:path";
+import type { FocusFileChange, FocusLiveEvent, FocusWatchEvent } from "../../../common/focus/live-events.js";
+import { findTranscriptById } from "../../agents/agent/transcripts.js";
+import { ActivityWatcher } from "../../agents/terminal/activity-watcher.js";
+import type { ScreenActivity } from "../../agents/terminal/agent-screen.js";
+import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
+import { logFailure } from "../../lib/log.js";
+import type { SnapshotStore } from "../snapshots/snapshot-store.js";
+import { firstUserPrompt, type TurnLog } from "../snapshots/turn-log.js";
+import { realPathOr } from "../watch/too-broad.js";
+import { parseCopyNotice } from "./copy-notice.js";
+import { touchedPathsFromTranscript } from "./touched-paths.js";
+import { TranscriptTail } from "./transcript-tail.js";
+
+/** A turn as it is being recorded. */
+interface OpenTurn {
+  /** Its number in the log; null when it could not be recorded. */
+  number: number | null;
+  prompt: string | null;
+  /** The agent wrote into the conversation that is being followed. */
+  hasWritten: boolean;
+}
+
+/** What is asked of the terminals. */
+export type AgentTerminals = Pick<TerminalManager, "onDataLive" | "onExit" | "isAlive" | "screenText">;
+
+export interface FollowedAgentParts {
+  sessionId: string;
+  terminalId: string;
+  claudeSessionId?: string;
+  realRoot: string;
+  terminal: AgentTerminals;
+  /** Of the folder that the agent was started in, whatever the session's is by now. */
+  snapshots: SnapshotStore;
+  log: TurnLog;
+  /** Tells the windows that show the session. */
+  emit(event: FocusLiveEvent): void;
+  /** What the agent works on, or whether it works, may have changed. */
+  changed(): void;
+  /** The user's own saves don't count as the agent's work. */
+  isOwnWrite(path: string): boolean;
+  copied(chars: number, to: "tmux" | "clipboard"): void;
+  followClear(): Promise<string | null>;
+}
+
+/** The agent prints all the time; its screen is looked at this often. */
+const LOOK_EVERY_MS = 300;
+
+/** Follows one agent: when it works, on which files, and what each of its turns did to the folder. */
+export class FollowedAgent {
+  readonly realRoot: string;
+  /** The files that the agent has worked on since its state last changed. */
+  readonly touched = new Set<string>();
+  private transcript: TranscriptTail;
+  private readonly monitor: ActivityWatcher;
+  private turnId = 0;
+  private open: OpenTurn | null = null;
+  /** Begin, prompt and end of each turn, one after another: a turn may be shorter than its record. */
+  private records: Promise<void> = Promise.resolve();
+  private copyNotice: string | null = null;
+  private look: NodeJS.Timeout | null = null;
+  private releaseOutput: () => void = () => undefined;
+  private isOver = false;
+
+  constructor(private readonly parts: FollowedAgentParts) {
+    this.realRoot = parts.realRoot;
+    this.transcript = this.tailOf(parts.claudeSessionId);
+    this.monitor = new ActivityWatcher(parts.terminal, parts.terminalId, (state, turn) =>
+      this.take(state, turn),
+    );
+  }
+
+  get state(): ScreenActivity {
+    return this.monitor.state;
+  }
+
+  get isWorking(): boolean {
+    return !this.isOver && this.state === "working";
+  }
+
+  async start(): Promise<void> {
+    // What stands there already is no new work.
+    await this.transcript.skipToEnd();
+    if (this.isOver) return;
+    this.record(async (log) => log.closeOpen());
+    const { terminal, terminalId } = this.parts;
+    this.releaseOutput = terminal.onDataLive(
+      terminalId,
+      () => this.lookSoon(),
+      () => undefined,
+    );
+    this.monitor.start();
+  }
+
+  /** Stops following an agent that goes on, as when the server stops. Its turn stays open in the log. */
+  letGo(): void {
+    this.isOver = true;
+    this.monitor.stop();
+    this.releaseOutput();
+    if (this.look) clearTimeout(this.look);
+  }
+
+  /** The agent has ended. */
+  end(): void {
+    const wasBusy = this.state !== "idle";
+    this.letGo();
+    this.endTurn();
+    void this.records.then(() => this.parts.snapshots.maintain());
+    if (wasBusy) this.parts.emit({ kind: "turn", state: "idle", turnId: 0 });
+  }
+
+  /** Resolves when nothing is being recorded any more. */
+  async recorded(): Promise<void> {
+    for (let last: unknown; last !== this.records; ) {
+      last = this.records;
+      await last;
+    }
+  }
+
+  takeFileEvent(event: FocusWatchEvent): void {
+    if (event.kind !== "fs" || !this.isWorking) return;
+    const path = join(this.realRoot, event.path);
+    if (this.parts.isOwnWrite(path)) return;
+    this.touched.add(path);
+    if (WRITES.includes(event.change)) this.parts.emit({ kind: "turnFile", path: event.path, at: event.at });
+    this.parts.changed();
+  }
+
+  /** Learns what the agent has done since the last look. True when it works on further files. */
+  async readTranscript(): Promise<boolean> {
+    const turn = this.open;
+    const text = await this.transcript.read().catch(() => "");
+    if (text === "") return false;
+    if (turn) turn.hasWritten = true;
+    this.takePrompt(turn, text);
+    const paths = await Promise.all(
+      touchedPathsFromTranscript(text).map((path) =>
+        realPathOr(isAbsolute(path) ? path : join(this.realRoot, path)),
+      ),
+    );
+    // Meanwhile the turn may have ended, and another one begun.
+    if (turn !== this.open || !this.isWorking) return false;
+    const before = this.touched.size;
+    for (const path of paths) this.touched.add(path);
+    return this.touched.size > before;
+  }
+
+  private tailOf(claudeSessionId: string | undefined): TranscriptTail {
+    return new TranscriptTail(() => findTranscriptById(claudeSessionId));
+  }
+
+  private take(state: ScreenActivity, turnId: number): void {
+    if (this.isOver) return;
+    this.touched.clear();
+    const ended = this.open;
+    if (state === "working" && turnId !== this.turnId) {
+      this.turnId = turnId;
+      this.beginTurn();
+    }
+    this.parts.emit({ kind: "turn", state, turnId });
+    this.parts.changed();
+    void this.readTranscript().then(async (hasMore) => {
+      if (hasMore) this.parts.changed();
+      if (state !== "idle") return;
+      if (ended && !ended.hasWritten) await this.followClear(ended);
+      if (this.open === ended) this.endTurn();
+    });
+  }
+
+  private beginTurn(): void {
+    this.endTurn();
+    const turn: OpenTurn = { number: null, prompt: null, hasWritten: false };
+    this.open = turn;
+    this.record(async (log) => {
+      turn.number = await log.begin({ kind: "turn" });
+    });
+  }
+
+  private endTurn(): void {
+    const turn = this.open;
+    this.open = null;
+    if (!turn) return;
+    this.record(async (log) => {
+      if (turn.number !== null) await log.end(turn.number);
+    });
+  }
+
+  private takePrompt(turn: OpenTurn | null, text: string): void {
+    const prompt = turn && turn.prompt === null ? firstUserPrompt(text) : null;
+    if (!turn || prompt === null) return;
+    turn.prompt = prompt;
+    this.record(async (log) => {
+      if (turn.number !== null) await log.setPrompt(turn.number, prompt);
+    });
+  }
+
+  /** After /clear the agent writes into another conversation, and its turns would have no names. */
+  private async followClear(turn: OpenTurn): Promise<void> {
+    const next = await this.parts.followClear().catch(() => null);
+    if (!next) return;
+    this.transcript = this.tailOf(next);
+    this.takePrompt(turn, await this.transcript.read().catch(() => ""));
+  }
+
+  private record(step: (log: TurnLog) => Promise<void>): void {
+    this.records = this.records
+      .then(() => step(this.parts.log))
+      .then(
+        () => this.parts.emit({ kind: "turns" }),
+        (error: unknown) => logFailure("focus", `a turn of ${this.parts.sessionId} was not recorded`, error),
+      );
+  }
+
+  private lookSoon(): void {
+    this.look ??= setTimeout(() => {
+      this.look = null;
+      void this.lookAtScreen();
+    }, LOOK_EVERY_MS).unref();
+  }
+
+  private async lookAtScreen(): Promise<void> {
+    if (this.isOver) return;
+    const notice = parseCopyNotice(this.parts.terminal.screenText(this.parts.terminalId));
+    const key = notice && `${notice.chars} ${notice.to}`;
+    // It stays on the screen for a while, and counts once.
+    if (notice && key !== this.copyNotice) this.parts.copied(notice.chars, notice.to);
+    this.copyNotice = key;
+    if (this.isWorking && (await this.readTranscript())) this.parts.changed();
+  }
+}
+
+const WRITES: readonly FocusFileChange[] = ["add", "change"];

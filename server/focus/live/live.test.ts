@@ -1,0 +1,249 @@
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import type { FocusLiveEvent } from "../../../common/focus/live-events.js";
+import { answerTool, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { agentProjectDir } from "../../agents/agent/transcripts.js";
+import type { ExitListener } from "../../agents/terminal/terminal-entry.js";
+import { readClipboard } from "./copied-text.js";
+import { parseCopyNotice } from "./copy-notice.js";
+import { EventStream } from "./event-stream.js";
+import { FocusWorkspace } from "./focus-workspace.js";
+import { touchedPathsFromTranscript } from "./touched-paths.js";
+
+const WORKING = "✻ Pondering… (3s · esc to interrupt)";
+const ASKING = "Do you want to go on?\n❯ 1. Yes\n  2. No\n";
+const IDLE = "> ";
+
+/** Terminals whose screens the test draws. */
+class Screens {
+  private readonly shown = new Map<string, string>();
+  private readonly listeners = new Map<string, Set<() => void>>();
+  private readonly exits = new Map<string, ExitListener[]>();
+
+  draw(id: string, screen: string): void {
+    this.shown.set(id, screen);
+    for (const listener of this.listeners.get(id) ?? []) listener();
+  }
+  exit(id: string): void {
+    this.shown.delete(id);
+    for (const listener of this.exits.get(id) ?? []) listener({ exitCode: 0 });
+  }
+  isAlive = (id: string) => this.shown.has(id);
+  screenText = (id: string) => this.shown.get(id) ?? "";
+  onExit = (id: string, listener: ExitListener) => {
+    this.exits.set(id, [...(this.exits.get(id) ?? []), listener]);
+  };
+  onDataLive = (id: string, data: (text: string, offset: number) => void) => {
+    const own = this.listeners.get(id) ?? new Set();
+    const listener = () => data("", 0);
+    this.listeners.set(id, own.add(listener));
+    return () => void own.delete(listener);
+  };
+}
+
+let place: Place;
+let folder: string;
+let screens: Screens;
+let workspace: FocusWorkspace;
+let awake: boolean[];
+let copies: [number, string][];
+let lockFiles: boolean;
+const PATIENCE = { timeout: 8_000 };
+
+beforeEach(async () => {
+  place = openPlace({ apply: true });
+  folder = await makeRepo({ place, files: { "src/app.php": "old\n", "b.txt": "b\n" } });
+  mkdirSync(join(place.root, "snapshots"));
+  [screens, awake, copies, lockFiles] = [new Screens(), [], [], true];
+  workspace = new FocusWorkspace({
+    terminal: screens,
+    snapshotDirFor: (id) => join(place.root, "snapshots", id),
+    lockFiles: () => lockFiles,
+    keepAwake: (on) => awake.push(on),
+    onClaudeCopy: (_, chars, to) => copies.push([chars, to]),
+    followClear: async () => null,
+  });
+  onTestFinished(() => workspace.close());
+});
+
+const session = (id = "s1") => ({ id, workingProjectDir: folder, claudeSessionId: `c-${id}` });
+
+/** An agent that is there and has nothing to do. */
+async function spawn(id = "s1"): Promise<string> {
+  const terminal = `__focus__${id}`;
+  screens.draw(terminal, IDLE);
+  await workspace.beforeSpawn(session(id));
+  await workspace.afterSpawn(session(id), terminal);
+  return terminal;
+}
+
+async function listen(id = "s1"): Promise<FocusLiveEvent[]> {
+  const events: FocusLiveEvent[] = [];
+  onTestFinished(await workspace.subscribe(id, folder, (event) => events.push(event)));
+  return events;
+}
+
+/** Writes into an agent's conversation. */
+async function say(id: string, entry: object): Promise<void> {
+  const dir = await agentProjectDir(folder);
+  mkdirSync(dir, { recursive: true });
+  appendFileSync(join(dir, `c-${id}.jsonl`), `${JSON.stringify(entry)}\n`);
+}
+const asks = (id: string, content: string) => say(id, { type: "user", message: { content } });
+const edits = (id: string, file_path: string) =>
+  say(id, {
+    type: "assistant",
+    message: { content: [{ type: "tool_use", name: "Edit", input: { file_path } }] },
+  });
+
+const turnsOf = (events: FocusLiveEvent[]) =>
+  events.flatMap((event) => (event.kind === "turn" ? [`${event.state} ${event.turnId}`] : []));
+
+it("tells of a turn with a question in it, records it once and locks its files meanwhile", async () => {
+  const terminal = await spawn();
+  const [events, others] = [await listen(), await listen("other")];
+  await asks("s1", "Fix the app");
+  screens.draw(terminal, WORKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
+  await edits("s1", join(folder, "src/app.php"));
+  const save = (...paths: string[]) => workspace.assertFileWritable(folder, paths);
+  await expect(save("src/app.php")).rejects.toThrow(
+    "Claude is working on src/app.php; try again when it finishes",
+  );
+  await expect(save("./src/")).rejects.toThrow("Claude is working on src/app.php");
+  await expect(save("b.txt")).resolves.toBeUndefined();
+  await expect(workspace.assertUnlocked(join(folder, "src"))).rejects.toThrow("Claude is working; try again");
+  writeFileSync(join(folder, "src/app.php"), "new\n");
+  writeFileSync(join(folder, "b.txt"), "mine\n");
+  await expect
+    .poll(() => events.filter(({ kind }) => kind === "turnFile"))
+    .toMatchObject([{ path: "src/app.php" }]);
+  await expect
+    .poll(() => others.findLast(({ kind }) => kind === "lock"))
+    .toMatchObject({
+      locked: true,
+      paths: ["src/app.php"],
+    });
+  screens.draw(terminal, ASKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toHaveLength(2);
+  await save("src/app.php");
+  screens.draw(terminal, WORKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toHaveLength(3);
+  screens.draw(terminal, IDLE);
+  await expect
+    .poll(() => turnsOf(events), PATIENCE)
+    .toEqual(["working 1", "waiting 1", "working 1", "idle 1"]);
+  expect(awake).toEqual([true, false, true, false]);
+  const { log } = workspace.recordsOf(session());
+  await expect.poll(async () => (await log.list()).at(0)?.endedAt, PATIENCE).toBeTruthy();
+  expect(await log.list()).toMatchObject([
+    {
+      prompt: "Fix the app",
+      files: [
+        { status: "M", path: "b.txt" },
+        { status: "M", path: "src/app.php" },
+      ],
+    },
+  ]);
+});
+
+it("ends a killed agent's turn, tells so, and forgets everything when asked", async () => {
+  const terminal = await spawn();
+  const events = await listen();
+  screens.draw(terminal, WORKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
+  screens.exit(terminal);
+  expect(turnsOf(events)).toEqual(["working 1", "idle 0"]);
+  expect(workspace.turnState("s1")).toBe("none");
+  await workspace.forget("s1");
+  expect(() => readFileSync(join(place.root, "snapshots/s1/HEAD"))).toThrow("ENOENT");
+});
+
+it("leaves the turn of an agent open that outlives the server, and closes it at the next start", async () => {
+  const terminal = await spawn();
+  const events = await listen();
+  screens.draw(terminal, WORKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
+  await workspace.close();
+  screens.draw(terminal, IDLE);
+  expect(turnsOf(events)).toEqual(["working 1"]);
+  const next = new FocusWorkspace(workspace.needs);
+  onTestFinished(() => next.close());
+  expect(await next.recordsOf(session()).log.list()).toMatchObject([{ n: 1, endedAt: null }]);
+  await next.afterSpawn(session(), terminal);
+  const { log } = next.recordsOf(session());
+  await expect.poll(async () => (await log.list()).at(0)?.endedAt, PATIENCE).toBeTruthy();
+});
+
+it("keeps the user's saves apart from the agent's work when files aren't locked", async () => {
+  lockFiles = false;
+  const terminal = await spawn();
+  const events = await listen();
+  screens.draw(terminal, WORKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
+  await workspace.assertFileWritable(folder, ["b.txt"]);
+  writeFileSync(join(folder, "b.txt"), "mine");
+  await expect.poll(() => events.some(({ kind }) => kind === "fs")).toBe(true);
+  expect(events.filter(({ kind }) => kind === "turnFile")).toEqual([]);
+  await expect(workspace.assertUnlocked(folder)).rejects.toThrow("Claude is working");
+});
+
+it("reports a copy once while it stands on the screen", async () => {
+  const terminal = await spawn();
+  for (const screen of [
+    "copied 42 chars to clipboard",
+    "copied 42 chars to clipboard .",
+    IDLE,
+    "copied 1 char to tmux buffer",
+  ]) {
+    screens.draw(terminal, screen);
+    await new Promise((resolve) => setTimeout(resolve, 350));
+  }
+  expect(copies).toEqual([
+    [42, "clipboard"],
+    [1, "tmux"],
+  ]);
+});
+
+describe("events", () => {
+  it("begin with how things stand, and end with their reader", async () => {
+    const stop = new AbortController();
+    const events = workspace.events("s1", folder, stop.signal);
+    expect((await events.next()).value).toEqual({ kind: "hello", turn: "none", locked: false, paths: [] });
+    expect((await events.next()).value).toEqual({ kind: "watch", mode: "ok" });
+    const next = events.next();
+    stop.abort();
+    expect(await next).toMatchObject({ done: true });
+    await expect(workspace.events("s1", join(folder, "gone"), stop.signal).next()).rejects.toThrow("ENOENT");
+  });
+
+  it("give one overview to a window that fetches nothing", async () => {
+    const stop = new AbortController();
+    const stream = new EventStream(() => ({ kind: "resync", turn: "idle", locked: false, paths: [] }));
+    for (let at = 0; at <= 2_001; at++) stream.push({ kind: "git", at });
+    const events = stream.read(stop.signal);
+    expect([(await events.next()).value, (await events.next()).value]).toMatchObject([
+      { kind: "resync" },
+      { at: 2_001 },
+    ]);
+    stop.abort();
+  });
+});
+
+it("reads an agent's words", () => {
+  expect(parseCopyNotice("… copied 5 chars to tmux buffer (")).toEqual({ chars: 5, to: "tmux" });
+  expect(parseCopyNotice("copied it")).toBeNull();
+  const use = (input: object) =>
+    JSON.stringify({ type: "assistant", message: { content: [{ type: "tool_use", input }] } });
+  const text = [use({ file_path: "/a" }), "{broken", use({ notebook_path: "b" }), use({})].join("\n");
+  expect(touchedPathsFromTranscript(text)).toEqual(["/a", "b"]);
+});
+
+it("asks the system for what was copied", async () => {
+  vi.stubEnv("WAYLAND_DISPLAY", "wayland-0");
+  answerTool(place, { tool: "wl-paste", exit: 1 }, { tool: "xclip", stdout: "a text\n" });
+  expect(await readClipboard("linux")).toBe("a text\n");
+  answerTool(place, { tool: "wl-paste", stdout: "another" });
+  expect(await readClipboard("linux")).toBe("another");
+});

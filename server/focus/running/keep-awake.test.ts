@@ -1,0 +1,33 @@
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { answerTool, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import { KeepAwake } from "./keep-awake.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+});
+
+it("holds the computer awake with one program, and lets it go", async () => {
+  answerTool(place, { tool: "systemd-inhibit", hang: true });
+  const keepAwake = new KeepAwake("linux");
+  keepAwake.set(true);
+  keepAwake.set(true);
+  await expect.poll(() => toolCalls(place, "systemd-inhibit")).toHaveLength(1);
+  expect(toolCalls(place, "systemd-inhibit")[0]?.args).toContain(`--pid=${process.pid}`);
+  keepAwake.set(false);
+  expect(keepAwake.active).toBe(false);
+});
+
+it("says once that the program is missing", async () => {
+  vi.stubEnv("PATH", join(place.root, "empty"));
+  const said = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const keepAwake = new KeepAwake("linux");
+  for (let times = 0; times < 2; times++) {
+    keepAwake.set(true);
+    await expect.poll(() => keepAwake.active).toBe(false);
+  }
+  expect(said.mock.calls).toEqual([
+    ["[keep-awake] systemd-inhibit is not installed; the computer may sleep while Claude works"],
+  ]);
+});

@@ -1,0 +1,23 @@
+import type { ChangedPath } from "../../../common/focus/snapshots.js";
+import { type GitPath, textOf } from "../git-path.js";
+
+export interface Change {
+  status: ChangedPath["status"];
+  path: GitPath;
+}
+
+/** Reads the output of `--name-status --no-renames -z`. */
+export function parseChanges(output: string): Change[] {
+  const fields = output.split("\0");
+  const changes: Change[] = [];
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [letter, path] = [fields[at], fields[at + 1]];
+    // A file that became a link, say, is still there, and different.
+    if (letter && path) changes.push({ status: letter === "A" || letter === "D" ? letter : "M", path });
+  }
+  return changes;
+}
+
+export function toChangedPath({ status, path }: Change): ChangedPath {
+  return { status, path: textOf(path) };
+}

@@ -1,0 +1,53 @@
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
+import { getDataDir } from "../../store/paths.js";
+import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
+import type { StoreGit } from "./store-git.js";
+
+/** Names the folder whose states are kept. It is written last, so that a store without it is not whole. */
+const MARKER = "focus-workdir";
+
+/** Line ends, encodings and filters are left alone: what comes back is what was there, to the byte. */
+const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
+
+/** Whether the store is there, and holds the states of this working folder and no other. */
+export async function isStoreOf({ dir, workdir }: StoreGit): Promise<boolean> {
+  const marked = await readFile(join(dir, MARKER), "utf8").catch(() => null);
+  return marked === workdir;
+}
+
+/** Makes the store, in place of one that belongs to another working folder. */
+export async function makeStore(git: StoreGit): Promise<void> {
+  const { dir, workdir } = git;
+  await rm(dir, { recursive: true, force: true });
+  // Its session may have been discarded meanwhile, and must not come back as an empty folder.
+  await mkdir(dir, { mode: 0o700 });
+  await git.init();
+  await mkdir(join(dir, "info"), { recursive: true });
+  const heavy = HEAVY_FOLDER_NAMES.filter((name) => name !== ".git");
+  await writeFile(join(dir, "info/exclude"), heavy.map((name) => `${name}/\n`).join(""));
+  await writeFile(join(dir, "info/attributes"), ATTRIBUTES);
+  await writeFile(join(dir, MARKER), workdir);
+}
+
+/** A restore in such a folder would rewind every session, and the keys of the user with them. */
+export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void> {
+  const folder = await realPathOr(workdir);
+  const own = await Promise.all([dirname(dir), getDataDir()].map(realPathOr));
+  if ((await isTooBroadToWatch(folder)) || own.some((path) => isInside(path, folder))) {
+    throw new Error("This folder is too large to record; pick a project folder.");
+  }
+}
+
+/** What a git that was stopped leaves: pieces of large files, and locks that would stop every later one. */
+const LEFTOVER = /^(?:\.?tmp[-_].+|.+\.lock|gc\.pid)$/;
+
+/** Only the store's own jobs may call this: nobody else works in it, so none of these files is in use. */
+export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
+  const entries = await readdir(dir, { recursive: true, withFileTypes: true }).catch(() => []);
+  for (const { name, parentPath } of entries) {
+    if (LEFTOVER.test(name)) await rm(join(parentPath, name), { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,88 @@
+import { access, constants, lstat, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { ProcessResult } from "../../lib/process/run-process.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { type GitPath, onDisk, terminated } from "../git-path.js";
+import { isAllTakenIn, unexpectedErrors } from "./add-errors.js";
+import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./store-git.js";
+
+const ADD_MS = 30_000;
+/** Each is quicker than the one before, since what that one stored is there. */
+const MAX_TRIES = 20;
+
+/** Brings an index to what the folder holds, whatever others do in it meanwhile. */
+export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
+  await removeLocks(git);
+  const deadline = Date.now() + ADD_MS;
+  // When the time is up, git's own limit makes the end.
+  const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
+  let result = await git.run(["add", "-A", "--ignore-errors"], limits());
+  for (let tries = 1; !isAllTakenIn(result); tries++) {
+    if (result.timedOut || tries === MAX_TRIES || /No space left|quota exceeded/i.test(result.stderr)) {
+      throw new SnapshotStepError("add", { ...result, stderr: unexpectedErrors(result.stderr).join("\n") });
+    }
+    // A file that shrinks while git reads it ends git by a signal.
+    await removeLocks(git);
+    // The index only saves time, so a damaged one is no loss.
+    if (/^fatal: (?:.*: )?index file /m.test(result.stderr)) await rm(join(git.dir, index), { force: true });
+    result = await takeInSingly(git, limits);
+  }
+  await dropNestedRepositories(git, index);
+}
+
+/** Only one git at a time works in the store. */
+async function removeLocks({ dir }: StoreGit): Promise<void> {
+  for (const index of INDEXES) await rm(join(dir, `${index}.lock`), { force: true });
+}
+
+/**
+ * `add -A` ends when a single file vanishes while it works, as the temporary files of a build do all the time.
+ * A list of files may name some that are gone.
+ */
+async function takeInSingly(
+  git: StoreGit,
+  limits: () => { index: IndexName; timeoutMs: number },
+): Promise<ProcessResult> {
+  const listing = await git.run(["ls-files", "-z", "-o", "--exclude-standard"], {
+    ...limits(),
+    encoding: "latin1",
+  });
+  if (listing.code !== 0) return listing;
+  // A repository without a commit is named with a "/" behind it.
+  const found = listing.stdout.split("\0").filter((path) => path !== "" && !path.endsWith("/"));
+  const isReadable = await mapSideBySide(found, FILES_AT_ONCE, (path) => canRead(git.workdir, path));
+  const added = await git.run(["update-index", "-z", "--add", "--remove", "--replace", "--stdin"], {
+    ...limits(),
+    encoding: "latin1",
+    input: terminated(found.filter((_, at) => isReadable[at])),
+  });
+  return added.code === 0 ? git.run(["add", "-u", "--ignore-errors"], limits()) : added;
+}
+
+async function canRead(workdir: string, path: GitPath): Promise<boolean> {
+  const file = onDisk(workdir, path);
+  try {
+    // Of a link, git reads where it leads, and that alone.
+    if (!(await lstat(file)).isSymbolicLink()) await access(file, constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Repositories inside the folder have a history of their own and belong to no snapshot. */
+async function dropNestedRepositories(git: StoreGit, index: IndexName): Promise<void> {
+  try {
+    const entries = await git.step("add", ["ls-files", "-s", "-z"], { index, encoding: "latin1" });
+    const nested = entries
+      .split("\0")
+      .filter((entry) => entry.startsWith("160000 "))
+      .map((entry) => entry.slice(entry.indexOf("\t") + 1));
+    if (nested.length === 0) return;
+    const args = ["update-index", "--force-remove", "-z", "--stdin"];
+    await git.step("add", args, { index, encoding: "latin1", input: terminated(nested) });
+  } catch (error) {
+    await rm(join(git.dir, index), { force: true });
+    throw error;
+  }
+}
