@@ -1,5 +1,6 @@
 import { boardRows } from "./board.js";
 import { commandRows } from "./commands.js";
+import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
 import { labRows } from "./lab.js";
 import type { Row } from "./measure.js";
@@ -11,6 +12,7 @@ import { terminalRows } from "./terminal.js";
 export const rows: readonly Row[] = [
   ...commandRows,
   ...boardRows,
+  focusSpawnRow,
   ...gitRows,
   ...labRows,
   ...terminalRows,

@@ -1,5 +1,6 @@
 import { isPlainName } from "../../common/plain-name.js";
 import { type HookEvent, hookEventKind, ingestHookEvent } from "../../server/agents/session/hook-events.js";
+import { WITHOUT_CARD } from "../../server/agents/terminal/terminal-env.js";
 import { HOOK_LOCK_PATIENCE_MS, SessionManager } from "../../server/store/sessions/session-manager.js";
 import { HookBoard } from "./hook-board.js";
 import { bashCommandOf, type HookPayload, hookFolder, readHookPayload, toolInputText } from "./payload.js";
@@ -19,7 +20,7 @@ export interface IngestOptions {
  */
 export async function ingestHook(options: IngestOptions): Promise<void> {
   const { source, taskId } = options;
-  if (!isPlainName(taskId)) return;
+  if (!isPlainName(taskId) || process.env[WITHOUT_CARD]) return;
   const event = hookEventOf(options, taskId, (await readHookPayload(process.stdin)) ?? {});
   const board = new HookBoard(source, { reloadTokens: hookEventKind(event.event) === "to_review" });
   try {

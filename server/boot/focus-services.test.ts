@@ -25,7 +25,7 @@ async function openSite(config = defaultConfig()) {
   return {
     context,
     id,
-    boardMcpServer: async (more: object) => needs?.boardMcpServer({ ...session, ...more }),
+    boardMcpServer: async (more: object) => needs.boardMcpServer({ ...session, ...more }),
   };
 }
 

@@ -43,7 +43,10 @@ async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> 
     lockFiles: () => ctx.config.editor?.lockFilesDuringTurns !== false,
     keepAwake: (on) => keepAwake.set(on && ctx.config.editor?.keepAwakeDuringTurns !== false),
     onClaudeCopy: (id, chars, to) => void keepCopy(ctx, id, { chars, to }).catch(() => undefined),
-    followClear: async () => null,
+    async followClear(id) {
+      const { followClear } = await import("../focus/manager/conversations.js");
+      return followClear(await ctx.getFocusStore(), id).catch(() => null);
+    },
   };
 }
 
@@ -68,9 +71,11 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
     terminal: ctx.terminalManager,
     live: await ctx.getFocusWorkspace(),
     store: await ctx.getFocusStore(),
+    isClosing: () => ctx.isClosing === true,
     getGlobalClaudeBaseDir: () => ctx.config.claudeBaseDir,
     boardMcpServer: (session) => boardMcpServer(ctx, session),
     labBlock: (folder) => ctx.lab.labBlock(folder),
+    designSkillInstruction: (skills) => ctx.designs.designSkillInstruction(skills, false),
     trackedCardOps: {
       async get({ projectSlug, cardId }) {
         const card = await (await ctx.getBoardManager(projectSlug)).getCard(cardId);

@@ -36,6 +36,8 @@ export async function shutDown(
   const notes = Promise.all([
     attempt("brain load stop", stopRuns),
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),
+    // An agent whose terminal is detached would look as if it had ended its turn.
+    attempt("focus stop", async () => (await ctx.getFocusWorkspace()).close()),
   ]);
   await Promise.race([notes, wait(checkpointCapMs, { unref: true })]);
   await Promise.all([

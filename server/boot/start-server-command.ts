@@ -1,5 +1,7 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { claimCredentialsAtStart } from "../cloud/identity/claim-credentials.js";
+import { isUnderWay } from "../focus/manager/after-restart.js";
+import { withLivingAgent } from "../focus/manager/reattach.js";
 import { errorMessage, logWarning } from "../lib/log.js";
 import { type BootedServer, bootServer } from "./boot-server.js";
 import { openViewer } from "./open-viewer.js";
@@ -40,9 +42,14 @@ function endWith(reason: string): void {
   process.stderr.write(`${reason}\n`, () => process.exit(1));
 }
 
-/** Sessions that nobody saved live as long as their agent. */
+/** Sessions that nobody saved live as long as their agent. Windows may be making new ones already. */
 async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
-  const running = (await store.list()).filter((session) => manager.isRunning(session));
-  await store.purgeUnsaved(new Set(running.map(({ id }) => id)));
+  const unsaved = (await store.list()).filter(({ saved }) => !saved);
+  // What was cut off has been saved by now, unless that failed.
+  const running = unsaved.filter((session) => manager.isRunning(session) || isUnderWay(session));
+  // An agent that could not be attached goes on all the same.
+  const living = await withLivingAgent(unsaved);
+  const keep = new Set([...running, ...living].map(({ id }) => id));
+  await store.purgeUnsaved(keep, new Date(performance.timeOrigin).toISOString());
 }

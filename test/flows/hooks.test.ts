@@ -124,6 +124,13 @@ describe("hooks ingest", () => {
     expect(read()).toEqual(before);
   });
 
+  it("leaves a card alone whose hooks another agent of its folder runs", async () => {
+    const before = session();
+    const env = { PLENARA_AGENT_WITHOUT_CARD: "1" };
+    expect(await hook(ingest("Stop"), {}, { env })).toMatchObject(silent);
+    expect([session(), column()]).toEqual([before, "in-progress"]);
+  });
+
   it("leaves other projects and folders alone", async () => {
     const before = session();
     expect(await hook(ingest("Stop", card, "gone"), {})).toMatchObject(silent);

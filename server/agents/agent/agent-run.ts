@@ -1,5 +1,5 @@
 import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
-import { filterTerminalEnv } from "../terminal/terminal-env.js";
+import { envWithoutCard } from "../terminal/terminal-env.js";
 import { claudeBinSync, findAgentOnPath, noProjectCwd, withAgentFolder } from "./agent-binary.js";
 
 export interface AgentRunOptions {
@@ -42,7 +42,7 @@ export async function runAgent(
     const result = await runProcess(process.platform === "win32" ? (path ?? program) : program, args, {
       input,
       cwd,
-      env: withAgentFolder(filterTerminalEnv(env), path),
+      env: withAgentFolder(envWithoutCard(env), path),
       timeoutMs,
       signal: stop,
     });

@@ -59,6 +59,7 @@ describe("runHeadlessClaude", () => {
     ]);
     expect(start?.cwd).toContain("voxbury-headless-");
     expect(start?.env).not.toContain("CLAUDECODE");
+    expect(start?.env).toContain("PLENARA_AGENT_WITHOUT_CARD");
     expect(temporaryFolders()).toEqual([]);
   });
 

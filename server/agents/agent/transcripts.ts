@@ -1,6 +1,7 @@
 import { access, open, readdir, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
+import { isObject, parseJson } from "../../../common/json.js";
 import { isPlainName } from "../../../common/plain-name.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 
@@ -18,20 +19,30 @@ export async function agentProjectDir(workspace: string): Promise<string> {
   return join(projectsDir(), place.replace(/[/.]/g, "-"));
 }
 
+/** Where conversations were found: open windows ask for theirs every moment, and there are many folders. */
+const knownFiles = new Map<string, string>();
+
 /** A conversation's file, whichever workspace it was led in. */
 export async function findTranscriptById(sessionId: string | null | undefined): Promise<string | null> {
   if (!isPlainName(sessionId)) return null;
-  const folders = await readdir(projectsDir()).catch(() => []);
-  const files = await Promise.all(
-    folders.map(async (folder) => {
-      const file = join(projectsDir(), folder, `${sessionId}.jsonl`);
-      return access(file).then(
-        () => file,
-        () => null,
-      );
-    }),
+  const projects = projectsDir();
+  const key = join(projects, sessionId);
+  const known = knownFiles.get(key);
+  if (known && (await isThere(known))) return known;
+  const folders = await readdir(projects).catch(() => []);
+  const files = folders.map((folder) => join(projects, folder, `${sessionId}.jsonl`));
+  const found = await Promise.all(files.map(isThere));
+  const file = files.find((_, at) => found[at]);
+  if (file) knownFiles.set(key, file);
+  else knownFiles.delete(key);
+  return file ?? null;
+}
+
+function isThere(file: string): Promise<boolean> {
+  return access(file).then(
+    () => true,
+    () => false,
   );
-  return files.find((file) => file !== null) ?? null;
 }
 
 /** The conversation of a session; where its id is unknown or leads nowhere, the newest of its workspace. */
@@ -55,7 +66,10 @@ const ENDING = ".jsonl";
 
 /** All conversations that were led in a workspace, in no order. */
 export async function conversationsOf(workspace: string): Promise<Conversation[]> {
-  const folder = await agentProjectDir(workspace);
+  return conversationsIn(await agentProjectDir(workspace));
+}
+
+async function conversationsIn(folder: string): Promise<Conversation[]> {
   const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(ENDING));
   const found = await Promise.all(
     names.map(async (name) => {
@@ -116,6 +130,32 @@ export async function claudeSessionIdOf(
   }
 }
 
+const HEAD_BYTES = 65_536;
+
+/**
+ * After /clear an agent goes on in a new file, and says nowhere which one follows the old. These are the ones that
+ * it can be: they began so in the same folder, since the old one last grew.
+ */
+export async function conversationsAfterClear(transcript: string): Promise<string[]> {
+  const earlier = await stat(transcript).catch(() => null);
+  if (!earlier) return [];
+  const since = earlier.mtimeMs - START_SLACK_MS;
+  const newer = (await conversationsIn(dirname(transcript))).filter(
+    ({ path, createdAtMs }) => path !== transcript && createdAtMs >= since,
+  );
+  const begins = await Promise.all(newer.map(({ path }) => beginsWithClear(path)));
+  return newer.filter((_, at) => begins[at]).map(({ id }) => id);
+}
+
+async function beginsWithClear(transcript: string): Promise<boolean> {
+  const head = await readPart(transcript, 0, HEAD_BYTES).catch(() => "");
+  const first = head
+    .split("\n")
+    .map(parseJson)
+    .find((entry) => isObject(entry) && entry.type === "user" && !entry.isMeta);
+  return JSON.stringify(first ?? "").includes("<command-name>/clear</command-name>");
+}
+
 const TAIL_BYTES = 262_144;
 const TOKENS = "cache_read_input_tokens";
 
@@ -127,7 +167,7 @@ export async function contextTokensOf(transcript: string): Promise<number | null
     const { size, mtimeMs: changedAtMs } = await stat(transcript);
     const known = knownTokens.get(transcript);
     if (known?.size === size && known.changedAtMs === changedAtMs) return known.tokens;
-    const tokens = lastTokenCount(await readTail(transcript, size));
+    const tokens = lastTokenCount(await readPart(transcript, Math.max(0, size - TAIL_BYTES), TAIL_BYTES));
     knownTokens.set(transcript, { size, changedAtMs, tokens });
     return tokens;
   } catch {
@@ -136,11 +176,10 @@ export async function contextTokensOf(transcript: string): Promise<number | null
   }
 }
 
-async function readTail(path: string, size: number): Promise<string> {
+async function readPart(path: string, from: number, length: number): Promise<string> {
   const file = await open(path, "r");
   try {
-    const length = Math.min(size, TAIL_BYTES);
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from);
     return buffer.toString("utf8", 0, bytesRead);
   } finally {
     await file.close();

@@ -73,7 +73,7 @@ export async function openTerminal(
     events.end(entry, signal ? { exitCode: 128 + signal, signal } : { exitCode }, await entry.lastScreen());
   }
 
-  async function lostClient({ socket, ownKeys }: TmuxPlace): Promise<void> {
+  async function lostClient({ socket }: TmuxPlace): Promise<void> {
     if (!entry.alive) return;
     entry.disconnect();
     const end = await findAgentEnd(id, socket);
@@ -82,7 +82,7 @@ export async function openTerminal(
       return;
     }
     await wait(pause, { unref: true });
-    if (entry.alive) await prepareTmuxPage(socket, { ownKeys });
+    if (entry.alive) await prepareTmuxPage(socket);
     if (!entry.alive) return;
     const next = open(entry.size);
     entry.reconnect(next);

@@ -15,12 +15,14 @@ export interface TerminalSpawnOptions {
   env?: NodeJS.ProcessEnv;
   /** Runs in a tmux server of its own, where there is tmux, and so outlives this process. */
   useTmux?: boolean;
-  /** tmux commands for the new server, which then also decide about mouse and keys. */
+  /** More tmux commands for the new server. */
   tmuxSetup?: readonly (readonly string[])[];
   /** The arguments are quoted for the Windows command line already. */
   windowsVerbatimArguments?: boolean;
   /** The caller has just scanned the folder for this start: here only what changed since is looked at again. */
   folderScanned?: boolean;
+  /** An agent that works for no card, whatever hooks cards have left in its folder. */
+  withoutCard?: boolean;
 }
 
 /** What the pseudo-terminal or tmux gets to start. */

@@ -28,7 +28,6 @@ export interface TmuxPlace {
   socket: string;
   /** The first process in it, which the agent and all its children descend from. */
   agentPid: number | null;
-  ownKeys: boolean;
 }
 
 /** One terminal: its program, its newest output and its screen. */

@@ -12,11 +12,24 @@ export const AGENT_SESSION_ENV_VARS: readonly string[] = [
   "AI_AGENT",
 ];
 
-/** The environment for children: the given one without the marks of a running agent session. */
+/**
+ * Set for agents that work for no card. A card that works directly in its project's folder leaves its hooks there,
+ * and without the mark each agent in that folder would report as that card.
+ */
+export const WITHOUT_CARD = "PLENARA_AGENT_WITHOUT_CARD";
+
+const LEFT_OUT = new Set([...AGENT_SESSION_ENV_VARS, WITHOUT_CARD]);
+
+/** The environment for children: the given one without the marks of the agent that this process may run in. */
 export function filterTerminalEnv(env: NodeJS.ProcessEnv): Record<string, string> {
   const kept: Record<string, string> = {};
   for (const [name, value] of Object.entries(env)) {
-    if (value !== undefined && !AGENT_SESSION_ENV_VARS.includes(name)) kept[name] = value;
+    if (value !== undefined && !LEFT_OUT.has(name)) kept[name] = value;
   }
   return kept;
+}
+
+/** The same for an agent that works for no card. */
+export function envWithoutCard(env: NodeJS.ProcessEnv): Record<string, string> {
+  return { ...filterTerminalEnv(env), [WITHOUT_CARD]: "1" };
 }

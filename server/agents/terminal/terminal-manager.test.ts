@@ -237,7 +237,9 @@ it("loses nothing of a flood that ends with its program", async () => {
   expect((await terminals.getBufferSince("card", 0)).data).toContain("299999\r\n300000");
 });
 
-it("filterTerminalEnv leaves out the marks of another agent's session", () => {
-  const env = { PATH: "/bin", EMPTY: "", UNSET: undefined, CLAUDECODE: "1", CLAUDE_EFFORT: "high" };
-  expect(filterTerminalEnv(env)).toEqual({ PATH: "/bin", EMPTY: "" });
+it("filterTerminalEnv leaves out the marks of the agent that this process may run in", () => {
+  const marks = { CLAUDECODE: "1", CLAUDE_EFFORT: "high", PLENARA_AGENT_WITHOUT_CARD: "1" };
+  expect(filterTerminalEnv({ PATH: "/bin", EMPTY: "", UNSET: undefined, ...marks })).toEqual({
+    ...{ PATH: "/bin", EMPTY: "" },
+  });
 });

@@ -8,7 +8,7 @@ import { openTerminal, type TerminalEvents, tmuxClient } from "./open-terminal.j
 import { endProcesses, processTree } from "./process-tree.js";
 import { assertMayStart, type ResolvedStart, resolveStart, type TerminalSpawnOptions } from "./spawn-form.js";
 import type { ExitListener, TerminalEntry, TerminalExit, TmuxPlace } from "./terminal-entry.js";
-import { filterTerminalEnv } from "./terminal-env.js";
+import { envWithoutCard, filterTerminalEnv } from "./terminal-env.js";
 import {
   endTmuxScrolling,
   isTmuxAvailable,
@@ -84,6 +84,7 @@ export class TerminalManager {
       await this.cleanBufferFromDisk(id);
       const cwd = options.cwd ?? process.cwd();
       const start = resolveStart(command, args, options);
+      if (options.withoutCard) start.env = envWithoutCard(start.env);
       const tmux =
         options.useTmux && (await isTmuxAvailable())
           ? await startInTmux(id, start, cwd, options.tmuxSetup)
@@ -103,7 +104,7 @@ export class TerminalManager {
       else await this.end(id);
       const agentPid = await prepareTmuxPage(socket);
       const client = tmuxClient(socket, filterTerminalEnv(options.env ?? process.env));
-      await this.open(id, client, options.cwd ?? process.cwd(), { socket, agentPid, ownKeys: false });
+      await this.open(id, client, options.cwd ?? process.cwd(), { socket, agentPid });
     });
   }
 

@@ -15,11 +15,10 @@ export async function startInTmux(
 ): Promise<TmuxPlace> {
   const socket = tmuxSocket(terminalId);
   const endPath = agentEndPath(terminalId);
-  const ownKeys = setup.length > 0;
   const [shell, words] = agentShellWords(endPath, start.command, start.args);
   const create = async (isFresh: boolean) => {
     await prepareAgentEnd(endPath);
-    return createTmuxSession(socket, cwd, shell, words, start.env, { ownKeys, isFresh });
+    return createTmuxSession(socket, cwd, shell, words, start.env, { isFresh });
   };
   const agentPid = await create(false).catch(async (error: unknown) => {
     // An earlier agent lives on there that this process never knew.
@@ -28,7 +27,7 @@ export async function startInTmux(
     return create(true);
   });
   await applySetup(socket, setup);
-  return { socket, agentPid, ownKeys };
+  return { socket, agentPid };
 }
 
 /** All in one call. A refused command ends that, so then each one gets its own. */

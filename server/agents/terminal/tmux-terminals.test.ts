@@ -260,11 +260,11 @@ set-hook -g after-new-session 'split-window "sleep 60"'
   it("the commands of the caller count, also behind one that tmux refuses", async () => {
     const tmuxSetup = [
       ["set-option", "-g", "no-such-option", "on"],
-      ["set-option", "-g", "mouse", "on"],
+      ["set-option", "-g", "focus-events", "on"],
     ];
     const { terminals, start } = await openAgent({ tmuxSetup });
     await start(terminals);
-    expect((await tmux("show-options", "-A", "-v", "-t", "page", "mouse")).stdout.trim()).toBe("on");
+    expect((await tmux("show-options", "-gv", "focus-events")).stdout.trim()).toBe("on");
   });
 });
 

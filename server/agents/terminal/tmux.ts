@@ -29,8 +29,6 @@ const tmuxWord = (word: string) => word.replace(/;$/, "\\;");
 const tmuxFolder = (folder: string) => tmuxWord(folder.replace(/#+(?![#[])/g, "$&$&"));
 
 export interface TmuxSessionOptions {
-  /** The caller settles how the mouse and keys work in the server's view. */
-  ownKeys?: boolean;
   /** No agent lives on the socket, so a session that is there already was opened by the user's settings. */
   isFresh?: boolean;
 }
@@ -44,7 +42,7 @@ export function newSessionArgs(
   cwd: string,
   command: string,
   args: readonly string[],
-  { ownKeys = false, isFresh = false }: TmuxSessionOptions = {},
+  { isFresh = false }: TmuxSessionOptions = {},
 ): string[] {
   const words = [command, ...args].map(tmuxWord);
   const name = isFresh ? BEGUN : SESSION;
@@ -66,21 +64,21 @@ export function newSessionArgs(
     ["set-option", "-gwq", "pane-border-status", "off"],
     ["set-option", "-s", "escape-time", "10"],
     ["set-option", "-s", "set-clipboard", "on"],
-    ...pageCommands(ownKeys),
+    ...PAGE_COMMANDS,
     // An error in the user's settings covers the agent until somebody presses a key.
     ["if-shell", "-F", "-t", SESSION, "#{pane_in_mode}", `send-keys -t ${SESSION} -X cancel`],
   );
 }
 
-function pageCommands(ownKeys: boolean): string[][] {
-  const option = (...words: string[]) => ["set-option", "-t", PAGE, ...words];
-  return [
-    ["new-session", "-d", "-t", SESSION, "-s", PAGE],
-    option("prefix", "None"),
-    option("prefix2", "None"),
-    ...(ownKeys ? [] : [option("mouse", "off"), option("key-table", "none")]),
-  ];
-}
+const PAGE_COMMANDS: readonly string[][] = [
+  ["new-session", "-d", "-t", SESSION, "-s", PAGE],
+  ...[
+    ["prefix", "None"],
+    ["prefix2", "None"],
+    ["mouse", "off"],
+    ["key-table", "none"],
+  ].map((option) => ["set-option", "-t", PAGE, ...option]),
+];
 
 function sequence(...commands: string[][]): string[] {
   return commands.flatMap((command, at) => (at === 0 ? command : [";", ...command]));
@@ -166,13 +164,10 @@ export async function redrawTmuxClients(socket: string): Promise<void> {
 }
 
 /** Makes the server's view where somebody ended it, and gives the id of the agent's process. */
-export async function prepareTmuxPage(
-  socket: string,
-  { ownKeys = false }: TmuxSessionOptions = {},
-): Promise<number | null> {
+export async function prepareTmuxPage(socket: string): Promise<number | null> {
   const agent = ["list-panes", "-t", `${SESSION}:^`, "-F", "#{pane_pid}"];
   // Where the view is there already, the call ends at the second command.
-  const { stdout } = await runTmux(socket, sequence(agent, ...pageCommands(ownKeys)));
+  const { stdout } = await runTmux(socket, sequence(agent, ...PAGE_COMMANDS));
   return Number.parseInt(stdout, 10) || null;
 }
 

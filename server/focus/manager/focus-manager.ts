@@ -1,41 +1,157 @@
-import type { Card } from "../../../common/records/board.js";
-import type { FocusCardLink, FocusMcpServer, FocusSession } from "../../../common/records/focus-session.js";
-import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
-import type { FocusWorkspace } from "../live/focus-workspace.js";
-import type { FocusSessionStore } from "../store/focus-session-store.js";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
+import { type ChatAnswer, createChats } from "../chats/chats.js";
+import { composeInjectionText, injectText } from "../running/inject-text.js";
+import { listPreviews, type PreviewPort } from "../running/previews.js";
+import { answerPrompt, currentPrompt } from "../running/screen-prompts.js";
+import { closeShell, liveShells, spawnShell } from "../running/shells.js";
+import { FocusUpkeep } from "../running/time-upkeep.js";
+import { type FocusUsage, FocusUsageTally } from "../running/usage-tally.js";
+import { settleAfterRestart } from "./after-restart.js";
+import type { SpawnMode } from "./agent-command.js";
+import { AgentLives } from "./agent-lives.js";
+import { canResume } from "./conversations.js";
+import { endSession } from "./end-session.js";
+import type { FocusManagerNeeds, ManagerParts } from "./needs.js";
+import { attachAgents } from "./reattach.js";
+import { SetUpTyping } from "./set-up-typing.js";
+import { startSession } from "./start-agent.js";
+import { focusTerminalId } from "./terminal-ids.js";
+import { TrackedCards } from "./tracked-cards.js";
 
-/** What the manager needs of the rest of the server. */
-export interface FocusManagerNeeds {
-  terminal: TerminalManager;
-  live: FocusWorkspace;
-  store: FocusSessionStore;
-  getGlobalClaudeBaseDir(): string | undefined;
-  /** The board of the session's project, as a server for its agent; null where there is none. */
-  boardMcpServer(session: FocusSession): Promise<FocusMcpServer | null>;
-  /** The block about the architecture boards that cover a folder; empty when there are none. */
-  labBlock(folder: string): Promise<string>;
-  trackedCardOps: {
-    get(link: FocusCardLink): Promise<Pick<Card, "columnId" | "title" | "prompt" | "notes"> | null>;
-    move(link: FocusCardLink, columnId: string): Promise<void>;
-  };
-}
+export type { FocusManagerNeeds } from "./needs.js";
 
-/** Runs the agents of sessions in Focus. */
+/** Runs the agents of sessions in Focus, and what belongs to a session that runs. */
 export class FocusManager {
-  constructor(readonly needs?: FocusManagerNeeds) {}
+  private readonly parts: ManagerParts;
+  private readonly lives = new AgentLives();
+  private readonly upkeep: FocusUpkeep;
+  private readonly usageTally = new FocusUsageTally();
 
-  /** Attaches the agents that outlived the server and gives their sessions' ids. */
+  constructor(readonly needs: FocusManagerNeeds) {
+    const { terminal, store, trackedCardOps } = needs;
+    this.parts = {
+      ...needs,
+      cards: new TrackedCards(trackedCardOps),
+      chats: createChats(store),
+      setUp: new SetUpTyping(terminal),
+    };
+    this.upkeep = new FocusUpkeep(this.parts, (session) => {
+      if (this.lives.isChanging(session.id)) return "changing";
+      return this.isRunning(session) ? "running" : "over";
+    });
+  }
+
+  /** Starts the session's agent and gives its terminal; the empty text for a session without one. */
+  async spawn(sessionId: string, mode: SpawnMode): Promise<{ terminalId: string }> {
+    const start = (ended: AbortSignal) => startSession(this.parts, sessionId, mode, ended);
+    return { terminalId: await this.lives.start(sessionId, start) };
+  }
+
+  kill(sessionId: string): Promise<void> {
+    return this.lives.end(sessionId, () => this.end(sessionId));
+  }
+
+  /** Ends the session and removes everything of it. */
+  discard(sessionId: string): Promise<void> {
+    const { live, store, terminal } = this.needs;
+    return this.lives.end(sessionId, async () => {
+      await this.end(sessionId);
+      await live.forget(sessionId);
+      await store.delete(sessionId);
+      await terminal.cleanBufferFromDisk(focusTerminalId(sessionId));
+      this.usageTally.forget(sessionId);
+    });
+  }
+
+  private async end(sessionId: string): Promise<void> {
+    await endSession(this.parts, sessionId);
+    this.upkeep.forget(sessionId);
+  }
+
+  /** Attaches the agents that outlived the last server, and gives their sessions' ids. */
   async reattach(): Promise<string[]> {
-    return [];
+    const { store } = this.needs;
+    const sessions = await store.list().catch(() => []);
+    try {
+      return await attachAgents(this.parts, sessions);
+    } finally {
+      await settleAfterRestart(store, sessions, (session) => this.isRunning(session));
+    }
   }
 
-  isRunning(_session: FocusSession): boolean {
-    return false;
+  isRunning({ id, runtime, lastSpawnedAt }: FocusSession): boolean {
+    return runtime === "local" ? lastSpawnedAt !== null : this.needs.terminal.isAlive(focusTerminalId(id));
   }
 
-  /** Extends the time entries of sessions that run and closes those of the others. */
-  async refreshTimeEntries(): Promise<void> {}
+  canResume(session: FocusSession): Promise<boolean> {
+    return canResume(session);
+  }
 
-  /** Takes cards out of In Progress whose session doesn't run. */
-  async sweepTrackedCards(): Promise<void> {}
+  usage(session: FocusSession): Promise<FocusUsage | null> {
+    return this.usageTally.read(session);
+  }
+
+  /** Whether the session's agent may lack some of what it was to be told at its start. */
+  sequencerTimedOut(sessionId: string): boolean {
+    return this.parts.setUp.sequencerTimedOut(sessionId);
+  }
+
+  spawnShell(sessionId: string, n = 1): Promise<{ shellId: string; started: boolean }> {
+    return spawnShell(this.needs, sessionId, n);
+  }
+
+  closeShell(sessionId: string, n: number): Promise<void> {
+    return closeShell(this.needs.terminal, sessionId, n);
+  }
+
+  liveShells(sessionId: string): number[] {
+    return liveShells(this.needs.terminal, sessionId);
+  }
+
+  /** The pages that the session's programs serve. */
+  previews(sessionId: string): Promise<PreviewPort[]> {
+    return listPreviews(this.needs.terminal, sessionId);
+  }
+
+  currentPrompt(sessionId: string): ScreenPrompt | null {
+    return currentPrompt(this.needs.terminal, sessionId);
+  }
+
+  answerPrompt(sessionId: string, menuId: string, index: number): Promise<{ freeText: boolean }> {
+    return answerPrompt(this.needs.terminal, sessionId, menuId, index);
+  }
+
+  injectText(sessionId: string, text: string): Promise<void> {
+    return injectText(this.needs.terminal, sessionId, text);
+  }
+
+  composeInjectionText(sessionId: string, body: string, images: readonly string[]): string {
+    return composeInjectionText(sessionId, body, images);
+  }
+
+  childQuery(sessionId: string, childId: string, prompt: string): Promise<ChatAnswer> {
+    return this.parts.chats.childQuery(sessionId, childId, prompt);
+  }
+
+  localChat(sessionId: string, message: string): Promise<ChatAnswer> {
+    return this.parts.chats.localChat(sessionId, message);
+  }
+
+  abortChild(childId: string): void {
+    this.parts.chats.abortChild(childId);
+  }
+
+  /** For a side chat that was removed. */
+  dropChild(childId: string): void {
+    this.parts.chats.dropChild(childId);
+  }
+
+  refreshTimeEntries(): Promise<void> {
+    return this.upkeep.refreshTimeEntries();
+  }
+
+  sweepTrackedCards(): Promise<void> {
+    return this.upkeep.sweepTrackedCards();
+  }
 }

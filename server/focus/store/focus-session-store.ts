@@ -104,6 +104,8 @@ export class FocusSessionStore {
     if (name) await this.assertNameFree(name, id);
     return this.mutate(id, (session) => {
       const { mcpServers, ...rest } = patch;
+      // What says when an agent was started would say that a chat runs.
+      if (rest.runtime && rest.runtime !== session.runtime) session.lastSpawnedAt = null;
       const set = Object.entries(rest).filter(([, value]) => value !== undefined && value !== null);
       for (const key of Object.keys(rest) as (keyof typeof rest)[])
         if (rest[key] === null) delete session[key];
@@ -334,18 +336,33 @@ export class FocusSessionStore {
   }
 
   delete(id: string): Promise<void> {
-    return this.serialize(id, async () => {
-      await rm(getFocusSessionDir(id), { recursive: true, force: true });
-      await rm(getFocusMcpConfigPath(id), { force: true });
-      this.files.forget(id);
-    });
+    return this.serialize(id, () => this.remove(id));
   }
 
-  /** Deletes the sessions that nobody saved, except those to keep, and gives their ids. */
-  async purgeUnsaved(keep: ReadonlySet<string>): Promise<string[]> {
-    const unsaved = (await this.list()).filter((session) => !session.saved && !keep.has(session.id));
-    for (const { id } of unsaved) await this.delete(id);
-    return unsaved.map(({ id }) => id);
+  private async remove(id: string): Promise<void> {
+    await rm(getFocusSessionDir(id), { recursive: true, force: true });
+    await rm(getFocusMcpConfigPath(id), { force: true });
+    this.files.forget(id);
+  }
+
+  /**
+   * Deletes the sessions that nobody saved, except those to keep, and gives their ids. With `since` also those stay
+   * that were made or changed from then on.
+   */
+  async purgeUnsaved(keep: ReadonlySet<string>, since?: string): Promise<string[]> {
+    const isLeft = ({ id, saved, updatedAt }: FocusSession) =>
+      !saved && !keep.has(id) && (since === undefined || updatedAt < since);
+    const purged: string[] = [];
+    for (const { id } of (await this.list()).filter(isLeft)) {
+      await this.serialize(id, async () => {
+        // Another window may have saved it meanwhile.
+        const session = await this.get(id);
+        if (!session || !isLeft(session)) return;
+        await this.remove(id);
+        purged.push(id);
+      });
+    }
+    return purged;
   }
 }
 

@@ -31,6 +31,13 @@ export class Agent {
     });
   }
 
+  /** Begins a new conversation, as if the agent had just been started. */
+  clear() {
+    const { version, model, kept } = this.conversation;
+    this.conversation = new Conversation({ folder: this.projectFolder, version, model, kept });
+    this.hooks.conversation = this.conversation;
+  }
+
   async subagentStopped() {
     const facts = {
       stop_hook_active: false,

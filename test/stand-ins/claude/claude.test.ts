@@ -329,6 +329,34 @@ describe("conversations", () => {
   });
 });
 
+it("writes typed commands into the conversation, and begins a new one at /clear", async () => {
+  const place = openPlace();
+  const folder = workFolder(place);
+  const hooks = { UserPromptSubmit: [{ hooks: [{ type: "command", command: "cat" }] }] };
+  mkdirSync(join(folder, ".claude"));
+  writeFileSync(join(folder, ".claude/settings.json"), JSON.stringify({ hooks }));
+  const agent = openAgent(place, ["--session-id", SESSION], { folder });
+  await agent.shows("? for shortcuts");
+  for (const text of ["/rename New name", "/clear", "Go on"]) {
+    agent.type(text);
+    agent.press("Enter");
+    await agentEvent(place.agentDir, "prompt", (entry) => entry.text === text);
+  }
+  const cleared = await agentEvent(place.agentDir, "command-typed", ({ name }) => name === "clear");
+  await agentEvent(place.agentDir, "turn-end");
+  const linesOf = (id: unknown) => {
+    const file = join(place.claudeConfigDir, "projects", folder.replace(/[/.]/g, "-"), `${id}.jsonl`);
+    return readFileSync(file, "utf8").trim().split("\n");
+  };
+  const textsOf = (id: unknown) => linesOf(id).map((line) => JSON.parse(line).message?.content);
+  const command = (name: string, words: string) =>
+    `<command-name>/${name}</command-name>\n<command-args>${words}</command-args>`;
+  expect(textsOf(SESSION)).toEqual([command("rename", "New name")]);
+  expect(textsOf(cleared.sessionId).slice(0, 2)).toEqual([command("clear", ""), "Go on"]);
+  const hook = await agentEvent(place.agentDir, "hook");
+  expect(JSON.parse(String(hook.stdout)).session_id).toBe(cleared.sessionId);
+});
+
 describe("print mode", () => {
   it("answers by a word of the prompt, as result or as failure", () => {
     const place = openPlace();

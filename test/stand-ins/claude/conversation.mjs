@@ -93,6 +93,16 @@ export class Conversation {
     this.append({ type: "user", message: { role: "user", content } });
   }
 
+  /**
+   * A command that was typed, which the agent carried out itself.
+   *
+   * @param {string} name
+   * @param {string} words
+   */
+  command(name, words) {
+    this.user(`<command-name>/${name}</command-name>\n<command-args>${words}</command-args>`);
+  }
+
   /** @param {object[]} content */
   assistant(content) {
     this.append({
@@ -127,7 +137,10 @@ export class Conversation {
       if (type !== "user" && type !== "assistant") continue;
       const items =
         typeof message.content === "string" ? [{ type: "text", text: message.content }] : message.content;
-      for (const item of items) if (item.type === "text") said.push({ role: type, text: item.text });
+      for (const item of items) {
+        if (item.type === "text" && !item.text.startsWith("<command-"))
+          said.push({ role: type, text: item.text });
+      }
     }
     return said;
   }

@@ -16,6 +16,7 @@ const REDRAW_MS = 120;
 const ESCAPE_WAIT_MS = 50;
 const SECOND_PRESS_MS = 1_000;
 const COMPACT_MS = 400;
+const COMMANDS = ["rename", "color", "compact", "clear"];
 /** An agent without a terminal lives on when told to, but never longer than this. */
 const ORPHAN_LIFE_MS = 300_000;
 
@@ -267,9 +268,12 @@ export class TerminalAgent {
    * @returns {Promise<boolean>} false when it is a prompt like any other
    */
   async #command(prompt) {
-    const [, name, words = ""] = /^\/(\w+)(?: (.*))?$/.exec(prompt) ?? [];
+    const [, name = "", words = ""] = /^\/(\w+)(?: (.*))?$/.exec(prompt) ?? [];
     if (name === "exit" || name === "quit") this.#leave(0);
-    else if (name === "rename") this.#draw([`  ⎿  Session renamed to: ${words}`]);
+    if (!COMMANDS.includes(name)) return false;
+    if (name === "clear") this.agent.clear();
+    this.agent.conversation.command(name, words);
+    if (name === "rename") this.#draw([`  ⎿  Session renamed to: ${words}`]);
     else if (name === "color") this.#draw([`  ⎿  Session color set to: ${words}`]);
     else if (name === "compact") {
       if (this.#working) this.#working.verb = "Compacting";
@@ -282,8 +286,8 @@ export class TerminalAgent {
         message: { role: "user", content: "Summary." },
       });
       this.#draw(["  ⎿  Compacted"]);
-    } else return false;
-    this.steering.log("command-typed", { name, words });
+    } else this.#draw(["  ⎿  (no content)"]);
+    this.steering.log("command-typed", { name, words, sessionId: this.agent.conversation.id });
     return true;
   }
 

@@ -4,10 +4,7 @@ import type { Card } from "../../../../common/records/board.js";
 import { defaultConfig } from "../../../../common/records/default-config.js";
 import { makeRepo, openPlace, openTeamCloud, type TeamCloud } from "../../../../test/bench/index.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
-import { FocusWorkspace } from "../../../focus/live/focus-workspace.js";
-import { FocusManager } from "../../../focus/manager/focus-manager.js";
 import { aSession } from "../../../focus/session.fixture.js";
-import { FocusSessionStore } from "../../../focus/store/focus-session-store.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { boardRouter } from "../../board/router.js";
@@ -136,15 +133,11 @@ describe("project.activeSessions", () => {
         lastSpawnedAt: "2019",
       }),
     ];
-    const [store, manager, workspace] = [new FocusSessionStore(), new FocusManager(), new FocusWorkspace()];
-    vi.spyOn(store, "list").mockResolvedValue(found);
-    vi.spyOn(manager, "isRunning").mockReturnValue(true);
-    vi.spyOn(workspace, "turnState").mockImplementation((one) => (one === "f1" ? "waiting" : "working"));
-    Object.assign(ctx, {
-      getFocusStore: async () => store,
-      getFocusManager: async () => manager,
-      getFocusWorkspace: async () => workspace,
-    });
+    vi.spyOn(await ctx.getFocusStore(), "list").mockResolvedValue(found);
+    vi.spyOn(await ctx.getFocusManager(), "isRunning").mockReturnValue(true);
+    vi.spyOn(await ctx.getFocusWorkspace(), "turnState").mockImplementation((one) =>
+      one === "f1" ? "waiting" : "working",
+    );
     const shown = { kind: "focus", columnId: "", updatedAt: "2022" };
     expect(await project.activeSessions()).toEqual([
       {

@@ -1,0 +1,47 @@
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { claudeBaseDirArgs, claudeBaseDirOf } from "../../agents/agent/base-folder.js";
+
+/** "fresh" begins a new conversation, "resume" goes on with the session's last one. */
+export type SpawnMode = "fresh" | "resume";
+
+interface AgentStart {
+  mode: SpawnMode;
+  mcpConfig: string | null;
+  /** The id that a new conversation gets. */
+  freshId: string;
+  /** The base folder of all sessions that name none of their own. */
+  claudeBaseDir: string | undefined;
+}
+
+/** The words and variables that a session's agent is started with. */
+export function buildFocusClaudeArgs(
+  session: FocusSession,
+  { mode, mcpConfig, freshId, claudeBaseDir }: AgentStart,
+): { args: string[]; env: Record<string, string> } {
+  const base = claudeBaseDirArgs(
+    claudeBaseDirOf({ claudeBaseDir: session.claudeWorkingBaseDir }, { claudeBaseDir }),
+  );
+  const { effort, subagentModel } = session;
+  const model = session.model.trim();
+  return {
+    args: [
+      ...(session.dangerouslySkipPermissions ? ["--dangerously-skip-permissions"] : []),
+      ...(mcpConfig ? ["--mcp-config", mcpConfig] : []),
+      ...base.args,
+      ...(model ? ["--model", model] : []),
+      ...(effort ? ["--effort", effort] : []),
+      ...(mode === "resume" ? ["--resume", resumedId(session)] : ["--session-id", freshId]),
+    ],
+    env: {
+      ...base.env,
+      CLAUDE_CODE_DISABLE_BG_EXIT_HANDOFF: "1",
+      ...(subagentModel && { CLAUDE_CODE_SUBAGENT_MODEL: subagentModel }),
+      ...(subagentModel && session.subagentModelForce && { CLAUDE_CODE_SUBAGENT_MODEL_FORCE: "1" }),
+    },
+  };
+}
+
+function resumedId({ claudeSessionId }: FocusSession): string {
+  if (!claudeSessionId) throw new Error("Cannot resume: no captured claude session id");
+  return claudeSessionId;
+}

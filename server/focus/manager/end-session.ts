@@ -1,0 +1,62 @@
+import { type FocusSession, MAX_SHELLS } from "../../../common/records/focus-session.js";
+import { timeEntryDurationMs } from "../../../common/time/entries.js";
+import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
+import { postUsageEvent } from "../../agents/usage/usage-capture.js";
+import { wait } from "../../lib/wait.js";
+import { closeShell } from "../running/shells.js";
+import type { ManagerParts } from "./needs.js";
+import { focusTerminalId } from "./terminal-ids.js";
+
+const CTRL_C = "\u0003";
+const GRACE_MS = 2_500;
+const PRESS_EVERY_MS = 200;
+
+/** Ends a session's agent and its shells, and what counts as long as it runs. Nothing for an unknown session. */
+export async function endSession(parts: ManagerParts, sessionId: string): Promise<void> {
+  const { store, terminal, live, cards, chats } = parts;
+  const session = await store.get(sessionId);
+  const hasAgent = terminal.isAlive(focusTerminalId(sessionId));
+  if (!session && !hasAgent) return;
+  live.onKilled(sessionId);
+  for (const { id } of session?.children ?? []) chats.abortChild(id);
+  const shells = Array.from({ length: MAX_SHELLS }, (_, at) => closeShell(terminal, sessionId, at + 1));
+  // Also for a session that was made a chat while its agent ran.
+  const agent = hasAgent || session?.runtime === "claude" ? endAgent(parts, sessionId) : null;
+  await Promise.all([...shells, agent]);
+  if (!session) return;
+  if (session.runtime === "local") await store.setSpawnedAt(sessionId, null);
+  const ended = await store.closeTimeEntry(sessionId);
+  if (session.runtime === "claude") void reportUsage(ended);
+  await cards.demoteTrackedCard(session);
+}
+
+async function endAgent({ terminal, setUp }: ManagerParts, sessionId: string): Promise<void> {
+  const terminalId = focusTerminalId(sessionId);
+  setUp.bumpGen(sessionId);
+  await gracefulEnd(terminal, terminalId);
+  // Also finds an agent in tmux that this server could not attach.
+  await terminal.killSession(terminalId);
+}
+
+/** Gives the agent the time to end as if a person had asked for it. */
+async function gracefulEnd(
+  terminal: Pick<TerminalManager, "isAlive" | "write">,
+  terminalId: string,
+): Promise<void> {
+  for (let passedMs = 0; passedMs < GRACE_MS; passedMs += PRESS_EVERY_MS) {
+    if (!terminal.isAlive(terminalId)) return;
+    terminal.write(terminalId, CTRL_C);
+    await wait(PRESS_EVERY_MS);
+  }
+}
+
+function reportUsage(session: FocusSession): Promise<void> {
+  const { id, claudeSessionId = null, cardLink, timeEntries } = session;
+  return postUsageEvent({
+    claudeSessionId,
+    taskId: cardLink?.cardId ?? id,
+    projectSlug: cardLink?.projectSlug,
+    durationMs: timeEntries.reduce((sum, entry) => sum + timeEntryDurationMs(entry), 0),
+    startedAt: timeEntries[0]?.start,
+  });
+}

@@ -1,0 +1,48 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { agentEvent, openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { focusTerminalId } from "./terminal-ids.js";
+
+/** A session in a folder that is no project, with the server's own manager; agents end with the test. */
+export async function openFocus(fields: Partial<FocusSession> = {}) {
+  const place = openPlace({ apply: true });
+  const folder = join(place.root, "notes");
+  mkdirSync(folder);
+  const server = await openServer();
+  const { id } = await server.store.createFrom(fields.name ?? "", { workingProjectDir: folder, ...fields });
+  const terminalId = focusTerminalId(id);
+  return {
+    ...server,
+    place,
+    folder,
+    id,
+    terminalId,
+    record: async () => {
+      const session = await server.store.get(id);
+      if (!session) throw new Error("The session is gone.");
+      return session;
+    },
+    /** Starts the session's agent and waits for its input box. */
+    async begin() {
+      await server.manager.spawn(id, "fresh");
+      return agentEvent(place.agentDir, "ready");
+    },
+    screen: () => server.terminal.screenText(terminalId),
+  };
+}
+
+/** What a server has of Focus; a second one takes the place of one that was killed. */
+export async function openServer() {
+  const ctx = createServerContext(defaultConfig());
+  onTestFinished(() => ctx.terminalManager.killAll());
+  const [store, manager, live] = await Promise.all([
+    ctx.getFocusStore(),
+    ctx.getFocusManager(),
+    ctx.getFocusWorkspace(),
+  ]);
+  return { ctx, terminal: ctx.terminalManager, store, manager, live };
+}

@@ -1,0 +1,45 @@
+import type { FocusSession } from "../../../common/records/focus-session.js";
+
+/** What a new agent is told that isn't in the session's record. */
+export interface SetUpExtras {
+  designSkill?: string;
+  /** About the architecture boards of the working folder. */
+  labBlock?: string;
+  adoptedCard?: { title?: string; prompt?: string; notes?: string } | null;
+}
+
+/** What is typed into a new agent, one text after another. */
+export function buildFocusFirstPrompt(
+  session: FocusSession,
+  { designSkill = "", labBlock = "", adoptedCard }: SetUpExtras = {},
+): string[] {
+  const name = session.name.replace(/[\u0000-\u001f\u007f-\u009f]+/g, " ").trim();
+  const lines = [
+    name && `/rename ${name}`,
+    session.color ? `/color ${session.color}` : "",
+    toolsLine(session),
+    designSkill,
+    labBlock,
+    session.frontloadedContext,
+    adoptedCard ? cardText(adoptedCard) : "",
+  ];
+  return lines.map((line) => line.trim()).filter(Boolean);
+}
+
+function toolsLine({ skills, mcpServers, detectedMcp }: FocusSession): string {
+  const servers = [...mcpServers.map((server) => server.name), ...detectedMcp];
+  const sentences = [
+    skills.length > 0 ? `Load these skills for this session: ${skills.join(", ")}.` : "",
+    servers.length > 0 ? `Use these MCP servers when relevant: ${servers.join(", ")}.` : "",
+  ];
+  return sentences.filter(Boolean).join(" ");
+}
+
+function cardText({ title = "", prompt = "", notes = "" }: NonNullable<SetUpExtras["adoptedCard"]>): string {
+  const parts = [
+    prompt.trim() && `Task prompt from the card:\n${prompt.trim()}`,
+    notes.trim() && `Card notes:\n${notes.trim()}`,
+  ].filter(Boolean);
+  if (parts.length === 0) return "";
+  return [`This session tracks the adopted board card "${title}".`, ...parts].join("\n\n");
+}

@@ -1,0 +1,130 @@
+import { randomUUID } from "node:crypto";
+import { basename } from "node:path";
+import { IN_PROGRESS_COLUMN } from "../../../common/records/columns.js";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { ensureClaudeFolderTrusted } from "../../agents/agent/claude-settings.js";
+import { logFailure } from "../../lib/log.js";
+import { recordAudit } from "../../store/cloud/audit.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { buildFocusClaudeArgs, type SpawnMode } from "./agent-command.js";
+import { beforeEnd, EndedBeforeStartError } from "./agent-lives.js";
+import { canResume } from "./conversations.js";
+import { writeFocusMcpConfig } from "./mcp-config.js";
+import type { ManagerParts } from "./needs.js";
+import { buildFocusFirstPrompt } from "./set-up-lines.js";
+import { focusTerminalId } from "./terminal-ids.js";
+import { requireWorkingFolder } from "./working-folder.js";
+
+/** Besides what each agent's tmux gets: the agent learns whether somebody looks at it. */
+const FOCUS_TMUX_OPTIONS = [["set-option", "-g", "focus-events", "on"]];
+
+/** Starts a session and gives the terminal of its agent; the empty text when it has none. */
+export async function startSession(
+  parts: ManagerParts,
+  sessionId: string,
+  mode: SpawnMode,
+  ended: AbortSignal,
+): Promise<string> {
+  const session = await parts.store.get(sessionId);
+  if (!session) throw new Error("Session not found");
+  if (session.isTemplate) {
+    throw new Error("Templates can't be spawned directly — launch a copy instead");
+  }
+  if (ended.aborted) throw new EndedBeforeStartError();
+  if (session.runtime === "local") {
+    if (!session.localLlm) throw new Error("No local LLM endpoint configured");
+    await noteStart(parts, session);
+    return "";
+  }
+  await startAgent(parts, session, mode, ended);
+  return focusTerminalId(sessionId);
+}
+
+async function startAgent(
+  parts: ManagerParts,
+  session: FocusSession,
+  mode: SpawnMode,
+  ended: AbortSignal,
+): Promise<void> {
+  const { terminal, live, setUp } = parts;
+  const { id } = session;
+  const cwd = await requireWorkingFolder(session);
+  if (terminal.isAlive(focusTerminalId(id))) throw new Error("Session is already running");
+  if (mode === "resume" && !(await canResume(session))) throw new Error("No local transcript to resume");
+  await assertFolderTrusted(cwd, "all", { fresh: true });
+  await ensureClaudeFolderTrusted(cwd);
+  await beforeEnd(ended, live.beforeSpawn(session));
+
+  const freshId = randomUUID();
+  const board = await parts.boardMcpServer(session).catch(() => null);
+  const mcpConfig = await writeFocusMcpConfig(id, [...session.mcpServers, ...(board ? [board] : [])]);
+  const claudeBaseDir = parts.getGlobalClaudeBaseDir();
+  const { args, env } = buildFocusClaudeArgs(session, { mode, mcpConfig, freshId, claudeBaseDir });
+  if (ended.aborted) throw new EndedBeforeStartError();
+  if (session.dangerouslySkipPermissions) recordSkippedPermissions(session, mode);
+
+  await withConversation(parts, session, mode === "fresh" ? freshId : session.claudeSessionId, async () => {
+    await terminal.spawn(focusTerminalId(id), "claude", args, {
+      cwd,
+      env: { ...process.env, ...env },
+      useTmux: true,
+      tmuxSetup: FOCUS_TMUX_OPTIONS,
+      folderScanned: true,
+      withoutCard: true,
+    });
+  });
+  setUp.bumpGen(id);
+  if (mode === "fresh") void setUp.type(id, composeSetUp(parts, session));
+}
+
+/**
+ * Records the conversation before its agent lives: after a crash in between, the next server follows the right one.
+ * A start that fails leaves neither an agent nor its conversation.
+ */
+async function withConversation(
+  parts: ManagerParts,
+  session: FocusSession,
+  claudeSessionId: string | undefined,
+  start: () => Promise<void>,
+): Promise<void> {
+  const { store, terminal, live } = parts;
+  const { id, claudeSessionId: earlier } = session;
+  const isNew = claudeSessionId !== earlier;
+  if (isNew) await store.setClaudeSessionId(id, claudeSessionId);
+  try {
+    await start();
+    await live.afterSpawn({ ...session, claudeSessionId }, focusTerminalId(id)).catch((error: unknown) => {
+      logFailure("focus", `Plenara: Focus turn tracking did not start for ${id}`, error);
+    });
+    await noteStart(parts, session);
+  } catch (error) {
+    live.onKilled(id);
+    await terminal.killSession(focusTerminalId(id));
+    if (isNew) await store.setClaudeSessionId(id, earlier).catch(() => undefined);
+    throw error;
+  }
+}
+
+async function noteStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
+  await store.setSpawnedAt(session.id, new Date().toISOString());
+  await store.openTimeEntry(session.id);
+  void cards.moveTrackedCard(session, IN_PROGRESS_COLUMN);
+}
+
+async function composeSetUp(parts: ManagerParts, session: FocusSession): Promise<string[]> {
+  const [labBlock, adoptedCard] = await Promise.all([
+    parts.labBlock(session.workingProjectDir).catch(() => ""),
+    parts.cards.adoptedCard(session),
+  ]);
+  const designSkill = parts.designSkillInstruction([...session.skills]);
+  return buildFocusFirstPrompt(session, { designSkill, labBlock, adoptedCard });
+}
+
+function recordSkippedPermissions(session: FocusSession, action: SpawnMode): void {
+  recordAudit({
+    kind: "skip-permissions-start",
+    project: session.cardLink?.projectSlug ?? basename(session.workingProjectDir),
+    subject: `Focus session ${session.name || session.id}`,
+    detail: { action, model: session.model, where: "focus" },
+  });
+}

@@ -1,0 +1,52 @@
+import type { Card } from "../../../common/records/board.js";
+import { BACKLOG_COLUMN, isInProgress } from "../../../common/records/columns.js";
+import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+
+/** The boards on which sessions track a card. */
+export interface TrackedCardOps {
+  get(link: FocusCardLink): Promise<Pick<Card, "columnId" | "title" | "prompt" | "notes"> | null>;
+  move(link: FocusCardLink, columnId: string): Promise<void>;
+}
+
+type Tracking = Pick<FocusSession, "id" | "cardLink">;
+
+/**
+ * Lets cards follow the sessions that work on them. The moves of one session wait for each other, since a board in
+ * the team cloud may take its time. None of them fails: a card out of reach holds up no session.
+ */
+export class TrackedCards {
+  private readonly moves = new KeyedQueue();
+
+  constructor(private readonly ops: TrackedCardOps) {}
+
+  /** The card that a session took over from the board, for its agent. */
+  async adoptedCard({ cardLink }: Tracking) {
+    return cardLink?.adopted ? this.ops.get(cardLink).catch(() => null) : null;
+  }
+
+  moveTrackedCard({ id, cardLink }: Tracking, columnId: string): Promise<void> {
+    return this.change(id, async () => {
+      if (cardLink) await this.ops.move(cardLink, columnId);
+    });
+  }
+
+  /**
+   * Puts a card back into the backlog that nobody works on any more. What a person has moved elsewhere stays there.
+   * `isOver` is asked when it comes to that.
+   */
+  demoteTrackedCard(
+    { id, cardLink }: Tracking,
+    isOver: () => Promise<boolean> | boolean = () => true,
+  ): Promise<void> {
+    return this.change(id, async () => {
+      if (!cardLink || !(await isOver())) return;
+      const card = await this.ops.get(cardLink);
+      if (card && isInProgress(card.columnId)) await this.ops.move(cardLink, BACKLOG_COLUMN);
+    });
+  }
+
+  private change(id: string, move: () => Promise<void>): Promise<void> {
+    return this.moves.run(id, move).catch(() => undefined);
+  }
+}

@@ -1,0 +1,23 @@
+import { basename, join } from "node:path";
+import { deliverPrompt } from "../../agents/session/prompt-delivery.js";
+import { readAgentInput } from "../../agents/session/typing/agent-input.js";
+import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
+import { getFocusAssetsDir } from "../../store/paths.js";
+import { focusTerminalId } from "../manager/terminal-ids.js";
+
+/** Gives the agent a text as a person would type it. A question on its screen would take the text for an answer. */
+export async function injectText(terminals: TerminalManager, sessionId: string, text: string): Promise<void> {
+  const terminalId = focusTerminalId(sessionId);
+  if (!terminals.isAlive(terminalId)) throw new Error("Session is not running");
+  if (readAgentInput(terminals.screenText(terminalId)).kind === "choice")
+    throw new Error("Claude is waiting for an answer. Answer it first.");
+  const isTaken = await deliverPrompt(terminals, terminalId, text);
+  if (!isTaken) throw new Error("Claude did not take the text; look at its terminal.");
+}
+
+/** The text of a saved prompt, with the places of its images for the agent to read. */
+export function composeInjectionText(sessionId: string, body: string, images: readonly string[]): string {
+  if (images.length === 0) return body;
+  const folder = getFocusAssetsDir(sessionId);
+  return `${body}\n${images.map((name) => ` ${join(folder, basename(name))} `).join("")}`;
+}

@@ -1,0 +1,42 @@
+/** A process that takes TCP connections. */
+export interface Listener {
+  pid: number;
+  host: string;
+  port: number;
+}
+
+/** Out of the list of `ss -ltnpH`. */
+export function parseSs(listing: string): Listener[] {
+  return listing.split("\n").flatMap((line) => {
+    const place = placeOf(line.trim().split(/\s+/)[3] ?? "");
+    if (!place) return [];
+    return [...line.matchAll(/pid=(\d+)/g)].map(([, pid]) => ({ pid: Number(pid), ...place }));
+  });
+}
+
+/** Out of the list of `lsof -Fpn`, where each process is followed by its addresses. */
+export function parseLsof(listing: string): Listener[] {
+  const found: Listener[] = [];
+  let pid: number | null = null;
+  for (const line of listing.split("\n")) {
+    if (line.startsWith("p")) pid = Number(line.slice(1));
+    const place = line.startsWith("n") ? placeOf(line.slice(1)) : null;
+    if (place && pid !== null) found.push({ pid, ...place });
+  }
+  return found;
+}
+
+function placeOf(address: string): Omit<Listener, "pid"> | null {
+  const [, host = "", port] = /^(.*):(\d+)$/.exec(address) ?? [];
+  return port === undefined ? null : { host: host.replace(/^\[(.*)\]$/, "$1"), port: Number(port) };
+}
+
+const THIS_COMPUTER = ["0.0.0.0", "*", "::", "", "127.0.0.1"];
+
+/** Where people open what listens there, and where we look. */
+export function addressesOf({ host, port }: Omit<Listener, "pid">): { display: string; probe: string } {
+  if (THIS_COMPUTER.includes(host))
+    return { display: `http://localhost:${port}/`, probe: `http://127.0.0.1:${port}/` };
+  const url = `http://${host.includes(":") ? `[${host}]` : host}:${port}/`;
+  return { display: url, probe: url };
+}

@@ -1,0 +1,32 @@
+export interface Page {
+  title: string | null;
+}
+
+const LIMIT_MS = 1_000;
+const MAX_CHARACTERS = 65_536;
+
+/** The title of the page at an address; null when nothing answers there as a web server does. */
+export async function probePageTitle(url: string): Promise<Page | null> {
+  try {
+    const response = await fetch(url, { redirect: "manual", signal: AbortSignal.timeout(LIMIT_MS) });
+    if (!response.headers.get("content-type")?.toLowerCase().includes("html")) {
+      await response.body?.cancel();
+      return { title: null };
+    }
+    const [, title = ""] = /<title(?:\s[^>]*)?>([^<]*)<\/title>/i.exec(await readBeginning(response)) ?? [];
+    return { title: title.replace(/\s+/g, " ").trim() || null };
+  } catch {
+    return null;
+  }
+}
+
+async function readBeginning({ body }: Response): Promise<string> {
+  if (!body) return "";
+  let text = "";
+  // Leaving the loop also ends the answer.
+  for await (const part of body.pipeThrough(new TextDecoderStream())) {
+    text += part;
+    if (text.length >= MAX_CHARACTERS) break;
+  }
+  return text.slice(0, MAX_CHARACTERS);
+}

@@ -1,0 +1,57 @@
+import { parseScreenPrompt, screenActivityState } from "../../agents/terminal/agent-screen.js";
+import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
+import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
+import { wait } from "../../lib/wait.js";
+import { focusTerminalId } from "../manager/terminal-ids.js";
+
+type Terminals = Pick<TerminalManager, "screenText" | "write" | "endScrolling">;
+
+const ENTER = "\r";
+const DOWN = "\u001b[B";
+const UP = "\u001b[A";
+const MOST_DIGIT = 9;
+const CHECKS = 40;
+const CHECK_EVERY_MS = 50;
+
+/** The question on the agent's screen. What an agent at work still shows there is none. */
+export function currentPrompt(
+  terminals: Pick<Terminals, "screenText">,
+  sessionId: string,
+): ScreenPrompt | null {
+  const screen = terminals.screenText(focusTerminalId(sessionId));
+  return screenActivityState(screen, 0) === "working" ? null : parseScreenPrompt(screen);
+}
+
+/** Chooses an answer as a person would, and only as long as the question that they saw stands there. */
+export async function answerPrompt(
+  terminals: Terminals,
+  sessionId: string,
+  menuId: string,
+  index: number,
+): Promise<{ freeText: boolean }> {
+  const terminalId = focusTerminalId(sessionId);
+  const sameQuestion = () => {
+    const prompt = currentPrompt(terminals, sessionId);
+    if (prompt?.id !== menuId) throw new Error("That prompt is no longer on Claude's screen");
+    return prompt;
+  };
+  await terminals.endScrolling(terminalId);
+  const { kind, options, cursor } = sameQuestion();
+  const option = options[index];
+  if (!option) throw new Error("That prompt has no such option");
+  const { n, freeText } = option;
+  if (kind === "numbered" && n !== null && n <= MOST_DIGIT) {
+    terminals.write(terminalId, String(n));
+    return { freeText };
+  }
+  for (let at = cursor; at !== index; at += Math.sign(index - cursor))
+    terminals.write(terminalId, index > cursor ? DOWN : UP);
+  for (let check = 0; check < CHECKS; check++) {
+    if (sameQuestion().cursor === index) {
+      terminals.write(terminalId, ENTER);
+      return { freeText };
+    }
+    await wait(CHECK_EVERY_MS);
+  }
+  throw new Error("The cursor did not reach that option; answer in the terminal");
+}

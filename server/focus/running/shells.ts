@@ -1,0 +1,47 @@
+import { MAX_SHELLS } from "../../../common/records/focus-session.js";
+import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { focusShellTerminalId } from "../manager/terminal-ids.js";
+import { requireWorkingFolder } from "../manager/working-folder.js";
+import type { FocusSessionStore } from "../store/focus-session-store.js";
+
+const shells = new KeyedQueue();
+
+/** Opens a plain shell in the session's folder. `started` is false for one that is open already. */
+export async function spawnShell(
+  { terminal, store }: { terminal: TerminalManager; store: Pick<FocusSessionStore, "get"> },
+  sessionId: string,
+  n: number,
+): Promise<{ shellId: string; started: boolean }> {
+  const session = await store.get(sessionId);
+  if (!session) throw new Error("Session not found");
+  const cwd = await requireWorkingFolder(session);
+  const shellId = focusShellTerminalId(sessionId, n);
+  return shells.run(shellId, async () => {
+    if (terminal.isAlive(shellId)) return { shellId, started: false };
+    const { COMSPEC, SHELL } = process.env;
+    const program = process.platform === "win32" ? COMSPEC || "cmd.exe" : SHELL || "/bin/bash";
+    await terminal.spawn(shellId, program, [], { cwd });
+    // Deleted meanwhile: nobody would ever close the shell.
+    if (!(await store.get(sessionId))) {
+      await terminal.kill(shellId);
+      throw new Error("Session not found");
+    }
+    return { shellId, started: true };
+  });
+}
+
+export async function closeShell(
+  terminal: Pick<TerminalManager, "isAlive" | "kill">,
+  sessionId: string,
+  n: number,
+): Promise<void> {
+  const shellId = focusShellTerminalId(sessionId, n);
+  if (terminal.isAlive(shellId)) await terminal.kill(shellId);
+}
+
+/** The numbers of the shells that are open, in order. */
+export function liveShells(terminal: Pick<TerminalManager, "isAlive">, sessionId: string): number[] {
+  const numbers = Array.from({ length: MAX_SHELLS }, (_, at) => at + 1);
+  return numbers.filter((n) => terminal.isAlive(focusShellTerminalId(sessionId, n)));
+}

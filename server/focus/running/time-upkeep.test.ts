@@ -1,0 +1,63 @@
+import { expect, it, vi } from "vitest";
+import { openPlace } from "../../../test/bench/index.js";
+import { TrackedCards } from "../manager/tracked-cards.js";
+import { FocusSessionStore } from "../store/focus-session-store.js";
+import { FocusUpkeep } from "./time-upkeep.js";
+
+type State = "running" | "over" | "changing";
+
+async function openUpkeep(state: State) {
+  openPlace({ apply: true });
+  const store = new FocusSessionStore();
+  const { id } = await store.createFrom("", { cardLink: { projectSlug: "site", cardId: "c1" } });
+  await store.openTimeEntry(id);
+  const now: { state: State; isClosing: boolean; firstLooks: State[] } = {
+    ...{ state, isClosing: false, firstLooks: [] },
+  };
+  const moved: string[] = [];
+  const cards = new TrackedCards({
+    get: async () => ({ columnId: "in-progress", title: "", prompt: "" }),
+    move: async (_, columnId) => void moved.push(columnId),
+  });
+  const upkeep = new FocusUpkeep(
+    { store, cards, isClosing: () => now.isClosing },
+    () => now.firstLooks.shift() ?? now.state,
+  );
+  const read = async () => store.get(id);
+  return { upkeep, now, moved, read };
+}
+
+it("extends the time of a running session every half minute, and closes that of one that is over", async () => {
+  const { upkeep, now, read } = await openUpkeep("running");
+  const endAt = async (time: number) => {
+    await upkeep.refreshTimeEntries(time);
+    return (await read())?.timeEntries[0]?.end;
+  };
+  const first = await endAt(0);
+  expect(first).toEqual(expect.any(String));
+  expect(await endAt(29_999)).toBe(first);
+  expect(await endAt(30_000)).not.toBe(first);
+
+  const last = (await read())?.timeEntries[0]?.end;
+  // A session whose agent is being started, or that loses its terminal with the server, is not over.
+  for (const busy of [{ state: "changing" as const }, { state: "over" as const, isClosing: true }]) {
+    Object.assign(now, busy);
+    await upkeep.refreshTimeEntries(90_000);
+    expect((await read())?.activeTimeEntryId).toEqual(expect.any(String));
+  }
+  Object.assign(now, { isClosing: false });
+  expect(await endAt(90_000)).toBe(last);
+  expect((await read())?.activeTimeEntryId).toBeNull();
+});
+
+it("puts the card of a session back that doesn't run, if it still doesn't when it comes to that", async () => {
+  const { upkeep, now, moved } = await openUpkeep("over");
+  // Somebody starts it after the first look.
+  now.firstLooks = ["over", "running"];
+  await upkeep.sweepTrackedCards(0);
+  await vi.waitFor(() => expect(now.firstLooks).toEqual([]));
+  await upkeep.sweepTrackedCards(29_999);
+  expect(moved).toEqual([]);
+  await upkeep.sweepTrackedCards(30_000);
+  await vi.waitFor(() => expect(moved).toEqual(["backlog"]));
+});

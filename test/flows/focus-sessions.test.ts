@@ -1,0 +1,68 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import type { FocusSession } from "../../common/records/focus-session.js";
+import { killTmuxServer, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { focusTerminalId } from "../../server/focus/manager/terminal-ids.js";
+import { FocusSessionStore } from "../../server/focus/store/focus-session-store.js";
+import { mutate, query } from "../../server/lib/loopback-rpc.js";
+import { agentEvent, isAlive, openPlace, releaseAgent, startServer } from "../bench/index.js";
+
+/** A place with a folder for sessions, and the server's procedures for them. */
+async function openFocusPlace() {
+  const place = openPlace({ apply: true });
+  const folder = join(place.home, "notes");
+  mkdirSync(folder);
+  const store = new FocusSessionStore();
+  return {
+    place,
+    store,
+    addSession: async (fields: Partial<FocusSession> = {}) =>
+      (await store.createFrom("", { workingProjectDir: folder, ...fields })).id,
+    async serve() {
+      const server = await startServer(place);
+      const call = (name: string, input: object) => mutate<unknown>(server.url, `focus.${name}`, input);
+      return {
+        server,
+        spawn: (sessionId: string) => call("spawn", { sessionId, mode: "fresh" }),
+        kill: (sessionId: string) => call("kill", { sessionId }),
+        get: (sessionId: string) =>
+          query<{ session: FocusSession; running: boolean }>(server.url, "focus.get", { sessionId }),
+      };
+    },
+  };
+}
+
+it.each(["crash", "stop"])("an unsaved agent outlives the %s of its server", async (end) => {
+  const { place, store, serve, addSession } = await openFocusPlace();
+  const left = await addSession();
+  const first = await serve();
+  expect(await store.get(left)).toBeNull();
+  const id = await addSession({ frontloadedContext: "until: go" });
+  await first.spawn(id);
+  const { pid } = await agentEvent(place.agentDir, "turn");
+  await (end === "crash" ? first.server.kill() : first.server.stop());
+
+  const next = await serve();
+  expect(await next.get(id)).toMatchObject({ running: true, session: { saved: false } });
+  releaseAgent(place.agentDir, "go");
+  expect(await agentEvent(place.agentDir, "turn-end")).toMatchObject({ pid });
+  await next.kill(id);
+  expect(isAlive(pid)).toBe(false);
+  expect(await next.get(id)).toMatchObject({ running: false, session: { activeTimeEntryId: null } });
+});
+
+it("a session whose agent was lost with the computer is kept", async () => {
+  const { place, serve, addSession } = await openFocusPlace();
+  const first = await serve();
+  const id = await addSession({ frontloadedContext: "until: go" });
+  await first.spawn(id);
+  await agentEvent(place.agentDir, "turn");
+  await first.server.kill();
+  await killTmuxServer(tmuxSocket(focusTerminalId(id)));
+  const { get } = await serve();
+  expect(await get(id)).toMatchObject({
+    ...{ running: false, canResume: true },
+    session: { saved: true, activeTimeEntryId: null },
+  });
+});
