@@ -37,6 +37,7 @@ export function serveBoard(
       state.cards = state.cards.map((card) =>
         card.id === fieldOf(input, "cardId") ? { ...card, ...change } : card,
       );
+      return { ok: true };
     },
     "board.reorderCards": (input) => {
       const order = JSON.stringify(fieldOf(input, "cardIds"));

@@ -79,6 +79,26 @@ describe("a card", () => {
     expect(await readFile(join(repo, "left.txt"), "utf8")).toBe("new\n");
   });
 
+  it("is not merged by a move to Done, which says so and completes it when asked", async () => {
+    const site = await openSite();
+    const id = await site.addCard({ title: "Add a file", prompt: "write: a.txt hello\ncommit: Add a" });
+    const server = await startServer(site.place);
+    const page = await openBoard(server.url);
+    await cardOf(page, "Add a file").focus();
+    for (const key of ["Shift+F10", "Enter"]) await page.keyboard.press(key);
+    await reaches(site, id, "review");
+    await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
+
+    await cardOf(page, "Add a file").focus();
+    for (const key of ["Space", "ArrowRight", "Space"]) await page.keyboard.press(key);
+    await page.getByText(`Moved to Done without merging. Its work is on plenara/${id}.`).waitFor();
+    expect(await site.card(id)).toMatchObject({ columnId: "done" });
+    await expect(git(site.repo, "show", "main:a.txt")).rejects.toThrow();
+    await page.getByRole("button", { name: "Complete" }).press("Enter");
+    await soon(() => git(site.repo, "show", "main:a.txt").catch(() => "")).toBe("hello");
+    expect(await site.card(id)).toMatchObject({ columnId: "done" });
+  });
+
   it("says why it can't start, and is put back when the server stops while it is in the air", async () => {
     const site = await openSite();
     await site.addCard({ title: "Nowhere", baseRef: "no-such-branch" });

@@ -151,6 +151,58 @@ it("leaves the card its room in a narrow window", async () => {
   await button(page, "Comments").click();
 });
 
+it("tells wherever it shows that its agent waits, and where its work is", async () => {
+  const now = new Date().toISOString();
+  const [{ id: projectSlug = "" } = {}] = frameProjects;
+  const state = { state: "running", needsInput: true, startedAt: now, updatedAt: now };
+  const branch = `plenara/${servedCard.id}`;
+  const { page } = await openServedCard({
+    "session.list": () => ({
+      [servedCard.id]: {
+        ...state,
+        taskId: servedCard.id,
+        alive: true,
+        workspacePath: `/trees/${servedCard.id}`,
+      },
+    }),
+    "project.activeSessions": () => [
+      {
+        ...{ ...state, kind: "card", projectSlug, projectName: "Site", columnId: "backlog" },
+        ...{ taskId: servedCard.id, taskTitle: servedCard.title },
+      },
+    ],
+    "project.globalInbox": () => [
+      {
+        ...{ projectSlug: "site", projectName: "Site", cardId: servedCard.id, cardTitle: servedCard.title },
+        ...{ cardPrompt: "", columnId: "backlog", updatedAt: now, sessionState: "running" },
+      },
+    ],
+    "project.branches": () => ({
+      current: "main",
+      branches: ["main", branch].map((name) => ({ name, isRemote: false })),
+    }),
+    "project.gitLog": () => [],
+    "project.gitOpenPRs": () => ({ kind: "no-remote" }),
+  });
+  const projects = page.getByRole("navigation", { name: "Projects" });
+  await page.getByRole("navigation", { name: "Tasks" }).getByText("Needs input").waitFor();
+  await projects.getByRole("button", { name: /^Site\s*Needs input/ }).waitFor();
+
+  await button(page, "Show Changes").click();
+  const changes = page.getByRole("complementary", { name: "Changes" });
+  await changes.getByText(`Changes in the project's own folder. This card's work is on ${branch}.`).waitFor();
+  await changes.getByRole("button", { name: branch }).press("Enter");
+  const select = page.getByRole("combobox", { name: "Branch" });
+  await expect.poll(() => select.inputValue()).toBe(branch);
+  expect(await select.evaluate((element) => element === document.activeElement)).toBe(true);
+
+  await button(page, "Back to All Projects").click();
+  await button(page, "Expand all").click();
+  const row = page.getByRole("region", { name: "Site" }).getByRole("button", { name: /^Homepage/ });
+  expect(await row.textContent()).toMatch(/Needs input/);
+  expect(await row.textContent()).not.toMatch(/running/);
+});
+
 it("tells why there are no commits to see", async () => {
   const refuse = () => {
     throw new Error("The folder is away");

@@ -98,9 +98,14 @@ it("keeps the last of quick choices, and the last words of a page that closes", 
   await page.getByLabel("Move to Review when idle").click();
   await expect.poll(async () => site.card(id)).toMatchObject({ autoReview: false, autoCommit: true });
   expect(await isOn()).toBe(false);
-  await promptField(page).fill("Last words");
-  await page.reload();
-  await expect.poll(async () => (await site.card(id))?.prompt).toBe("Last words");
+  // Far more than a browser lets outlive its page.
+  const prompt = "Last words. ".repeat(50_000);
+  await promptField(page).evaluate((field: HTMLTextAreaElement, text) => {
+    field.value = text;
+    field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  }, prompt);
+  await page.goto("about:blank");
+  await expect.poll(async () => (await site.card(id))?.prompt, { timeout: 10_000 }).toBe(prompt);
 });
 
 it("leaves the keyboard to the board that it came from, not to the agent below", async () => {

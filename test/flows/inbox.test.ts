@@ -3,10 +3,18 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { openPage, openTeamCloud, startServer } from "../bench/index.js";
+import { serveFrame } from "./frame-page.js";
 import { openSite } from "./session-server.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const project = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
+
+it("leads on from an empty Plenara", async () => {
+  const { url } = await serveFrame({ "project.list": () => [] });
+  const page = await openPage(url);
+  await button(page, "Add your first project").click();
+  await page.getByRole("dialog").waitFor();
+});
 
 it("lists the cards of all projects, and joins one of the team", async () => {
   const cloud = await openTeamCloud();

@@ -146,6 +146,31 @@ describe("a new task", () => {
     expect(await planMode.getAttribute("aria-checked")).toBe("false");
   });
 
+  it("comes back after Escape with all that was in it, wherever the user is by then", async () => {
+    const { url, calls } = await serveFrame(boardAnswers);
+    const page = await openPage(url);
+    await showForm(page);
+    const start = page.getByRole("button", { name: "Start Task" });
+    await start.press("Enter");
+    await page.getByText("Give the task a title.", { exact: true }).waitFor();
+    await page.getByLabel("Title").fill("Fix the login");
+    await page.getByLabel("Prompt", { exact: true }).fill("An hour's work");
+    await page.getByRole("switch", { name: "Start in plan mode" }).click();
+    await page.keyboard.press("Escape");
+    await page.getByText("Task discarded.", { exact: true }).waitFor();
+
+    await page.getByRole("button", { name: "Back to All Projects" }).click();
+    await page.getByRole("button", { name: "Bring it back" }).press("Enter");
+    await form(page).waitFor();
+    await page.getByRole("button", { name: "Create", exact: true }).click();
+    await form(page).waitFor({ state: "hidden" });
+    expect(calls.filter(({ procedure }) => procedure === "board.createCard")).toMatchObject([
+      { input: { title: "Fix the login", prompt: "An hour's work", columnId: "backlog" } },
+    ]);
+    // Nothing is left to be lost.
+    expect(await page.getByText("Task discarded.", { exact: true }).count()).toBe(0);
+  });
+
   it("is linked to tickets and people where the project has them", async () => {
     const { url, calls } = await serveFrame({ ...boardAnswers, ...ticketAnswers });
     const page = await openPage(url);

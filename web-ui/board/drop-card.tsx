@@ -5,8 +5,10 @@ import { errorSentence } from "../kit/error-sentence.js";
 import { showToast } from "../kit/toast-store.js";
 import { moveCard, reorderCards, trashCard } from "../shell/cards/move-card.js";
 import type { ListedCard } from "../shell/cards/types.js";
+import { completeCard } from "../shell/completion/complete-card.js";
 import { TeamworkLogTimeDialog, type TimeLogResult } from "../shell/completion/teamwork-log-time-dialog.js";
 import { mustLogTime } from "../shell/completion/time-log-gate.js";
+import { tellUnmergedMove } from "../shell/completion/unmerged-move.js";
 import { askInDialog } from "../shell/page-dialogs.js";
 
 /** Takes all cards of the board, also those that a search hides: they keep their places. */
@@ -21,8 +23,11 @@ export function dropCard(slug: string, cards: readonly ListedCard[], drop: Drop)
 }
 
 async function moveAndLogTime(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
-  const isMoved = await moveCard(slug, card, toColumnId);
-  if (!isMoved || toColumnId !== DONE_COLUMN || !(await mustLogTime(slug, card))) return;
+  const answer = await moveCard(slug, card, toColumnId);
+  if (!answer || toColumnId !== DONE_COLUMN) return;
+  // The card's time is asked for here, and only once.
+  tellUnmergedMove(answer, () => completeCard(slug, card.id, { gate: async () => false }));
+  if (!(await mustLogTime(slug, card))) return;
   const logged = await askInDialog<TimeLogResult | null>((answer) => (
     <TeamworkLogTimeDialog
       slug={slug}

@@ -68,6 +68,10 @@ export interface FeedbackCardBarProps {
 export interface CardDiffPanelProps {
   slug: string;
   taskId: string;
+  /** Where the card's own work is, if not in the folder whose changes are shown. */
+  workBranch: string | null;
+  /** Missing where the Git screen has no branches to show. */
+  onOpenBranch?: (branch: string) => void;
 }
 
 export interface ConsoleUtilitiesProps {

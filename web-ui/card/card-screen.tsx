@@ -10,6 +10,7 @@ import { PublishBanners } from "./actions/publish-banners.js";
 import { usePublish } from "./actions/use-publish.js";
 import { useSessionActions } from "./actions/use-session-actions.js";
 import { CardComments, CardDiffPanel, CardScopeSuggestion, ReviewThreadsPanel } from "./card-places.js";
+import { workBranchOf } from "./changes/work-branch.js";
 import { CardDetailsForm } from "./form/card-details-form.js";
 import { CardLiveView } from "./live/card-live-view.js";
 import { OriginalPrompt } from "./original-prompt.js";
@@ -27,11 +28,12 @@ export interface CardScreenProps {
   onBack: () => void;
   onSelectTask: (cardId: string) => void;
   onOpenScope?: () => void;
+  onOpenBranch?: (branch: string) => void;
 }
 
 /** One card, from its notices down to its buttons. Another card gets a new screen. */
 export function CardScreen(props: CardScreenProps) {
-  const { slug, cardId, onBack, onSelectTask, onOpenScope } = props;
+  const { slug, cardId, onBack, onSelectTask, onOpenScope, onOpenBranch } = props;
   const [tab, setTab] = useState<CardTab>("details");
   const hasChanges = showChanges.use();
   const open = useOpenCard(slug, cardId);
@@ -81,7 +83,15 @@ export function CardScreen(props: CardScreenProps) {
             />
           )}
         </section>
-        {hasChanges && tab === "details" && <CardDiffPanel slug={slug} taskId={cardId} />}
+        {hasChanges && tab === "details" && (
+          <CardDiffPanel
+            slug={slug}
+            taskId={cardId}
+            workBranch={workBranchOf(open)}
+            // Each of several repositories has the branch, and the project's folder is none of them.
+            onOpenBranch={card?.repos?.length ? undefined : onOpenBranch}
+          />
+        )}
       </div>
     </div>
   );

@@ -13,10 +13,13 @@ export interface TaskDetailViewProps {
   onSelectTask: (cardId: string) => void;
   /** Opens the project's scope at what lies outside of it. */
   onOpenScope?: () => void;
+  /** Opens the Git screen on a branch. */
+  onOpenBranch?: (branch: string) => void;
 }
 
 /** A card of the project, with the others at hand. */
-export function TaskDetailView({ slug, taskId, onBack, onSelectTask, onOpenScope }: TaskDetailViewProps) {
+export function TaskDetailView(props: TaskDetailViewProps) {
+  const { slug, taskId, onBack, onSelectTask, onOpenScope, onOpenBranch } = props;
   const view = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(view, MIN_WIDTH_REM);
   return (
@@ -35,6 +38,7 @@ export function TaskDetailView({ slug, taskId, onBack, onSelectTask, onOpenScope
         onBack={onBack}
         onSelectTask={onSelectTask}
         onOpenScope={onOpenScope}
+        onOpenBranch={onOpenBranch}
       />
     </div>
   );

@@ -1,5 +1,6 @@
 import type { ButtonHTMLAttributes, Ref } from "react";
 import { classNames } from "./class-names.js";
+import { showToast } from "./toast-store.js";
 
 export type ButtonVariant = "primary" | "secondary" | "done" | "danger" | "ghost" | "icon";
 export type ButtonSize = "sm" | "md";
@@ -7,23 +8,40 @@ export type ButtonSize = "sm" | "md";
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: ButtonVariant;
   size?: ButtonSize;
+  /**
+   * Why it can't be pressed now, as its tooltip says. Unlike a disabled button it is a stop of the Tab key, and a press
+   * tells the reason too: neither keys nor fingers show a tooltip.
+   */
+  obstacle?: string | null;
   ref?: Ref<HTMLButtonElement>;
 }
 
 const variantClasses: Record<ButtonVariant, string> = {
-  primary: "bg-accent text-accent-ink hover:brightness-110 active:brightness-95",
-  secondary: "border border-accent/40 text-accent hover:bg-accent-soft active:border-accent",
-  done: "bg-done text-on-done hover:brightness-110 active:brightness-95",
+  primary: "bg-accent text-accent-ink",
+  secondary: "border border-accent/40 text-accent",
+  done: "bg-done text-on-done",
   /** Confirms what can't be undone. */
-  danger: "bg-blocked text-on-blocked hover:brightness-110 active:brightness-95",
-  ghost: "text-muted hover:bg-surface-2 hover:text-ink active:bg-hairline",
-  icon: "size-8.5 text-muted hover:bg-surface-2 hover:text-ink active:bg-hairline",
+  danger: "bg-blocked text-on-blocked",
+  ghost: "text-muted",
+  icon: "size-8.5 text-muted",
+};
+
+/** How it answers the pointer. */
+const FILLED = "hover:brightness-110 active:brightness-95";
+const PLAIN = "hover:bg-surface-2 hover:text-ink active:bg-hairline";
+const responseClasses: Record<ButtonVariant, string> = {
+  primary: FILLED,
+  secondary: "hover:bg-accent-soft active:border-accent",
+  done: FILLED,
+  danger: FILLED,
+  ghost: PLAIN,
+  icon: PLAIN,
 };
 
 /** One of several choices: the filled look stays with the view's main action. */
 const choiceClasses = {
   chosen: "border border-accent/60 bg-accent-soft text-ink",
-  open: "border border-hairline-strong text-muted hover:bg-surface-2 hover:text-ink active:bg-hairline",
+  open: `border border-hairline-strong text-muted ${PLAIN}`,
 };
 
 const sizeClasses: Record<ButtonSize, string> = {
@@ -32,18 +50,33 @@ const sizeClasses: Record<ButtonSize, string> = {
 };
 
 /** Gives no type of its own: a button in a form that must not submit it says `type="button"`. */
-export function Button({ variant = "secondary", size = "md", className, ...rest }: ButtonProps) {
+export function Button(props: ButtonProps) {
+  const { variant = "secondary", size = "md", obstacle, className, ...rest } = props;
   const isChoice = rest["aria-pressed"] !== undefined && (variant === "primary" || variant === "secondary");
   return (
     <button
       {...rest}
+      {...(obstacle && obstructed(obstacle))}
       className={classNames(
         "inline-flex shrink-0 items-center max-w-full justify-center gap-1.5 rounded-control font-medium",
         "transition-colors disabled:pointer-events-none disabled:opacity-50",
         isChoice ? choiceClasses[rest["aria-pressed"] ? "chosen" : "open"] : variantClasses[variant],
+        obstacle ? "cursor-not-allowed opacity-50" : !isChoice && responseClasses[variant],
         variant !== "icon" && sizeClasses[size],
         className,
       )}
     />
   );
+}
+
+function obstructed(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {
+  return {
+    title: reason,
+    "aria-disabled": true,
+    onClick: (event) => {
+      // Nor does it submit a form.
+      event.preventDefault();
+      showToast(reason, "warn");
+    },
+  };
 }

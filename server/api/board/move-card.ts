@@ -2,6 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { branchForWorktree } from "../../../common/worktree-label.js";
+import { branchWithOpenWork } from "../../agents/completion/open-work.js";
 import { assertDesignCardClosable } from "../../agents/designs/design-gate.js";
 import { branchCommits } from "../../agents/git/inspect-worktree.js";
 import { autoAdvanceDependents } from "../../agents/session/auto-advance.js";
@@ -9,6 +10,7 @@ import { slugOf } from "../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../agents/session/emulator.js";
 import { reportColumnChange } from "../../agents/session/move-card.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
+import { logFailure } from "../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import type { ServerContext } from "../context.js";
 import { inBackground, OK } from "./background.js";
@@ -20,17 +22,44 @@ interface Move {
   toColumnId: string;
 }
 
-export async function moveCard(ctx: ServerContext, move: Move) {
-  await assertNotFocusManaged(ctx, [move.cardId]);
-  await changeColumn(ctx, move);
-  return OK;
+export interface MoveAnswer {
+  ok: true;
+  /** The card is done without being completed: on this branch is work that its base lacks. */
+  unmergedBranch?: string;
 }
 
-/** Moves a card and does what follows from its new column. A card that is not there is moved nowhere. */
+export async function moveCard(ctx: ServerContext, move: Move): Promise<MoveAnswer> {
+  await assertNotFocusManaged(ctx, [move.cardId]);
+  const card = await changeColumn(ctx, move);
+  if (!card || card.columnId === DONE_COLUMN || move.toColumnId !== DONE_COLUMN) return OK;
+  const unmergedBranch = await unmergedBranchOf(ctx, move.slug, card).catch((error: unknown) => {
+    // The card is where it was wanted.
+    logFailure("board", `could not look for work of ${card.id} that was not merged`, error);
+    return null;
+  });
+  return { ...OK, ...(unmergedBranch && { unmergedBranch }) };
+}
+
+async function unmergedBranchOf(
+  ctx: ServerContext,
+  key: string,
+  card: Readonly<Card>,
+): Promise<string | null> {
+  const slug = await slugOf(ctx, key);
+  const project = await ctx.registry.get(slug);
+  if (!project) return null;
+  const session = await (await ctx.getSessionManager(slug)).get(card.id);
+  return branchWithOpenWork(project, card, session?.workspacePath);
+}
+
+/**
+ * Moves a card and does what follows from its new column. Gives the card as it was; one that is not there is moved
+ * nowhere.
+ */
 export async function changeColumn(
   ctx: ServerContext,
   { slug: key, cardId, toColumnId }: Move,
-): Promise<void> {
+): Promise<Readonly<Card> | null> {
   const slug = await slugOf(ctx, key);
   const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(cardId);
@@ -54,6 +83,7 @@ export async function changeColumn(
   }
   if (card)
     inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, toColumnId));
+  return card;
 }
 
 async function pauseSession(ctx: ServerContext, slug: string, cardId: string): Promise<void> {

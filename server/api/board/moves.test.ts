@@ -55,6 +55,50 @@ describe("moveCard", () => {
   });
 });
 
+describe("a card that is moved to Done without being completed", () => {
+  const write = (folder: string, name = "new.txt") => writeFile(join(folder, name), "Work\n");
+  const commit = async (folder: string) => {
+    await write(folder);
+    await git(folder, "add", ".");
+    await git(folder, "commit", "--quiet", "--message=Work");
+  };
+
+  it.each<[string, (worktree: string, repo: string) => Promise<unknown>, boolean]>([
+    ["has commits that its base lacks", commit, true],
+    ["has a changed file", (worktree) => write(worktree, "a.txt"), true],
+    ["has a new file", (worktree) => write(worktree), true],
+    [
+      "has commits that are on no branch",
+      async (worktree) => {
+        await git(worktree, "checkout", "--quiet", "--detach");
+        await commit(worktree);
+      },
+      true,
+    ],
+    [
+      "has only what its base took in another way",
+      async (worktree, repo) => {
+        await commit(worktree);
+        await commit(repo);
+      },
+      false,
+    ],
+    ["has nothing of its own", async () => {}, false],
+  ])("tells its branch when it %s", async (_, work, isTold) => {
+    const repo = await makeRepo({ files: { "a.txt": "a" } });
+    site = await openBoard({ repo });
+    const cardId = await site.add("One", { columnId: "review" });
+    const workspace = join(site.place.worktreeDir, cardId);
+    await git(repo, "worktree", "add", "--quiet", "-b", `plenara/${cardId}`, workspace);
+    await work(workspace, repo);
+    await (await site.ctx.getSessionManager(slug)).create(cardId, workspace);
+    const answer = await site.call.moveCard({ slug, cardId, toColumnId: "done" });
+    expect(answer).toEqual({ ok: true, ...(isTold && { unmergedBranch: `plenara/${cardId}` }) });
+    // It lies there since, and was told.
+    expect(await site.call.moveCard({ slug, cardId, toColumnId: "done" })).toEqual({ ok: true });
+  });
+});
+
 describe("moveCards", () => {
   let shelf: BoardStore;
   beforeEach(async () => {

@@ -87,7 +87,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
           {owner && <OwnerRow owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
           {path && (
             <p title={path} className="flex min-w-0 grow basis-16 text-label text-faint">
-              <Place className="font-mono">{shortPath(path)}</Place>
+              <FolderPath>{shortPath(path)}</FolderPath>
             </p>
           )}
           {isAtGate && !focus && <CompleteButton card={card} />}
@@ -129,22 +129,22 @@ function Line({ line }: { line: StatusLine }) {
     <p
       className={classNames(
         "flex min-w-0 items-center gap-1 text-label",
-        isPlace && "grow basis-16",
+        isPlace && "grow basis-20",
         toneTextClasses[tone],
       )}
     >
       {icon && <Icon name={icon} className="size-3!" />}
-      <span title={title} className={isPlace ? "flex min-w-0" : "line-clamp-2 wrap-anywhere"}>
-        {isPlace ? <Place>{text}</Place> : text}
+      <span title={title} className={isPlace ? "truncate" : "line-clamp-2 wrap-anywhere"}>
+        {text}
       </span>
     </p>
   );
 }
 
-/** A path or a branch. Its end tells one from another, so it is cut at its beginning. */
-function Place({ children, className }: { children: string; className?: string }) {
+/** Its end tells one from another, so it is cut at its beginning. */
+function FolderPath({ children }: { children: string }) {
   return (
-    <span dir="rtl" className={classNames("truncate", className)}>
+    <span dir="rtl" className="truncate font-mono">
       <bdi dir="ltr">{children}</bdi>
     </span>
   );

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { planModePrefix } from "../../../common/card-defaults.js";
 import type { Session } from "../board-records.js";
 import { type CardSituation, cardState, promptPreview, shortPath, statusLine } from "./card-state.js";
 
@@ -87,8 +88,10 @@ describe("statusLine", () => {
   });
 });
 
-it("previews a prompt only where it says more than the title", () => {
+it("previews what the user wrote, and only where it says more than the title", () => {
   expect(promptPreview({ title: "One ", prompt: " One" })).toBe("");
+  expect(promptPreview({ title: "One", prompt: `${planModePrefix}One` })).toBe("");
+  expect(promptPreview({ title: "One", prompt: `${planModePrefix}Two\nthree` })).toBe("Two\nthree");
   expect(promptPreview({ title: "One", prompt: "x".repeat(300) })).toHaveLength(240);
   expect(shortPath("/home/ann/work/home/x")).toBe("~/work/home/x");
 });

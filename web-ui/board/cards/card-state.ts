@@ -1,3 +1,4 @@
+import { planModePrefix } from "../../../common/card-defaults.js";
 import type { BackgroundWork } from "../../../common/records/session.js";
 import { escapeInvisibleChars } from "../../../common/visible-text.js";
 import type { IconName } from "../../kit/icon.js";
@@ -94,9 +95,9 @@ function toolTone(toolName: string | null): Tone {
 
 const MAX_PREVIEW = 240;
 
-/** The beginning of a prompt, where it says more than the title. */
+/** The beginning of what the user wrote, where it says more than the title. */
 export function promptPreview({ title, prompt }: Pick<ListedCard, "title" | "prompt">): string {
-  const text = prompt.trim();
+  const text = (prompt.startsWith(planModePrefix) ? prompt.slice(planModePrefix.length) : prompt).trim();
   return text === title.trim() ? "" : text.slice(0, MAX_PREVIEW);
 }
 

@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { UploadFailure, UploadProgress } from "../../shell/cards/prompt-tools.js";
@@ -76,11 +76,12 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
 }
 
 function Thumbnail({ attachment, onRemove }: { attachment: PromptAttachment; onRemove: () => void }) {
-  const { name, previewUrl, isImage } = attachment;
+  const { name, file } = attachment;
+  const previewUrl = usePreviewUrl(file);
   const label = `Remove ${name}`;
   return (
     <li className="relative size-20 overflow-hidden rounded-control border border-hairline-strong bg-surface-2">
-      {isImage ? (
+      {file.type.startsWith("image/") ? (
         <img src={previewUrl} alt={name} title={name} className="size-full object-cover" />
       ) : (
         <span title={name} className="line-clamp-4 p-1.5 text-label text-muted wrap-anywhere">
@@ -98,4 +99,15 @@ function Thumbnail({ attachment, onRemove }: { attachment: PromptAttachment; onR
       </button>
     </li>
   );
+}
+
+/** While it lasts, it holds the whole file in memory. */
+function usePreviewUrl(file: File): string | undefined {
+  const [url, setUrl] = useState<string>();
+  useEffect(() => {
+    const made = URL.createObjectURL(file);
+    setUrl(made);
+    return () => URL.revokeObjectURL(made);
+  }, [file]);
+  return url;
 }

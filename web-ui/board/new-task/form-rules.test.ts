@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { planModePrefix } from "../../../common/card-defaults.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { cardInput, missingIn } from "./card-input.js";
-import { afterCancel, afterClose, afterCreate, newForm, type TaskForm } from "./form-state.js";
+import { afterCancel, afterClose, afterCreate, isTyped, newForm, type TaskForm } from "./form-state.js";
 import { choiceInProject, choiceOf } from "./marrowby-ticket.js";
 import { modelFamily, modelsByFamily } from "./model-families.js";
 import { type Answers, resolveForm } from "./resolve-form.js";
@@ -16,13 +16,7 @@ const fill = (change: Partial<TaskForm> = {}, initial?: NewTaskInitialValues): T
 });
 const inputOf = (form: TaskForm, answers: Answers = {}) => cardInput(place, form, resolveForm(form, answers));
 const skill = (id: string) => ({ id });
-const attachment = {
-  id: "1",
-  name: "a.png",
-  absolutePath: "/up/a.png",
-  previewUrl: "blob:a",
-  isImage: true,
-};
+const attachment = { id: "1", name: "a.png", absolutePath: "/up/a.png", file: new File(["a"], "a.png") };
 
 describe("the card", () => {
   const answers = {
@@ -149,6 +143,20 @@ describe("words from outside", () => {
   it("are not what a user writes with a ticket linked to it", () => {
     expect(skips(fill({ teamworkTicket: { id: 17, title: "T" } }))).toBe(true);
   });
+});
+
+describe("words that would be lost with the form", () => {
+  const template = { id: "1", name: "QA", prompt: "Check", skills: [] };
+  const given = newForm({ title: "Ticket", prompt: "From outside" });
+  it.each<[string, TaskForm, boolean]>([
+    ["a title", fill(), true],
+    ["a prompt", { ...newForm(), prompt: "Look" }, true],
+    ["blanks", { ...newForm(), title: " " }, false],
+    ["what a ticket says", given, false],
+    ["more than a ticket says", { ...given, prompt: "From outside, and mine" }, true],
+    ["what a template says", applyTemplate(newForm(), template, undefined, []), false],
+    ["a prompt behind a template", applyTemplate(fill({ prompt: "Mine" }), template, undefined, []), true],
+  ])("are there with %s", (_, form, isLost) => expect(isTyped(form)).toBe(isLost));
 });
 
 describe("the form", () => {

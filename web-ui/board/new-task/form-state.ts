@@ -13,8 +13,8 @@ export interface PromptAttachment {
   name: string;
   /** Where the server stored it: these words stand in the prompt. */
   absolutePath: string;
-  previewUrl: string;
-  isImage: boolean;
+  /** For its preview. */
+  file: File;
 }
 
 export type SectionName = "preCommands" | "mcps" | "skills";
@@ -25,7 +25,9 @@ export interface TaskForm {
   prompt: string;
   /** What "Revert" brings back. */
   previousPrompt: string | null;
-  /** What a template has put into the prompt: nobody typed it. */
+  /** What the form began with, or got from a template: nobody typed it. */
+  given: { title: string; prompt: string };
+  /** What a template has put into the prompt. */
   templatePrompt: string | null;
   attachments: readonly PromptAttachment[];
   /** Counts the prompts that this form has had: what was begun for one that is gone changes nothing. */
@@ -69,8 +71,15 @@ const UNDECIDED = { ...NO_CHOICES, skills: null, mcps: null, sections: {} } sati
 
 /** What belongs to a prompt goes with it. */
 function withoutPrompt(form: TaskForm): TaskForm {
-  const promptCount = form.promptCount + 1;
-  return { ...form, prompt: "", previousPrompt: null, templatePrompt: null, attachments: [], promptCount };
+  return {
+    ...form,
+    prompt: "",
+    previousPrompt: null,
+    given: { title: "", prompt: "" },
+    templatePrompt: null,
+    attachments: [],
+    promptCount: form.promptCount + 1,
+  };
 }
 
 export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
@@ -82,6 +91,7 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
     title,
     prompt,
     previousPrompt: null,
+    given: { title, prompt },
     templatePrompt: null,
     attachments: [],
     promptCount: 0,
@@ -96,6 +106,12 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
     isPromptExpanded: false,
     isKeptOpen: false,
   };
+}
+
+/** Whether words would be lost with the form that exist nowhere else. */
+export function isTyped({ title, prompt, previousPrompt, given }: TaskForm): boolean {
+  const isOwn = (text: string, givenText: string) => text.trim() !== "" && text !== givenText;
+  return previousPrompt !== null || isOwn(title, given.title) || isOwn(prompt, given.prompt);
 }
 
 /** The user gives up the card. How it would have run stays, for the next one. */

@@ -1,7 +1,10 @@
 import { useEffect, useRef, useState } from "react";
+import { showToast } from "../../kit/toast-store.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
+import { askInDialog } from "../../shell/page-dialogs.js";
 import { AddCardButton } from "./add-card-button.js";
-import { cancelTask } from "./submit-task.js";
+import type { CardPlace } from "./card-input.js";
+import { cancelTask, isDiscarded } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
 import { TaskModal } from "./task-modal.js";
 import { useIsMultiRepo } from "./use-task-data.js";
@@ -16,6 +19,8 @@ export interface NewTaskDialogProps {
   startsOpen?: boolean;
   onClose?: () => void;
   initialValues?: NewTaskInitialValues;
+  /** One that was begun before, to go on with. */
+  draft?: TaskDraft;
 }
 
 /** The form for a new card. What is typed and chosen in it belongs to one project. */
@@ -25,11 +30,12 @@ export function NewTaskDialog(props: NewTaskDialogProps) {
 
 function ProjectTaskDialog(props: NewTaskDialogProps) {
   const { slug, columnId, alwaysOpen = false, startsOpen = false, initialValues, onClose } = props;
-  const [draft] = useState(() => new TaskDraft(initialValues));
+  const [draft, setDraft] = useState(() => props.draft ?? new TaskDraft(initialValues));
   const [isOpen, setOpen] = useState(alwaysOpen || startsOpen);
   const button = useRef<HTMLButtonElement>(null);
   const isMultiRepo = useIsMultiRepo(slug);
-  useEffect(() => () => draft.releasePreviews(), [draft]);
+  // Also when the whole board goes, with whoever follows a notice to another card.
+  useEffect(() => () => void offerBack(draft, { slug, columnId }), [draft, slug, columnId]);
 
   const close = () => {
     // The button may have come after the press that opened the form.
@@ -47,11 +53,22 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
           isMultiRepo={isMultiRepo}
           onClose={close}
           onCancel={() => {
-            cancelTask(draft);
+            setDraft(cancelTask(draft));
             close();
           }}
         />
       )}
     </>
   );
+}
+
+/** One Escape is soon pressed, and a prompt can be an hour's work. */
+async function offerBack(draft: TaskDraft, place: CardPlace): Promise<void> {
+  if (!(await isDiscarded(draft))) return;
+  const bringBack = () =>
+    askInDialog<void>((close) => <NewTaskDialog alwaysOpen {...place} draft={draft} onClose={close} />);
+  showToast("Task discarded.", "info", {
+    sticky: true,
+    actions: [{ label: "Bring it back", run: () => void bringBack() }],
+  });
 }

@@ -80,7 +80,6 @@ function attachmentOf(file: File, absolutePath: string): PromptAttachment {
     id: `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`,
     name: file.name,
     absolutePath,
-    previewUrl: URL.createObjectURL(file),
-    isImage: file.type.startsWith("image/"),
+    file,
   };
 }

@@ -5,7 +5,7 @@ import { answerCalls, Refusal } from "../../shell/page-server.fixture.js";
 import { pastedFile } from "../../shell/terminal/pasted-files.js";
 import { enhancePrompt } from "./enhance-prompt.js";
 import { attachFiles, removeAttachment, withoutPath } from "./prompt-files.js";
-import { cancelTask, submitTask } from "./submit-task.js";
+import { cancelTask, isDiscarded, submitTask } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
 
 const place = { slug: "shop", columnId: "backlog" };
@@ -33,7 +33,6 @@ beforeEach(() => {
       queueMicrotask(() => dismissToast(id));
     }
   });
-  vi.stubGlobal("URL", Object.assign(URL, { createObjectURL: () => "blob:a", revokeObjectURL: () => {} }));
 });
 
 afterEach(() => {
@@ -117,14 +116,41 @@ describe("a press", () => {
     attachFiles(draft, "shop", [new File(["a"], "a.png")]);
     await vi.waitFor(() => expect(draft.progress.upload).not.toBeNull());
     const { done } = press(draft);
-    cancelTask(draft);
-    draft.change({ title: "Other" });
-    await press(draft).done;
+    const next = cancelTask(draft);
+    next.change({ title: "Other" });
+    await press(next).done;
     await answerUpload({ absolutePath: "/up/a.png" });
     await done;
     expect(createCard).toHaveBeenCalledOnce();
     expect(createCard).toHaveBeenCalledWith(expect.objectContaining({ title: "Other" }));
-    expect(draft.form).toMatchObject({ prompt: "", attachments: [] });
+    expect(next.form).toMatchObject({ prompt: "", attachments: [] });
+    // It can be had back, with the file that was still on its way.
+    expect(draft.form).toMatchObject({ title: "Fix", prompt: "Look /up/a.png ", attachments: [{}] });
+  });
+
+  it.each([
+    ["cancelled", "made", false],
+    ["cancelled", "refused", true],
+    ["left", "made", false],
+    ["left", "refused", true],
+  ])("that is %s on its way, for a card that is %s: words are lost: %s", async (how, outcome, isLost) => {
+    let answer = () => {};
+    const made = new Promise<void>((resolve) => (answer = resolve));
+    createCard.mockImplementationOnce(async () => {
+      await made;
+      if (outcome === "refused") throw new Refusal("Not now.");
+      return { id: "c1" };
+    });
+    answerCalls(answers);
+    const draft = new TaskDraft();
+    draft.change(text);
+    const { done } = press(draft);
+    await vi.waitFor(() => expect(createCard).toHaveBeenCalled());
+    if (how === "cancelled") cancelTask(draft);
+    const discarded = isDiscarded(draft);
+    answer();
+    expect(await discarded).toBe(isLost);
+    await done;
   });
 
   it("waits for uploads, and is dropped when one fails", async () => {
@@ -183,7 +209,7 @@ describe("the prompt", () => {
     ["nothing  here", "nothing  here"],
   ])("loses only the path of a removed file: %j", (prompt, left) => {
     expect(withoutPath(prompt, "/up/a.png")).toBe(left);
-    const attachment = { id: "1", name: "a", absolutePath: "/up/a.png", previewUrl: "blob:a", isImage: true };
+    const attachment = { id: "1", name: "a", absolutePath: "/up/a.png", file: new File(["a"], "a.png") };
     const draft = new TaskDraft({ prompt });
     draft.change({ attachments: [attachment] });
     removeAttachment(draft, attachment);

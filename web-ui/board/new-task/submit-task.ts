@@ -7,10 +7,10 @@ import { askAboutUpdate } from "../../shell/cards/update-question.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { type CardPlace, cardInput, missingIn } from "./card-input.js";
-import { afterCancel, afterClose, afterCreate } from "./form-state.js";
+import { afterCancel, afterClose, afterCreate, isTyped } from "./form-state.js";
 import { uploadsSucceed } from "./prompt-files.js";
 import { type Answers, type ResolvedForm, resolveForm } from "./resolve-form.js";
-import type { TaskDraft } from "./task-draft.js";
+import { TaskDraft } from "./task-draft.js";
 
 export interface Submission {
   place: CardPlace;
@@ -41,7 +41,10 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
     const missing = missingIn(sent, resolved.options.model, models);
     if (missing) return showToast(missing, "warn");
     const input = { ...cardInput(place, sent, resolved), ...(isStart && { startingNow: true }) };
-    const { id } = await server.board.createCard.mutate(input);
+    draft.sent = server.board.createCard.mutate(input);
+    const { id } = await draft.sent.finally(() => {
+      draft.sent = null;
+    });
     void refreshCards();
     if (isStart) void startNewCard(draft, place.slug, id);
     // A form that was given up meanwhile may hold another card by now.
@@ -57,9 +60,22 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
   }
 }
 
-export function cancelTask(draft: TaskDraft): void {
+/** Gives the draft of the next card. This one keeps all that is in it, in case the user wants it back. */
+export function cancelTask(draft: TaskDraft): TaskDraft {
   draft.report({ press: null });
-  draft.replace(afterCancel(draft.form));
+  const next = new TaskDraft();
+  next.replace(afterCancel(draft.form));
+  return next;
+}
+
+/** Whether words are lost with a draft that the user has left. Its press goes on, unless that was taken back. */
+export async function isDiscarded(draft: TaskDraft): Promise<boolean> {
+  await draft.pressEnds();
+  const isMade = await draft.sent?.then(
+    () => true,
+    () => false,
+  );
+  return !isMade && isTyped(draft.form);
 }
 
 async function startNewCard(draft: TaskDraft, slug: string, cardId: string): Promise<void> {

@@ -27,6 +27,8 @@ const OF_PROMPT = { upload: null, uploadErrors: [], isEnhancing: false, enhanceE
  * when the dialog may have been closed, opened again or left.
  */
 export class TaskDraft {
+  /** The card that is being made of it: that can't be taken back. */
+  sent: Promise<{ id: string }> | null = null;
   /** Where uploads put their paths. */
   promptField: HTMLTextAreaElement | null = null;
   /** Ends with the last upload. They go one after another. */
@@ -53,9 +55,6 @@ export class TaskDraft {
 
   replace(form: TaskForm): void {
     const { form: before, progress } = this.state;
-    for (const gone of before.attachments) {
-      if (!form.attachments.includes(gone)) URL.revokeObjectURL(gone.previewUrl);
-    }
     const isSamePrompt = form.promptCount === before.promptCount;
     // The next card waits for no file of this one.
     if (!isSamePrompt) this.uploads = Promise.resolve();
@@ -66,9 +65,17 @@ export class TaskDraft {
     this.set({ form: this.form, progress: { ...this.progress, ...change } });
   }
 
-  /** Previews hold the whole file in memory. */
-  releasePreviews(): void {
-    for (const { previewUrl } of this.form.attachments) URL.revokeObjectURL(previewUrl);
+  /** At once, when none is being carried out. */
+  pressEnds(): Promise<void> {
+    return new Promise((resolve) => {
+      const look = () => {
+        if (this.progress.press) return;
+        stop();
+        resolve();
+      };
+      const stop = this.subscribe(look);
+      look();
+    });
   }
 
   readonly getState = (): DraftState => this.state;

@@ -21,9 +21,6 @@ import { TemplateSelect } from "./template-select.js";
 import { applyTemplate } from "./templates.js";
 import { useTaskData } from "./use-task-data.js";
 
-/** Without pointer events, a disabled button would not show its tooltip. */
-const TELLS_WHY = "disabled:pointer-events-auto! disabled:cursor-not-allowed";
-
 interface TaskModalProps {
   draft: TaskDraft;
   place: CardPlace;
@@ -66,22 +63,15 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
           <Button type="button" variant="ghost" onClick={onCancel}>
             Cancel
           </Button>
-          <Button
-            type="button"
-            title={missing ?? undefined}
-            disabled={!!missing || isCreating}
-            onClick={() => submit(false)}
-            className={TELLS_WHY}
-          >
+          <Button type="button" obstacle={missing} disabled={isCreating} onClick={() => submit(false)}>
             {isCreating ? "Creating..." : "Create"}
           </Button>
           <Button
             type="button"
             variant="primary"
-            title={missing ?? undefined}
-            disabled={!mayStart}
+            obstacle={missing}
+            disabled={isCreating || progress.isStarting}
             onClick={() => submit(true)}
-            className={TELLS_WHY}
           >
             {progress.isStarting ? "Starting..." : "Start Task"}
           </Button>

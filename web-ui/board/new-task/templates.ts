@@ -69,6 +69,7 @@ export function applyTemplate(
     title: template.name,
     prompt,
     previousPrompt: isTyped ? form.prompt : form.previousPrompt,
+    given: { title: template.name, prompt },
     templatePrompt: prompt,
     options,
     skills: skills.length > 0 ? skills : form.skills,

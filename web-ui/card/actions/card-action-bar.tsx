@@ -92,18 +92,16 @@ function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
   return (
     <>
       {controls.start && (
-        // A disabled button shows no title of its own.
-        <span title={obstacle?.title}>
-          <Button
-            type="button"
-            size="sm"
-            variant={controls.complete ? "secondary" : "primary"}
-            disabled={actions.isStarting || !!obstacle}
-            onClick={actions.start}
-          >
-            {obstacle?.label ?? (actions.isStarting ? "Starting..." : "Start Task")}
-          </Button>
-        </span>
+        <Button
+          type="button"
+          size="sm"
+          variant={controls.complete ? "secondary" : "primary"}
+          obstacle={obstacle?.title}
+          disabled={actions.isStarting}
+          onClick={actions.start}
+        >
+          {obstacle?.label ?? (actions.isStarting ? "Starting..." : "Start Task")}
+        </Button>
       )}
       {controls.complete && (
         <Button type="button" size="sm" variant="done" disabled={isCompleting} onClick={actions.complete}>

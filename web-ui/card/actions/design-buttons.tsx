@@ -1,6 +1,6 @@
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
-import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { useFeatureGate } from "../../shell/feature-gate.js";
 import { openStudioDesign } from "../../shell/window-events.js";
 import type { OpenDesign } from "../card-props.js";
 import { PublishPreviewDialog } from "../publish-places.js";
@@ -31,9 +31,6 @@ export function DesignButtons({ open: { card }, design, publish }: DesignButtons
           {`Open ${label || designId} in Studio`}
         </Button>
       ))}
-      {!gate.on && (
-        <FeatureGateReason reason={gate.reason} className="w-0 min-w-16 max-w-max grow truncate" />
-      )}
       <Button
         type="button"
         variant="ghost"
@@ -43,7 +40,8 @@ export function DesignButtons({ open: { card }, design, publish }: DesignButtons
             ? `Publish a new version (current: v${previewVersion ?? "?"})`
             : "Publish the current worktree contents to Cloudflare Pages"
         }
-        disabled={publish.isPublishing || !gate.on}
+        obstacle={gate.on ? null : gate.reason}
+        disabled={publish.isPublishing || (!gate.on && !gate.reason)}
         onClick={publish.openDialog}
       >
         {!publish.isPublishing && <Icon name="send" className="size-3" />}

@@ -21,7 +21,7 @@ const tabs: Tab<ChangesTab>[] = [
 ];
 
 /** What happened in the project's own folder, beside a card; the card's worktree has changes of its own. */
-export function CardDiffPanel({ slug }: CardDiffPanelProps) {
+export function CardDiffPanel({ slug, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");
   const [width, setWidth] = useState(START_WIDTH_PX);
   return (
@@ -39,11 +39,39 @@ export function CardDiffPanel({ slug }: CardDiffPanelProps) {
         onGrow={(pixels) => setWidth(widthAfterMove(width, -pixels, interfaceScale()))}
         className="hidden @3xl:block"
       />
+      {workBranch && <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />}
       <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-4" />
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
       <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
         {tab === "all" ? <WorkingChangesSummary slug={slug} /> : <LastTurnDiff slug={slug} />}
       </div>
     </aside>
+  );
+}
+
+interface WhoseChangesProps {
+  branch: string;
+  onOpenBranch?: (branch: string) => void;
+}
+
+/** Beside a card, people take what they see for the work of its agent. */
+function WhoseChanges({ branch, onOpenBranch }: WhoseChangesProps) {
+  return (
+    <p className="shrink-0 px-4 pt-2.5 pb-1 text-label text-muted">
+      Changes in the project's own folder. This card's work is on{" "}
+      {onOpenBranch ? (
+        <button
+          type="button"
+          title="Show its commits"
+          onClick={() => onOpenBranch(branch)}
+          className="rounded-control font-mono text-accent wrap-anywhere hover:underline"
+        >
+          {branch}
+        </button>
+      ) : (
+        <span className="font-mono wrap-anywhere">{branch}</span>
+      )}
+      .
+    </p>
   );
 }

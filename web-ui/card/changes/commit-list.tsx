@@ -19,13 +19,14 @@ type Commit = RpcOutputs["project"]["gitLog"][number];
 
 interface CommitListProps {
   slug: string;
+  initialBranch: string | null;
   selectedHash: string | null;
   onSelectCommit: (hash: string) => void;
 }
 
 /** The newest commits of a branch; of the current one until another is chosen. */
-export function CommitList({ slug, selectedHash, onSelectCommit }: CommitListProps) {
-  const [chosen, choose] = useState("");
+export function CommitList({ slug, initialBranch, selectedHash, onSelectCommit }: CommitListProps) {
+  const [chosen, choose] = useState(initialBranch ?? "");
   const branches = rpc.project.branches.useQuery({ slug });
   const branch = chosen || (branches.data?.current ?? "");
   const log = rpc.project.gitLog.useQuery({ slug, branch, limit: MAX_COMMITS }, { enabled: branch !== "" });
@@ -38,7 +39,13 @@ export function CommitList({ slug, selectedHash, onSelectCommit }: CommitListPro
       className="flex w-80 max-w-[45%] shrink-0 flex-col border-r border-hairline bg-surface-1"
     >
       <div className="shrink-0 border-b border-hairline p-2">
-        <Select aria-label="Branch" value={branch} onChange={(event) => choose(event.target.value)}>
+        <Select
+          aria-label="Branch"
+          // The button that led to this branch had the focus, and is gone.
+          autoFocus={initialBranch !== null}
+          value={branch}
+          onChange={(event) => choose(event.target.value)}
+        >
           <BranchOptions branches={branches.data?.branches ?? []} />
         </Select>
       </div>

@@ -8,11 +8,13 @@ import { PanelNote } from "./panel-note.js";
 
 export interface GitHistoryProps {
   slug: string;
+  /** The branch that it opens on; the current one without it. */
+  initialBranch?: string | null;
   onBack: () => void;
 }
 
 /** What happened in the project's repository. Nothing here changes anything. */
-export function GitHistory({ slug, onBack }: GitHistoryProps) {
+export function GitHistory({ slug, initialBranch = null, onBack }: GitHistoryProps) {
   const [selectedHash, selectCommit] = useState<string | null>(null);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
@@ -24,7 +26,12 @@ export function GitHistory({ slug, onBack }: GitHistoryProps) {
       </div>
       <OpenPullRequests slug={slug} />
       <div className="flex min-h-0 flex-1">
-        <CommitList slug={slug} selectedHash={selectedHash} onSelectCommit={selectCommit} />
+        <CommitList
+          slug={slug}
+          initialBranch={initialBranch}
+          selectedHash={selectedHash}
+          onSelectCommit={selectCommit}
+        />
         <div className="flex min-w-0 flex-1 flex-col">
           {selectedHash ? (
             // Each commit begins at its top.

@@ -57,20 +57,17 @@ export function CommentFilterRow({ comments, filter, onFilter, viewer, now }: Co
         ))}
       </Choices>
       <Choices label="Who">
-        {whoChoices.map(({ key, label, title }) => {
-          const isOff = key !== "all" && !isKnown;
-          return (
-            <Choice
-              key={key}
-              label={label}
-              title={isOff ? UNKNOWN_VIEWER : title}
-              isOff={isOff}
-              count={countByWho(comments, key, viewer)}
-              isChosen={who === key}
-              onChoose={() => onFilter({ ...filter, who: key })}
-            />
-          );
-        })}
+        {whoChoices.map(({ key, label, title }) => (
+          <Choice
+            key={key}
+            label={label}
+            title={title}
+            obstacle={key !== "all" && !isKnown ? UNKNOWN_VIEWER : null}
+            count={countByWho(comments, key, viewer)}
+            isChosen={who === key}
+            onChoose={() => onFilter({ ...filter, who: key })}
+          />
+        ))}
       </Choices>
       <Choices label="Project">
         <div className="w-48">
@@ -117,26 +114,24 @@ function Choices({ label, children }: { label: string; children: ReactNode }) {
 interface ChoiceProps {
   label: string;
   title?: string;
-  isOff?: boolean;
+  obstacle?: string | null;
   count: number;
   isChosen: boolean;
   onChoose: () => void;
 }
 
-function Choice({ label, title, isOff = false, count, isChosen, onChoose }: ChoiceProps) {
+function Choice({ label, title, obstacle, count, isChosen, onChoose }: ChoiceProps) {
   return (
-    // A disabled button shows no tooltip of its own.
-    <span title={title}>
-      <Button
-        type="button"
-        size="sm"
-        variant={isChosen ? "primary" : "secondary"}
-        aria-pressed={isChosen}
-        disabled={isOff}
-        onClick={onChoose}
-      >
-        {label} <CountBadge>{count}</CountBadge>
-      </Button>
-    </span>
+    <Button
+      type="button"
+      size="sm"
+      variant={isChosen ? "primary" : "secondary"}
+      title={title}
+      aria-pressed={isChosen}
+      obstacle={obstacle}
+      onClick={onChoose}
+    >
+      {label} <CountBadge>{count}</CountBadge>
+    </Button>
   );
 }

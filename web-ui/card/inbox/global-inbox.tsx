@@ -5,6 +5,7 @@ import { Button } from "../../kit/button.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
+import { useWaitingCards } from "../../shell/sessions/active-sessions.js";
 import { useMe } from "../../shell/use-me.js";
 import { FailedRead } from "../failed-read.js";
 import { setInboxCollapsed, useInboxCollapsed } from "./folded-projects.js";
@@ -16,11 +17,13 @@ const SEARCH = "Search title, card id, prompt, or project...";
 
 export interface GlobalInboxProps {
   onOpenCard: (projectSlug: string, cardId: string) => void;
+  onAddProject: () => void;
 }
 
 /** The open cards of every project, on this machine and in the team cloud. */
-export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
-  const { cards, cloudProjects, isAdmin, isLoading, failure, tryAgain } = useInbox();
+export function GlobalInbox({ onOpenCard, onAddProject }: GlobalInboxProps) {
+  const { cards, cloudProjects, isAdmin, isLoading, hasNoProject, failure, tryAgain } = useInbox();
+  const waiting = useWaitingCards();
   const { me } = useMe();
   const isFolded = useInboxCollapsed();
   const [viewId, setViewId] = useState<InboxViewId>("all");
@@ -91,6 +94,7 @@ export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
             project={project}
             isFolded={isFolded(project.slug)}
             isAdmin={isAdmin}
+            waiting={waiting}
             onOpenCard={onOpenCard}
           />
         ))}
@@ -100,6 +104,13 @@ export function GlobalInbox({ onOpenCard }: GlobalInboxProps) {
             <p className={`flex items-center justify-center gap-2 py-20 text-muted ${appearLate}`}>
               <Spinner /> Loading…
             </p>
+          ) : hasNoProject ? (
+            <div className="m-auto flex flex-col items-center gap-4 pb-16">
+              <p className="text-muted">Nothing in this view.</p>
+              <Button type="button" variant="primary" onClick={onAddProject}>
+                Add your first project
+              </Button>
+            </div>
           ) : (
             <p className="py-20 text-center text-muted">Nothing in this view.</p>
           ))}

@@ -9,6 +9,7 @@ import { Icon } from "../../kit/icon.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import type { WaitingCard } from "../../shell/sessions/active-sessions.js";
 import { setInboxCollapsed } from "./folded-projects.js";
 import { type InboxProject, keyOf } from "./inbox-cards.js";
 import { InboxRow } from "./inbox-row.js";
@@ -18,11 +19,12 @@ interface InboxProjectSectionProps {
   project: InboxProject;
   isFolded: boolean;
   isAdmin: boolean;
+  waiting: readonly WaitingCard[];
   onOpenCard: (projectSlug: string, cardId: string) => void;
 }
 
 export const InboxProjectSection = memo(function InboxProjectSection(props: InboxProjectSectionProps) {
-  const { project, isFolded, isAdmin, onOpenCard } = props;
+  const { project, isFolded, isAdmin, waiting, onOpenCard } = props;
   const { slug, name, joinedByMe, cards } = project;
   const action = isFolded ? "Expand project" : "Collapse project";
   return (
@@ -63,7 +65,11 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
           <ul className="@container">
             {cards.map((card) => (
               <li key={keyOf(card)}>
-                <InboxRow card={card} onOpen={() => onOpenCard(slug, card.cardId)} />
+                <InboxRow
+                  card={card}
+                  isWaiting={waiting.some(({ cardId }) => cardId === card.cardId)}
+                  onOpen={() => onOpenCard(slug, card.cardId)}
+                />
               </li>
             ))}
           </ul>

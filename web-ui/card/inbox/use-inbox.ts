@@ -19,6 +19,7 @@ export function useInbox() {
     staleTime: CLOUD_FRESH_MS,
     trpc: largeAnswer,
   });
+  const projects = rpc.project.list.useQuery().data;
   const failure = useReadFailure(local);
   const cards = useMemo(
     () => mergeInbox(local.data ?? [], cloud.data?.cards ?? []),
@@ -29,6 +30,8 @@ export function useInbox() {
     cloudProjects: cloud.data?.projects ?? [],
     isAdmin: useWhoami().data?.isAdmin === true,
     isLoading: local.isPending || cloud.isPending,
+    /** Neither on this machine nor in the team cloud. */
+    hasNoProject: projects?.length === 0 && !cloud.data?.projects.length,
     failure,
     tryAgain: local.refetch,
   };

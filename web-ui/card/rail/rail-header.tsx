@@ -23,20 +23,18 @@ export function RailHeader(props: RailHeaderProps) {
       <Button type="button" variant="ghost" size="sm" className="mr-auto px-2!" onClick={props.onBack}>
         ← Back to board
       </Button>
-      {/* A disabled button shows no title of its own. */}
-      <span title={mineTitle}>
-        <Button
-          type="button"
-          variant="icon"
-          aria-label="Show only my cards"
-          aria-pressed={isMineOnly}
-          disabled={!isMeKnown}
-          onClick={props.onMineOnly}
-          className={isMineOnly ? "size-7! bg-accent-soft text-ink!" : "size-7!"}
-        >
-          <Icon name="user" className="size-3.5" />
-        </Button>
-      </span>
+      <Button
+        type="button"
+        variant="icon"
+        title={mineTitle}
+        aria-label="Show only my cards"
+        aria-pressed={isMineOnly}
+        obstacle={isMeKnown ? null : mineTitle}
+        onClick={props.onMineOnly}
+        className={isMineOnly ? "size-7! bg-accent-soft text-ink!" : "size-7!"}
+      >
+        <Icon name="user" className="size-3.5" />
+      </Button>
       <IconButton label="Expand all columns" size="sm" onClick={() => props.onFoldAll(true)}>
         <Icon name="angles-down" className="size-3" />
       </IconButton>

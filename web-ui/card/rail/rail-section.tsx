@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { CountBadge } from "../../kit/badge.js";
+import { Badge, CountBadge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { MemberAvatar } from "../../kit/member-avatar.js";
@@ -7,6 +7,7 @@ import { StatusDot } from "../../kit/status-dot.js";
 import { cardOwnerName, type Me } from "../../shell/card-owner.js";
 import { avatarColorClass } from "../../shell/card-texts.js";
 import type { ListedCard } from "../../shell/cards/types.js";
+import { NEEDS_INPUT } from "../../shell/sessions/session-status.js";
 import { cardOwnership, type Ownership, type RailSection, railColumnTone } from "./rail-rules.js";
 
 interface RailSectionViewProps {
@@ -14,12 +15,14 @@ interface RailSectionViewProps {
   isOpen: boolean;
   activeId: string;
   me: Me;
+  /** Whether a card's agent waits for its user. */
+  isWaiting: (cardId: string) => boolean;
   onToggle: () => void;
   onSelect: (cardId: string) => void;
 }
 
 export function RailSectionView(props: RailSectionViewProps) {
-  const { section, isOpen, activeId, me, onToggle, onSelect } = props;
+  const { section, isOpen, activeId, me, isWaiting, onToggle, onSelect } = props;
   const { title, cards } = section;
   return (
     <section>
@@ -42,6 +45,7 @@ export function RailSectionView(props: RailSectionViewProps) {
             key={card.id}
             card={card}
             isActive={card.id === activeId}
+            isWaiting={isWaiting(card.id)}
             ownership={cardOwnership(card, me)}
             onSelect={onSelect}
           />
@@ -53,13 +57,15 @@ export function RailSectionView(props: RailSectionViewProps) {
 interface RailRowProps {
   card: ListedCard;
   isActive: boolean;
+  isWaiting: boolean;
   ownership: Ownership;
   onSelect: (cardId: string) => void;
 }
 
 /** A board can have thousands, and is read every few seconds: only those that changed are drawn again. */
-const RailRow = memo(function RailRow({ card, isActive, ownership, onSelect }: RailRowProps) {
-  const tone = railColumnTone(card.columnId);
+const RailRow = memo(function RailRow(props: RailRowProps) {
+  const { card, isActive, isWaiting, ownership, onSelect } = props;
+  const tone = isWaiting ? NEEDS_INPUT.tone : railColumnTone(card.columnId);
   const isDim = card.columnId === "trash" || ownership === "other";
   return (
     <button
@@ -75,6 +81,11 @@ const RailRow = memo(function RailRow({ card, isActive, ownership, onSelect }: R
     >
       {tone && <StatusDot tone={tone} />}
       <span className="min-w-0 flex-1 truncate">{card.title}</span>
+      {isWaiting && (
+        <Badge tone={NEEDS_INPUT.tone} className="px-1.5! py-0! font-medium!">
+          {NEEDS_INPUT.label}
+        </Badge>
+      )}
       <TaskRailOwnerMark ownership={ownership} name={cardOwnerName(card)} />
     </button>
   );

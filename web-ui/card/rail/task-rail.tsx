@@ -6,6 +6,7 @@ import { Skeleton } from "../../kit/loading.js";
 import { rpc } from "../../kit/rpc.js";
 import { isMeKnown } from "../../shell/card-owner.js";
 import { useAllCards } from "../../shell/cards/card-lists.js";
+import { useWaitingCards } from "../../shell/sessions/active-sessions.js";
 import { storedValue } from "../../shell/sessions/stored-value.js";
 import { useMe } from "../../shell/use-me.js";
 import { CollapsedRail } from "./collapsed-rail.js";
@@ -38,6 +39,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
   const columns = rpc.board.getColumns.useQuery({ slug }, { refetchInterval: POLL_MS }).data;
   const { cards, failure } = useAllCards(slug, POLL_MS);
   const { me } = useMe();
+  const waiting = useWaitingCards();
   const mineOnly = isMineOnly.use() && isMeKnown(me);
   const [folded, setFolded] = useState<Record<string, boolean>>({});
   /** The card that the list was opened over: it closes with the next one. */
@@ -88,6 +90,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
                   isOpen={isOpen}
                   activeId={activeTaskId}
                   me={me}
+                  isWaiting={(id) => waiting.some(({ cardId }) => cardId === id)}
                   onToggle={() => setFolded({ ...folded, [section.id]: !isOpen })}
                   onSelect={onSelectTask}
                 />

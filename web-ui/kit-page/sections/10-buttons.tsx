@@ -41,6 +41,12 @@ export default function Buttons() {
           <Icon name="gear" />
         </Button>
       </Row>
+      <Row label="with an obstacle">
+        <Button obstacle="Give the task a title.">Create</Button>
+        <Button variant="primary" obstacle="Give the task a title.">
+          Start Task
+        </Button>
+      </Row>
       <Row label="too long">
         <Button title={LONG_TEXT}>{LONG_TEXT}</Button>
       </Row>

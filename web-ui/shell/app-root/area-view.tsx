@@ -51,6 +51,6 @@ function AreaScreen({ area, go }: Pick<AreaViewProps, "area" | "go">) {
     case "admin":
       return <AdminAnalytics />;
     default:
-      return <GlobalInbox onOpenCard={go.openCard} />;
+      return <GlobalInbox onOpenCard={go.openCard} onAddProject={go.openWizard} />;
   }
 }

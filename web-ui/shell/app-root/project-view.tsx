@@ -41,6 +41,7 @@ export function ProjectView(props: ProjectViewProps) {
           onBack={go.closeCard}
           onSelectTask={go.selectCard}
           onOpenScope={go.showOutOfScope}
+          onOpenBranch={go.showBranch}
         />
       </CardLayer>
     );
@@ -51,7 +52,7 @@ export function ProjectView(props: ProjectViewProps) {
     case "scope":
       return <ScopeView key={project} slug={project} initialTab={at.scopeTab} onBack={go.leaveScope} />;
     case "git":
-      return <GitHistory key={project} slug={project} onBack={go.showBoard} />;
+      return <GitHistory key={project} slug={project} initialBranch={at.gitBranch} onBack={go.showBoard} />;
     case "board":
       return <Board key={project} {...props} lastCard={lastCard} />;
   }

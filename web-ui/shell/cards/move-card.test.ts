@@ -62,11 +62,11 @@ describe("moveCard", () => {
     const second = moveCard(SLUG, cardIn("backlog", "c2"), "review");
     expect([columnOf("c1", fetched), columnOf("c2", fetched)]).toEqual(["review", "review"]);
     (await next())?.refuse();
-    expect(await first).toBe(false);
+    expect(await first).toBeNull();
     expect([columnOf("c1", fetched), columnOf("c2", fetched)]).toEqual(["backlog", "review"]);
     expect(toasts).toEqual(["Couldn't move the card — put it back."]);
     (await next())?.answer();
-    expect(await second).toBe(true);
+    expect(await second).toEqual({ ok: true });
     end();
   });
 
@@ -85,7 +85,8 @@ describe("moveCard", () => {
     expect(sent).toEqual(["review"]);
     answer?.answer();
     (await next())?.answer();
-    expect([await first, await second, ...sent]).toEqual([true, true, "review", "backlog"]);
+    expect([await first, await second]).toEqual([{ ok: true }, { ok: true }]);
+    expect(sent).toEqual(["review", "backlog"]);
   });
 
   it("holds the card in its column until a list was read after the answer", async () => {
@@ -112,7 +113,7 @@ describe("moveCard", () => {
 
     void observer.refetch();
     const olderPoll = await lists.next();
-    expect(await moveCard(SLUG, cardIn("backlog"), "review")).toBe(true);
+    expect(await moveCard(SLUG, cardIn("backlog"), "review")).toEqual({ ok: true });
     const newerRead = await lists.next();
     olderPoll?.answer();
     expect(seen()).toBe("review");

@@ -1,3 +1,4 @@
+import { sendLastWords } from "../last-words.js";
 import { CardEdits } from "./card-edits.js";
 
 /** Those of the cards that were opened since the page loaded. */
@@ -20,14 +21,9 @@ export async function storeEdits(slug: string, cardId: string): Promise<void> {
   if (reason) throw new Error(reason);
 }
 
-/** Browsers let only so much outlive its page. */
-const MAX_LAST_WORDS_BYTES = 60_000;
-
 /** A page that closes has no time to wait for answers. */
 function sendUnsaved(): void {
   for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
-    const body = new Blob([JSON.stringify(update)], { type: "application/json" });
-    const request = { method: "POST", body, keepalive: body.size < MAX_LAST_WORDS_BYTES };
-    fetch("/trpc/board.updateCard", request).catch(() => {});
+    sendLastWords("board", "updateCard", update);
   }
 }

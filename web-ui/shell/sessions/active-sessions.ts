@@ -30,6 +30,25 @@ export function useActiveSessions(): ActiveSessions {
   return { sessions, dismiss, canDismiss };
 }
 
+export interface WaitingCard {
+  projectId: string;
+  cardId: string;
+}
+
+const NOBODY: readonly WaitingCard[] = [];
+
+/** The cards whose agent waits for its user, hidden ones too. The same list until that changes. */
+export function useWaitingCards(): readonly WaitingCard[] {
+  const options = { refetchInterval: POLL_MS, select: waitingCards };
+  return rpc.project.activeSessions.useQuery(undefined, options).data ?? NOBODY;
+}
+
+function waitingCards(sessions: readonly ActiveSession[]): WaitingCard[] {
+  return sessions
+    .filter(({ kind, needsInput }) => kind === "card" && needsInput)
+    .map(({ projectSlug, taskId }) => ({ projectId: projectSlug, cardId: taskId }));
+}
+
 /** One that works again is no longer over, whatever the user thought. */
 export function withoutHidden(
   sessions: readonly ActiveSession[],

@@ -3,6 +3,7 @@ import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
 import { completeCard } from "../completion/complete-card.js";
+import { tellUnmergedMove } from "../completion/unmerged-move.js";
 import { pageCache } from "../page-cache.js";
 import { needsManualTimeLog } from "../session-actions.js";
 import { sessionKey } from "../session-order.js";
@@ -43,12 +44,14 @@ export async function pauseSession({ projectSlug: slug, taskId }: ActiveSession)
 }
 
 export async function moveSession(
-  { projectSlug: slug, taskId, taskTitle }: ActiveSession,
+  session: ActiveSession,
   column: { id: string; title: string },
 ): Promise<void> {
+  const { projectSlug: slug, taskId, taskTitle } = session;
   try {
-    await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
+    const answer = await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
     showToast(`Moved "${taskTitle}" to ${column.title}`, "success");
+    tellUnmergedMove(answer, () => completeSession(session));
     void refreshCards();
   } catch (error) {
     showToast(`Move failed: ${errorSentence(error)}`, "error");

@@ -11,11 +11,14 @@ export interface SessionStatus {
   isTold?: boolean;
 }
 
+/** An agent that asks something. It comes before all else, wherever a card's state shows. */
+export const NEEDS_INPUT: SessionStatus = { tone: "blocked", label: "Needs input", isTold: true };
+
 export function sessionStatus({
   needsInput,
   state,
 }: Pick<ActiveSession, "needsInput" | "state">): SessionStatus {
-  if (needsInput) return { tone: "blocked", label: "Needs input", isTold: true };
+  if (needsInput) return NEEDS_INPUT;
   switch (state) {
     case "running":
       return { tone: "running", label: "Running", pulse: true };

@@ -9,6 +9,7 @@ import {
   requestNewCard,
   selectProject,
   selectTerminal,
+  showBranch,
   toggleSubView,
 } from "./navigation.js";
 import { settle } from "./settle.js";
@@ -102,6 +103,13 @@ it("toggles between the board and one other view", () => {
   expect(toggleSubView(at({ subView: "scope" }), "git").subView).toBe("board");
   const scope = toggleSubView(at({ scopeTab: "out-of-scope" }), "scope");
   expect(scope).toMatchObject({ subView: "scope", scopeTab: null });
+});
+
+it("shows a card's branch in the Git screen, and the current one the next time", () => {
+  const shown = showBranch(at({ project: "id-site", card: "1" }), "plenara/1");
+  expect(shown).toMatchObject({ card: null, subView: "git", gitBranch: "plenara/1" });
+  const again = toggleSubView({ ...shown, subView: "board" }, "git");
+  expect(again).toMatchObject({ subView: "git", gitBranch: null });
 });
 
 it("leaves the project for an area, and folds no open terminal", () => {

@@ -30,6 +30,8 @@ export interface Navigation {
   card: string | null;
   subView: SubView;
   scopeTab: ScopeTab | null;
+  /** The branch that the Git screen opens on, when it was asked for. */
+  gitBranch: string | null;
   area: Area;
   isTerminalOpen: boolean;
   activeTerminal: string | null;
@@ -69,7 +71,7 @@ export function selectProject(at: Navigation, project: string, workingCard: stri
 }
 
 export function openCard(at: Navigation, project: string, card: string): Navigation {
-  return { ...at, project, card };
+  return { ...at, project, card, gitBranch: null };
 }
 
 export function selectTerminal(at: Navigation, taskId: string, mayUnfold: boolean): Navigation {
@@ -87,7 +89,11 @@ export function showTerminalOf(
 
 export function toggleSubView(at: Navigation, subView: SubView): Navigation {
   const next = at.subView === "board" ? subView : "board";
-  return { ...at, subView: next, scopeTab: subView === "scope" ? null : at.scopeTab };
+  return { ...at, subView: next, scopeTab: subView === "scope" ? null : at.scopeTab, gitBranch: null };
+}
+
+export function showBranch(at: Navigation, gitBranch: string): Navigation {
+  return { ...at, card: null, subView: "git", gitBranch };
 }
 
 export function requestCard(at: Navigation, cardRequest: CardRequest): Navigation {

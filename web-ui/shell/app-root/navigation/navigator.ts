@@ -52,6 +52,7 @@ export function createNavigator(change: Change) {
     showOnBoard: (card: string) => set({ card, subView: "board" }),
     showOutOfScope: () => set({ card: null, scopeTab: "out-of-scope", subView: "scope" }),
     showBoard: () => set({ subView: "board" }),
+    showBranch: (branch: string) => change((at) => steps.showBranch(at, branch)),
     leaveScope: () => set({ subView: "board", scopeTab: null }),
     toggleGit: () => change((at) => steps.toggleSubView(at, "git")),
     toggleMemory: () => change((at) => steps.toggleSubView(at, "memory")),

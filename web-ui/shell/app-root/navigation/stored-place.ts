@@ -15,6 +15,7 @@ export function firstPlace(address: Pick<Location, "search" | "hash"> = location
     card: null,
     subView: "board",
     scopeTab: null,
+    gitBranch: null,
     area: "tasks",
     isTerminalOpen: readStored(TERMINAL_KEY) === "1",
     activeTerminal: null,

@@ -29,7 +29,6 @@ interface FlatListProps {
 /** One level at a time, or what a search found. */
 export function FlatList(props: FlatListProps) {
   const { shown, current, isSearch, notesOf, activeProject } = props;
-  const hasMarks = shown.groups.length > 0 || shown.projects.some(({ cloudSynced }) => cloudSynced);
   return (
     <DragArea onDrop={props.onDrop} disabled={isSearch}>
       <DragList
@@ -59,7 +58,6 @@ export function FlatList(props: FlatListProps) {
                 project={project}
                 notes={notesOf(project)}
                 isActive={project.id === activeProject}
-                isIndented={hasMarks}
                 onSelect={() => props.onSelectProject(project.id)}
               />
             </MenuRow>

@@ -4,6 +4,7 @@ import { counted } from "../../../kit/counted.js";
 import { useDragHint } from "../../../kit/drag/drag-context.js";
 import { Icon } from "../../../kit/icon.js";
 import { ToneStripe } from "../../../kit/surface-card.js";
+import { NEEDS_INPUT } from "../../sessions/session-status.js";
 import type { Project } from "./records.js";
 import type { ProjectNotes } from "./sidebar-data.js";
 import { CloudProjectIcon } from "./sidebar-icons.js";
@@ -12,15 +13,13 @@ export interface ProjectRowProps {
   project: Project;
   notes: ProjectNotes;
   isActive: boolean;
-  /** Leaves room for a mark, so that its name stands under those of rows that have one. */
-  isIndented: boolean;
   onSelect: () => void;
 }
 
 /** The button of a project in the flat view: beside it stands that of its menu, which needs the right corner. */
-export function ProjectButton({ project, notes, isActive, isIndented, onSelect }: ProjectRowProps) {
+export function ProjectButton({ project, notes, isActive, onSelect }: ProjectRowProps) {
   const { name, repoPath, cloudSynced } = project;
-  const { inProgress, review, people, isMine, release } = notes;
+  const { needsInput, inProgress, review, people, isMine, release } = notes;
   const hint = useDragHint();
   const hasSecondLine = inProgress > 0 || review > 0 || people.length > 0;
   return (
@@ -37,10 +36,11 @@ export function ProjectButton({ project, notes, isActive, isIndented, onSelect }
     >
       <WorkStripe notes={notes} />
       <span className="flex w-full items-center gap-1.5 group-hover/row:pr-6 group-data-open/row:pr-6 group-has-focus-visible/row:pr-6">
-        {isIndented && <span className="flex w-4">{cloudSynced && <CloudMark isMine={isMine} />}</span>}
+        {cloudSynced && <CloudMark isMine={isMine} />}
         <span title={name} className={classNames("min-w-0 flex-1 truncate", isActive && "font-medium")}>
           {name}
         </span>
+        {needsInput && <NeedsInput />}
         {!repoPath && (
           <Badge
             tone="warn"
@@ -50,7 +50,7 @@ export function ProjectButton({ project, notes, isActive, isIndented, onSelect }
             browse
           </Badge>
         )}
-        {release && (
+        {release && !needsInput && (
           <span
             title={`Newest release on main: ${release}`}
             className={classNames(
@@ -66,7 +66,7 @@ export function ProjectButton({ project, notes, isActive, isIndented, onSelect }
         <span
           className={classNames(
             "flex w-full flex-wrap items-center gap-1",
-            isIndented && "@min-[15rem]:pl-5.5",
+            cloudSynced && "@min-[15rem]:pl-5.5",
           )}
         >
           <WorkBadges notes={notes} isActive={isActive} />
@@ -90,7 +90,17 @@ export function CloudMark({ isMine }: { isMine: boolean }) {
   );
 }
 
-export function WorkStripe({ notes: { inProgress, review } }: { notes: ProjectNotes }) {
+/** Beside the name, so that no row grows when an agent asks something. */
+export function NeedsInput() {
+  return (
+    <Badge tone={NEEDS_INPUT.tone} className="px-1.5! py-0! font-medium!">
+      {NEEDS_INPUT.label}
+    </Badge>
+  );
+}
+
+export function WorkStripe({ notes: { needsInput, inProgress, review } }: { notes: ProjectNotes }) {
+  if (needsInput) return <ToneStripe tone={NEEDS_INPUT.tone} />;
   if (review > 0) return <ToneStripe tone="review" />;
   return inProgress > 0 ? <ToneStripe tone="running" /> : null;
 }

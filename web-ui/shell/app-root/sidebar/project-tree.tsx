@@ -8,7 +8,7 @@ import type { MenuItem } from "../../../kit/dropdown-menu.js";
 import { type FolderExpansion, useFolderExpansion, writeFolderExpansion } from "../../folder-expansion.js";
 import { groupOfList, type Level, levelOf, listIdOf, withSubgroups } from "./levels.js";
 import { MenuRow } from "./menu-row.js";
-import { CloudMark, WorkBadges, WorkStripe } from "./project-row.js";
+import { CloudMark, NeedsInput, WorkBadges, WorkStripe } from "./project-row.js";
 import type { Group, Project } from "./records.js";
 import type { ProjectNotes } from "./sidebar-data.js";
 import { ChevronIcon, FolderIcon } from "./sidebar-icons.js";
@@ -102,8 +102,10 @@ function TreeLevel(props: TreeLevelProps) {
 
 const LEVEL_INDENT_REM = 0.75;
 const GROUP_INDENT_REM = 0.25;
-/** Projects stand a little further in than the groups beside them. */
+/** In a group, projects stand a little further in than the groups beside them. */
 const PROJECT_INDENT_REM = GROUP_INDENT_REM + 0.875;
+/** Outside all groups they begin where a group does: further in, they would seem to lie in the last one. */
+const TOP_PROJECT_INDENT_REM = 0.5;
 
 function indent(depth: number, start: number) {
   return { paddingLeft: `${start + depth * LEVEL_INDENT_REM}rem` };
@@ -168,7 +170,7 @@ function TreeProject({ project, notes, depth, isActive, onSelect }: TreeProjectP
       aria-describedby={hint}
       aria-current={isActive ? "true" : undefined}
       onClick={onSelect}
-      style={indent(depth, PROJECT_INDENT_REM)}
+      style={indent(depth, depth === 0 ? TOP_PROJECT_INDENT_REM : PROJECT_INDENT_REM)}
       className={classNames(
         "focus-inset relative flex min-h-8 w-full flex-col justify-center gap-1 rounded-control py-1.5 pr-2.5 text-left transition-colors",
         isActive ? "bg-accent-soft" : "hover:bg-surface-2",
@@ -182,6 +184,7 @@ function TreeProject({ project, notes, depth, isActive, onSelect }: TreeProjectP
         >
           {project.name}
         </span>
+        {notes.needsInput && <NeedsInput />}
         {project.cloudSynced && <CloudMark isMine={notes.isMine} />}
       </span>
       {notes.inProgress + notes.review > 0 && (

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
 import { anyCardMatchesMe, ownerNames } from "../../card-owner.js";
+import { useWaitingCards } from "../../sessions/active-sessions.js";
 import { useMe } from "../../use-me.js";
 import type { Level } from "./levels.js";
 import type { Group, Project, WorkCounts } from "./records.js";
@@ -46,6 +47,8 @@ export function useProjectLists(): ProjectLists {
 
 /** What a project's row says besides its name. */
 export interface ProjectNotes {
+  /** Some card's agent waits for its user. */
+  needsInput: boolean;
   inProgress: number;
   review: number;
   /** Who works on cards that are in progress or in review. */
@@ -63,9 +66,11 @@ export function useProjectNotes(): (project: Project) => ProjectNotes {
     staleTime: RELEASES_POLL_MS,
   }).data;
   const { me } = useMe();
+  const waiting = useWaitingCards();
   return ({ id }) => {
     const { inProgress, review, activeOwners } = work?.[id] ?? NO_WORK;
     return {
+      needsInput: waiting.some(({ projectId }) => projectId === id),
       inProgress,
       review,
       people: ownerNames(activeOwners),

@@ -1,0 +1,27 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { sendLastWords } from "./last-words.js";
+
+afterEach(() => vi.unstubAllGlobals());
+
+it("lets as much outlive the page as a browser allows, all callers together, and sends the rest too", async () => {
+  const sent: RequestInit[] = [];
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  vi.stubGlobal("fetch", async (_address: string, request: RequestInit) => {
+    sent.push(request);
+    await answered;
+  });
+  const send = (notes: string) =>
+    sendLastWords("board", "updateCard", { slug: "shop", cardId: "c1", updates: { notes } });
+  // Two bytes each.
+  for (const length of [20_000, 20_000, 5_000]) send("é".repeat(length));
+  expect(sent.map(({ keepalive }) => keepalive)).toEqual([true, false, true]);
+  expect(sent.map(({ body }) => typeof body)).toEqual(["string", "string", "string"]);
+
+  // A page can come back.
+  answer();
+  await vi.waitFor(() => {
+    send("é".repeat(20_000));
+    expect(sent.at(-1)?.keepalive).toBe(true);
+  });
+});
