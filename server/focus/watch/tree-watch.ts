@@ -115,7 +115,8 @@ export class TreeWatch {
   private async look(path: string): Promise<string | null> {
     const stats = await lstat(join(this.root, path), { bigint: true }).catch(() => null);
     if (!stats) return null;
-    return stats.isDirectory() ? `${stats.dev}:${stats.ino}` : "file";
+    // The number alone is given to the next folder as soon as the old one is gone.
+    return stats.isDirectory() ? `${stats.dev}:${stats.ino}:${stats.birthtimeNs}` : "file";
   }
 
   private async take(path: string, seen: string | null, isNew: boolean): Promise<void> {
