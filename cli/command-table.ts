@@ -63,6 +63,7 @@ export const GROUPS: Readonly<Record<string, string>> = {
   blueprint: "Work with architecture blueprints",
   harness: "The Kelvaro team harness: CLAUDE.md, rules, hooks, commands and skills for every session",
   brand: "The organization's own brand",
+  quellan: "Sign this machine in to Quellan from the dev build (the desktop app signs in itself)",
 };
 
 /** Each path also stands in `CLI_COMMANDS`, for code that can't look here, unless it has nothing to offer yet. */
@@ -284,6 +285,44 @@ export const COMMANDS: readonly CommandRow[] = [
     description: "Moved to Quellan: php artisan brand:import <organization> --yaml=<file>",
     takesAnything: true,
     load: async () => (await import("./commands/brand-import.js")).explainBrandImport,
+  },
+  {
+    path: "keys",
+    description: "Credentials this machine holds, for the Quellan migration",
+    arguments: [{ name: "<action>", description: "export" }],
+    options: [
+      {
+        flags: "--out <path>",
+        description: "Where to write it (default: a dated file in your home directory)",
+      },
+      {
+        flags: "--redacted",
+        description: "Fingerprints instead of secrets — safe to share, shows which copies match",
+      },
+    ],
+    load: async () => (await import("./identity/keys.js")).exportKeys,
+  },
+  {
+    path: "quellan login",
+    description:
+      "Sign in through the browser, claim this machine's credentials, and keep the session in the macOS Keychain " +
+      "or the Linux Secret Service",
+    async load(config) {
+      const { signIn } = await import("./identity/quellan.js");
+      return () => signIn(config);
+    },
+  },
+  {
+    path: "quellan status",
+    description: "Show whether the dev build holds a Quellan session",
+    startUp: "none",
+    load: async () => (await import("./identity/quellan.js")).showSignIn,
+  },
+  {
+    path: "quellan logout",
+    description: "Forget the dev build's Quellan session (claimed credentials stay in config.json)",
+    startUp: "none",
+    load: async () => (await import("./identity/quellan.js")).signOut,
   },
   {
     path: "board-mcp",

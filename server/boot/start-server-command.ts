@@ -1,5 +1,5 @@
 import type { AppConfig } from "../../common/records/config.js";
-import { claimCredentialsAtStart } from "../cloud/identity/claim-credentials.js";
+import { claimCredentialsAtStart } from "../cloud/identity/claim-at-start.js";
 import { isUnderWay } from "../focus/manager/after-restart.js";
 import { withLivingAgent } from "../focus/manager/reattach.js";
 import { errorMessage, logWarning } from "../lib/log.js";

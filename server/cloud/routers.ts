@@ -3,7 +3,7 @@ import type { AgentsContext } from "../agents/context.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { brainLogAccess } from "./brain/log-access.js";
 import { listBrainLoads } from "./brain-load/list-profiles.js";
-import { listOrganizations, switchOrganization } from "./identity/organizations.js";
+import { listOrganizations, useOrganization } from "./identity/organizations.js";
 import { pendingMemories } from "./memory/pending.js";
 import * as scope from "./scope/scope-procedures.js";
 import { projectStats } from "./usage/project-stats.js";
@@ -20,7 +20,9 @@ export const memoryRouter = router({
 
 export const organizationsRouter = router({
   list: procedure.query(({ ctx }) => listOrganizations(ctx)),
-  use: procedure.input(z.object({ organization: z.uuid().nullable() })).mutation(() => switchOrganization()),
+  use: procedure
+    .input(z.object({ organization: z.uuid().nullable() }))
+    .mutation(({ input }) => useOrganization(input)),
 });
 
 export const sowRouter = router({

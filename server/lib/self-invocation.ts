@@ -28,6 +28,10 @@ export const CLI_COMMANDS: readonly string[] = [
   "worktrees",
   "docs-prewarm",
   "brand import",
+  "keys",
+  "quellan login",
+  "quellan status",
+  "quellan logout",
   "board-mcp",
   "marketing-tools-mcp",
 ];

@@ -27,6 +27,7 @@ export { expectPageError, openBrowser, openPage, type PageOptions } from "./brow
 export type { CloudProject, CloudRow } from "./cloud-board.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
+export { type IdentityService, openIdentityService } from "./identity-service.js";
 export { GREETING, type McpClient, openMcpClient, readMessages } from "./mcp-client.js";
 export { openPerson, type Person, type PersonOptions } from "./person.js";
 export { filePlace, freePort, openPlace, type Place, type PlaceOptions } from "./place.js";

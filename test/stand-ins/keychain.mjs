@@ -44,7 +44,14 @@ export function secretTool(root, [command, ...words]) {
   const secret = command === "store" ? readFileSync(0, "utf8") : "";
   return changeState(root, "keychain", {}, (items) => {
     const known = Object.hasOwn(items, key);
+    // A keyring that its user has to open first lists its items and gives none.
+    const isLocked = Object.hasOwn(items, "locked");
+    if (isLocked && command === "lookup") return { exit: 1 };
+    if (isLocked && command === "store")
+      return { exit: 1, stderr: "Cannot create an item in a locked collection\n" };
     switch (command) {
+      case "search":
+        return { stdout: known ? `[/1]\nlabel = ${words[1]}\n` : "" };
       case "lookup":
         return known ? { stdout: items[key] } : { exit: 1 };
       case "store":

@@ -1,11 +1,8 @@
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
+import { type OrganizationEntry, organizationSwitcher } from "./organization-switcher.js";
 
-export interface OrganizationEntry {
-  uuid: string;
-  name: string;
-  active: boolean;
-}
+export type { OrganizationEntry };
 
 export interface Organizations {
   organizations: OrganizationEntry[];
@@ -16,9 +13,22 @@ export interface Organizations {
 }
 
 export async function listOrganizations({ config }: Pick<StoreContext, "config">): Promise<Organizations> {
-  return { organizations: [], active: config.activeOrganization ?? null, available: false };
+  const switcher = organizationSwitcher();
+  return {
+    organizations: (await switcher?.list()) ?? [],
+    active: config.activeOrganization ?? null,
+    available: switcher !== null,
+  };
 }
 
-export async function switchOrganization(): Promise<{ active: string | null }> {
-  throw new RpcError("PRECONDITION_FAILED", "This app has no Quellan session to switch organizations with.");
+export async function useOrganization({ organization }: { organization: string | null }) {
+  const switcher = organizationSwitcher();
+  if (!switcher)
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "This app has no Quellan session to switch organizations with.",
+    );
+  const result = await switcher.use(organization);
+  if (!result.ok) throw new RpcError("BAD_REQUEST", result.error);
+  return { active: result.active };
 }

@@ -1,0 +1,191 @@
+import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import type { AppConfig } from "../../../common/records/config.js";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { mayCarryToken } from "../../../common/token-address.js";
+import {
+  type IdentityService,
+  openIdentityService,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  type TeamCloud,
+} from "../../../test/bench/index.js";
+import { loadConfig } from "../../store/config.js";
+import { getConfigPath } from "../../store/paths.js";
+import type { SecretItems } from "../../store/tokens/keychain.js";
+import { initMintedTokens, setMintedToken } from "../../store/tokens/minted-tokens.js";
+import { keychainSecretBox } from "../../store/tokens/secret-box.js";
+import { claimDeviceCredentials } from "./claim-credentials.js";
+import { deviceText, getDeviceId } from "./device.js";
+import { buildKeysExport, checkExportDir, writeKeysExport } from "./keys-export.js";
+import { parseSignInCallback } from "./loopback-server.js";
+import { sessionSwitcher } from "./organization-switcher.js";
+import { loadSession, saveSession } from "./session-file.js";
+
+let place: Place;
+let cloud: TeamCloud;
+let identity: IdentityService;
+let log: string[];
+
+beforeEach(async () => {
+  place = openPlace({ apply: true });
+  cloud = await openTeamCloud();
+  identity = await openIdentityService(cloud);
+  log = [];
+});
+
+function keychain(): SecretItems {
+  const items = new Map<string, string>();
+  return {
+    available: () => true,
+    read: async (name) => items.get(name) ?? null,
+    write: async (name, value) => void items.set(name, value),
+    remove: async (name) => void items.delete(name),
+  };
+}
+
+async function configure(fields: Partial<AppConfig> = {}): Promise<AppConfig> {
+  const config = { ...defaultConfig(), marrowbyBaseUrl: identity.url, ...fields };
+  writeFileSync(getConfigPath(), JSON.stringify(config));
+  await initMintedTokens({ items: keychain(), configPath: getConfigPath(), log: (line) => log.push(line) });
+  return config;
+}
+
+const settings = () => ({ baseUrl: identity.url, clientId: "client" });
+const claim = (onlyMissing = true) =>
+  claimDeviceCredentials(settings(), "access-token", (line) => log.push(line), { onlyMissing });
+const asked = () => identity.requestsTo("POST /api/provisioned-credentials").length;
+
+describe("claiming", () => {
+  const held = (enabled: boolean) => ({
+    cloud: { enabled, workersUrl: cloud.url, mcpTransport: "http" as const },
+  });
+
+  it("leaves a token alone that its cloud accepts, and replaces one that it refuses", async () => {
+    await configure(held(true));
+    await setMintedToken("brain", cloud.token);
+    expect([await claim(), asked()]).toEqual(["held", 0]);
+    cloud.tokens.clear();
+    expect([await claim(), asked()]).toEqual(["claimed", 1]);
+  });
+
+  it("turns no cloud on that somebody has switched off", async () => {
+    await configure(held(false));
+    expect([await claim(), asked()]).toEqual(["unclaimed", 0]);
+    expect((await loadConfig()).cloud?.enabled).toBe(false);
+  });
+
+  it("ends with a token that works when two claim at once", async () => {
+    await configure();
+    expect(await Promise.all([claim(), claim()])).toEqual(["claimed", "held"]);
+    expect(await Promise.all([getDeviceId(), getDeviceId()])).toEqual(
+      Array(2).fill((await loadConfig()).cloud?.deviceId),
+    );
+  });
+
+  it("sends its sign-in only where nobody can read it", async () => {
+    await configure({ marrowbyBaseUrl: "http://tickets.example.test" });
+    await claim();
+    expect(log.at(-1)).toContain("http://tickets.example.test is not an https address");
+    expect([
+      mayCarryToken("https://a.test"),
+      mayCarryToken("http://127.0.0.1:1"),
+      mayCarryToken("x"),
+    ]).toEqual([true, true, false]);
+  });
+});
+
+it("switches to a client's organization and back", async () => {
+  const uuid = "0b7d2e0a-5d5e-4a83-9f3a-111111111111";
+  identity.organizations = [{ uuid, name: "Bakery" }];
+  const config = await configure();
+  const switcher = sessionSwitcher(settings(), async () => ({ accessToken: "access-token" }), config);
+  expect(await switcher.use(uuid)).toEqual({ ok: true, active: uuid });
+  expect(await switcher.list()).toEqual([{ uuid, name: "Bakery", active: true }]);
+  expect((await loadConfig()).clientOrganizations?.[uuid]).toMatchObject({
+    name: "Bakery",
+    workersUrl: cloud.url,
+  });
+  await switcher.use(uuid);
+  expect(asked()).toBe(1);
+  cloud.tokens.clear();
+  await switcher.use(uuid);
+  expect(asked()).toBe(2);
+  expect(await switcher.use(null)).toEqual({ ok: true, active: null });
+  identity.refuseWith = "brain_suspended";
+  cloud.tokens.clear();
+  expect(await switcher.use(uuid)).toMatchObject({
+    error: expect.stringContaining("Renew on its Billing page"),
+  });
+});
+
+it.each([
+  ["?state=s&error=denied&error_description=No.", { error: "No." }],
+  [
+    "?state=x&error=denied&error_description=A+stranger.",
+    { error: expect.stringContaining("did not match") },
+  ],
+  ["?state=s", { error: "The sign-in response carried no code." }],
+  ["?state=s&code=c", { code: "c" }],
+])("reads the callback %s", (query, expected) => {
+  expect(parseSignInCallback(`/quellan/callback${query}`, "s")).toEqual(expected);
+});
+
+describe("the session's file", () => {
+  it("is read again by the same key alone, and never costs it", async () => {
+    const box = () => keychainSecretBox({ env: {}, platform: "linux", account: "ann" });
+    const session = { accessToken: "secret", expiresAt: "2027-01-01T00:00:00.000Z" };
+    await saveSession(place.dataDir, box(), session);
+    expect(await loadSession(place.dataDir, box())).toEqual(session);
+    const file = join(place.dataDir, "quellan-session.bin");
+    const bytes = readFileSync(file);
+    bytes[40] = (bytes[40] ?? 0) ^ 1;
+    writeFileSync(file, bytes);
+    expect(await loadSession(place.dataDir, box())).toBeNull();
+  });
+
+  it("makes no key to read with", async () => {
+    const calls: string[] = [];
+    const run = async (_: string, [verb = ""]: readonly string[]) => {
+      calls.push(verb);
+      return { code: 1, stdout: "", stderr: "", timedOut: false, truncated: false };
+    };
+    const box = keychainSecretBox({ env: {}, platform: "linux", run });
+    await expect(box.decrypt(Buffer.from("plk1".padEnd(60)))).rejects.toThrow("no key");
+    expect(calls).toEqual(["lookup", "search"]);
+  });
+});
+
+describe("keys that are exported", () => {
+  it("hold their values only when asked, and never the machine's own", () => {
+    const config = { ...defaultConfig(), teamworkApiKey: "tw-secret", clockifyApiKey: "  " };
+    const document = (redacted: boolean) =>
+      buildKeysExport(config, { brainToken: "brain", redacted, now: new Date(0) });
+    expect(document(false).keys.map(({ path, value }) => [path, value])).toEqual([
+      ["teamworkApiKey", "tw-secret"],
+      ["cloud.apiToken", undefined],
+    ]);
+    expect(JSON.stringify(document(true))).not.toContain("tw-secret");
+    expect(document(true).keys[0]?.fingerprint).toBe(document(false).keys[0]?.fingerprint);
+  });
+
+  it("go only where nobody else can write", async () => {
+    const [open, shared] = [join(place.root, "open"), join(place.root, "shared")];
+    for (const dir of [open, shared]) mkdirSync(dir);
+    chmodSync(open, 0o777);
+    chmodSync(shared, 0o1777);
+    expect(await checkExportDir(open)).toMatchObject({ refuse: expect.stringContaining("(mode 777)") });
+    const file = join(shared, "keys.json");
+    writeFileSync(file, "readable", { mode: 0o644 });
+    const document = buildKeysExport(defaultConfig(), { brainToken: "x", redacted: false, now: new Date() });
+    expect(await writeKeysExport(document, file)).toEqual({ ok: true, destination: file });
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+  });
+});
+
+it("names a device in few letters", () => {
+  const text = deviceText("12345678-0000", "h".repeat(70));
+  expect([text.length, text.slice(-9)]).toEqual([59, " 12345678"]);
+});

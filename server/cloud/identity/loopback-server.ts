@@ -1,0 +1,115 @@
+import { createHash, randomBytes } from "node:crypto";
+import { createServer } from "node:http";
+import { signInResultPage } from "./result-page.js";
+
+export interface Pkce {
+  verifier: string;
+  challenge: string;
+  method: "S256";
+}
+
+/** Proves that who exchanges the code is who asked for it. */
+export function createPkce(): Pkce {
+  const verifier = randomBytes(32).toString("base64url");
+  return { verifier, challenge: createHash("sha256").update(verifier).digest("base64url"), method: "S256" };
+}
+
+export function createState(): string {
+  return randomBytes(16).toString("base64url");
+}
+
+export type CallbackResult = { code: string; error?: undefined } | { code?: undefined; error: string };
+
+const CALLBACK_PATH = "/quellan/callback";
+const WAIT_MS = 300_000;
+
+/** Any website can send the browser here, so only who knows the state is listened to. */
+export function parseSignInCallback(requestUrl: string, expectedState: string): CallbackResult {
+  const base = "http://127.0.0.1";
+  if (!URL.canParse(requestUrl, base)) return { error: "That callback URL could not be read." };
+  const query = new URL(requestUrl, base).searchParams;
+  if (query.get("state") !== expectedState)
+    return { error: "The sign-in response did not match the request that started it." };
+  const error = query.get("error");
+  if (error) return { error: query.get("error_description") || error };
+  const code = query.get("code");
+  return code ? { code } : { error: "The sign-in response carried no code." };
+}
+
+export interface LoopbackServer {
+  port: number;
+  redirectUri: string;
+  /** Settles once, with what the browser brought or why nothing came. */
+  result: Promise<CallbackResult>;
+  close(): void;
+}
+
+/** Waits on this machine for the browser to come back from the identity service. */
+export async function startLoopbackServer({
+  state,
+  port = 0,
+  timeoutMs = WAIT_MS,
+}: {
+  state: string;
+  port?: number;
+  timeoutMs?: number;
+}): Promise<LoopbackServer> {
+  let settle: (result: CallbackResult) => void = () => undefined;
+  const result = new Promise<CallbackResult>((resolve) => {
+    settle = resolve;
+  });
+  const server = createServer((request, response) => {
+    const path = request.url ?? "/";
+    if (!path.startsWith(CALLBACK_PATH)) {
+      response.writeHead(404, { "content-type": "text/plain; charset=utf-8" }).end("Not found");
+      return;
+    }
+    const found = parseSignInCallback(path, state);
+    const status = found.code ? 200 : 400;
+    response.writeHead(status, { "content-type": "text/html; charset=utf-8", connection: "close" });
+    response.end(signInResultPage(found), () => {
+      finish(found);
+      close();
+    });
+  });
+  const timer = setTimeout(() => {
+    finish({ error: "The sign-in timed out. Start it again from Plenara." });
+    close();
+  }, timeoutMs);
+  timer.unref();
+
+  function finish(found: CallbackResult): void {
+    clearTimeout(timer);
+    settle(found);
+  }
+
+  /** Browsers keep a second connection open on which they say nothing; it would keep the command from ending. */
+  function close(): void {
+    server.close();
+    server.closeAllConnections();
+  }
+
+  try {
+    await new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(port, "127.0.0.1", resolve);
+    });
+  } catch (error) {
+    clearTimeout(timer);
+    throw error;
+  }
+  const address = server.address();
+  if (address === null || typeof address === "string") {
+    close();
+    throw new Error("The loopback server did not report an address it could be reached on.");
+  }
+  return {
+    port: address.port,
+    redirectUri: `http://127.0.0.1:${address.port}${CALLBACK_PATH}`,
+    result,
+    close() {
+      finish({ error: "The sign-in was cancelled before it finished." });
+      close();
+    },
+  };
+}

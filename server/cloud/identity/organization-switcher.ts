@@ -1,0 +1,165 @@
+import { isObject } from "../../../common/json.js";
+import type { AppConfig, ClientOrganization } from "../../../common/records/config.js";
+import { errorMessage } from "../../lib/log.js";
+import type { PendingWorkspace } from "../../store/cloud/workspace-claim.js";
+import { updateConfig } from "../../store/config.js";
+import { bearer } from "../../store/tokens/bearer.js";
+import { getOrgBrainToken, keychainAvailable, setOrgBrainToken } from "../../store/tokens/minted-tokens.js";
+import { isTokenRefusedBy } from "./claim-credentials.js";
+import { deviceLabel, getDeviceId, organizationDeviceId } from "./device.js";
+import { PRODUCT, requestProvisionedCredential } from "./provisioned-credential.js";
+import type { QuellanSettings } from "./quellan-settings.js";
+import type { QuellanSession } from "./session-file.js";
+import { QUELLAN_LIMIT_MS } from "./token-exchange.js";
+
+export interface OrganizationEntry {
+  uuid: string;
+  name: string;
+  active: boolean;
+}
+
+export type SwitchResult = { ok: true; active: string | null } | { ok: false; error: string };
+
+/** Changes the team that this machine works for, by whichever sign-in it has. */
+export interface OrganizationSwitcher {
+  list(): Promise<OrganizationEntry[]>;
+  use(organization: string | null): Promise<SwitchResult>;
+}
+
+let registered: OrganizationSwitcher | null = null;
+
+export function registerOrganizationSwitcher(switcher: OrganizationSwitcher | null): void {
+  registered = switcher;
+}
+
+export function organizationSwitcher(): OrganizationSwitcher | null {
+  return registered;
+}
+
+const SETUP_SENTENCES: Record<PendingWorkspace, string> = {
+  building: "That organization's workspace is still being set up. Switch to it again in a few minutes.",
+  failed: "Setup of that organization's workspace is taking longer than expected. Kelvaro has been told.",
+  suspended: "That organization's workspace is suspended. Renew on its Billing page to use it again.",
+};
+
+export function sessionSwitcher(
+  { baseUrl }: QuellanSettings,
+  getSession: () => Promise<QuellanSession | null>,
+  config: AppConfig,
+): OrganizationSwitcher {
+  const listWith = (accessToken: string) => listOrganizations({ baseUrl, accessToken, config });
+  return {
+    async list() {
+      const session = await getSession();
+      return session ? listWith(session.accessToken) : [];
+    },
+    async use(organization) {
+      if (organization === null) return activate(config, null);
+      const session = await getSession();
+      if (!session)
+        return { ok: false, error: "Sign in to Quellan first; there is no session to switch with." };
+      const { accessToken } = session;
+      const name = (await listWith(accessToken)).find(({ uuid }) => uuid === organization)?.name;
+      return switchOrganization({ baseUrl, accessToken, organization, name, config });
+    },
+  };
+}
+
+/** Nothing when the identity service can't say. */
+export async function listOrganizations({
+  baseUrl,
+  accessToken,
+  config,
+}: {
+  baseUrl: string;
+  accessToken: string;
+  config: AppConfig;
+}): Promise<OrganizationEntry[]> {
+  try {
+    const response = await fetch(`${baseUrl.replace(/\/+$/, "")}/api/organizations?product=${PRODUCT}`, {
+      headers: { authorization: bearer(accessToken), accept: "application/json" },
+      signal: AbortSignal.timeout(QUELLAN_LIMIT_MS),
+    });
+    const body: unknown = response.ok ? await response.json() : null;
+    const found =
+      isObject(body) && Array.isArray(body.organizations) ? body.organizations.filter(isObject) : [];
+    return found
+      .flatMap(({ uuid, name }) =>
+        typeof uuid === "string"
+          ? [{ uuid, name: typeof name === "string" ? name : "", active: uuid === config.activeOrganization }]
+          : [],
+      )
+      .sort((a, b) => a.name.localeCompare(b.name));
+  } catch {
+    return [];
+  }
+}
+
+interface Switch {
+  baseUrl: string;
+  accessToken: string;
+  organization: string;
+  name?: string;
+  config: AppConfig;
+}
+
+export async function switchOrganization(wanted: Switch): Promise<SwitchResult> {
+  const { organization, config } = wanted;
+  if (!keychainAvailable())
+    return { ok: false, error: "Switching organizations needs the login Keychain, and it is not available." };
+  const known = config.clientOrganizations?.[organization];
+  const token = getOrgBrainToken(organization);
+  // A token that its cloud refuses would be used for ever.
+  if (known && token && !(await isTokenRefusedBy(known.workersUrl, token)))
+    return activate(config, organization, known);
+  try {
+    return await claimOrganization(wanted, known);
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) };
+  }
+}
+
+async function claimOrganization(
+  { baseUrl, accessToken, organization, name, config }: Switch,
+  known: ClientOrganization | undefined,
+): Promise<SwitchResult> {
+  const answer = await requestProvisionedCredential({
+    baseUrl,
+    accessToken,
+    organization,
+    deviceId: organizationDeviceId(await getDeviceId(), organization),
+    deviceLabel: deviceLabel(),
+  });
+  if (!answer.ok) return { ok: false, error: answer.setup ? SETUP_SENTENCES[answer.setup] : answer.error };
+  const connection = answer.connection ?? known;
+  if (!connection?.workersUrl) {
+    const error = "Quellan has no brain address for that organization, so there is nothing to switch to.";
+    return { ok: false, error };
+  }
+  await setOrgBrainToken(organization, answer.value);
+  const { workersUrl, mcpTransport } = connection;
+  return activate(config, organization, {
+    ...known,
+    name: name ?? known?.name ?? "",
+    workersUrl,
+    ...(mcpTransport && { mcpTransport }),
+  });
+}
+
+/** Null for the machine's main connection. */
+async function activate(
+  live: AppConfig,
+  organization: string | null,
+  entry?: ClientOrganization,
+): Promise<SwitchResult> {
+  const change = (config: AppConfig) => {
+    if (organization === null) delete config.activeOrganization;
+    else {
+      config.activeOrganization = organization;
+      if (entry) config.clientOrganizations = { ...config.clientOrganizations, [organization]: entry };
+    }
+  };
+  await updateConfig(change);
+  change(live);
+  return { ok: true, active: organization };
+}

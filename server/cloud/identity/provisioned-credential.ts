@@ -1,0 +1,88 @@
+import { isObject } from "../../../common/json.js";
+import type { PendingWorkspace } from "../../store/cloud/workspace-claim.js";
+import { bearer } from "../../store/tokens/bearer.js";
+import { QUELLAN_LIMIT_MS } from "./token-exchange.js";
+
+/** Where a credential is good for. */
+export interface CloudConnection {
+  workersUrl: string;
+  mcpTransport?: "http" | "stdio";
+}
+
+export interface ProvisionedCredential {
+  value: string;
+  kind: string;
+  connection?: CloudConnection;
+}
+
+export type CredentialAnswer =
+  | ({ ok: true } & ProvisionedCredential)
+  /** `setup`: the team's workspace can't be used yet. */
+  | { ok: false; error: string; setup?: PendingWorkspace };
+
+export interface CredentialRequest {
+  baseUrl: string;
+  accessToken: string;
+  deviceId: string;
+  deviceLabel: string;
+  organization?: string;
+}
+
+export const PRODUCT = "plenara";
+
+const SETUPS = new Map<unknown, PendingWorkspace>([
+  ["brain_building", "building"],
+  ["brain_failed", "failed"],
+  ["brain_suspended", "suspended"],
+]);
+
+/** Has the identity service issue a token for this device. It revokes the one that it issued before. */
+export async function requestProvisionedCredential({
+  baseUrl,
+  accessToken,
+  deviceId,
+  deviceLabel,
+  organization,
+}: CredentialRequest): Promise<CredentialAnswer> {
+  let response: Response;
+  try {
+    response = await fetch(`${baseUrl.replace(/\/+$/, "")}/api/provisioned-credentials`, {
+      method: "POST",
+      headers: {
+        authorization: bearer(accessToken),
+        "content-type": "application/json",
+        accept: "application/json",
+      },
+      body: JSON.stringify({ product: PRODUCT, organization, deviceId, deviceLabel }),
+      signal: AbortSignal.timeout(QUELLAN_LIMIT_MS),
+    });
+  } catch {
+    return { ok: false, error: "Could not reach Quellan to request a credential." };
+  }
+  const body: unknown = await response.json().catch(() => undefined);
+  if (!response.ok) return refusalOf(response.status, body);
+  if (body === undefined) return { ok: false, error: "Quellan's credential response could not be read." };
+  if (!isObject(body))
+    return { ok: false, error: "Quellan returned something that was not a credential response." };
+  const { value, kind, error } = body;
+  if (typeof error === "string" && error) return { ok: false, error };
+  if (typeof value !== "string" || !value)
+    return { ok: false, error: "Quellan's response carried no credential." };
+  const connection = connectionOf(body.connection);
+  return { ok: true, value, kind: typeof kind === "string" ? kind : "", ...(connection && { connection }) };
+}
+
+function refusalOf(status: number, body: unknown): CredentialAnswer {
+  const said = isObject(body) && typeof body.error === "string" && body.error;
+  const setup = status === 409 && isObject(body) ? SETUPS.get(body.code) : undefined;
+  const error = said || `Quellan refused to issue a credential (HTTP ${status}).`;
+  return { ok: false, error, ...(setup && { setup }) };
+}
+
+function connectionOf(value: unknown): CloudConnection | undefined {
+  if (!isObject(value) || typeof value.workersUrl !== "string") return undefined;
+  const workersUrl = value.workersUrl.trim();
+  const transport = value.mcpTransport;
+  const mcpTransport = transport === "http" || transport === "stdio" ? transport : undefined;
+  return workersUrl ? { workersUrl, ...(mcpTransport && { mcpTransport }) } : undefined;
+}

@@ -1,0 +1,135 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { userInfo } from "node:os";
+import type { ProcessResult } from "../../lib/process/process-result.js";
+import { runProcess } from "../../lib/process/run-process.js";
+import { KEYCHAIN_OFF_MESSAGE, keychainOff } from "./keychain.js";
+
+/** Encrypts texts with a key that only the user's own secret store holds. */
+export interface SecretBox {
+  available(): boolean;
+  encrypt(text: string): Promise<Buffer>;
+  decrypt(bytes: Buffer): Promise<string>;
+}
+
+interface SecretBoxOptions {
+  /** Names the key in the secret store. */
+  label?: string;
+  env?: NodeJS.ProcessEnv;
+  platform?: NodeJS.Platform;
+  account?: string;
+  run?: (command: string, args: readonly string[], input?: string) => Promise<ProcessResult>;
+}
+
+const MAGIC = Buffer.from("plk1");
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+const KEY_BYTES = 32;
+const SECURITY = "/usr/bin/security";
+const NOT_FOUND = 44;
+/** The user may have to type a password first. */
+const TIME_LIMIT_MS = 120_000;
+
+export function desktopSecretBox(options: SecretBoxOptions = {}): SecretBox {
+  return keychainSecretBox({ label: "Plenara desktop session key", ...options });
+}
+
+export function keychainSecretBox({
+  label = "Plenara CLI session key",
+  env = process.env,
+  platform = process.platform,
+  account = userInfo().username,
+  run = (command, args, input) => runProcess(command, args, { input, timeoutMs: TIME_LIMIT_MS }),
+}: SecretBoxOptions = {}): SecretBox {
+  const store = platform === "darwin" ? keychainKeys() : secretServiceKeys();
+  let kept: Buffer | null = null;
+
+  /** Only where no key was ever stored is there none; after any other answer a new one would replace it. */
+  async function keyOf(isNeeded: boolean): Promise<Buffer> {
+    if (keychainOff(env)) throw new Error(KEYCHAIN_OFF_MESSAGE);
+    if (kept) return kept;
+    let text = await store.read();
+    if (text === null) {
+      if (!isNeeded) throw new Error("There is no key for this session.");
+      text = randomBytes(KEY_BYTES).toString("base64");
+      await store.write(text);
+    }
+    const key = Buffer.from(text, "base64");
+    if (key.length !== KEY_BYTES)
+      throw new Error("The Keychain holds a Plenara session key of the wrong length.");
+    kept = key;
+    return key;
+  }
+
+  function keychainKeys() {
+    const item = ["-s", label, "-a", account];
+    return {
+      async read(): Promise<string | null> {
+        const result = await run(SECURITY, ["find-generic-password", ...item, "-w"]);
+        return result.code === NOT_FOUND ? null : outputOf(result);
+      },
+      async write(key: string): Promise<void> {
+        // On standard input, since every user of this machine can read the arguments of a process.
+        const words = [
+          "add-generic-password",
+          "-s",
+          quoted(label),
+          "-a",
+          quoted(account),
+          "-w",
+          quoted(key),
+          "-U",
+        ];
+        outputOf(await run(SECURITY, ["-i"], `${words.join(" ")}\n`));
+      },
+    };
+  }
+
+  function secretServiceKeys() {
+    const attributes = ["service", label, "account", account];
+    return {
+      async read(): Promise<string | null> {
+        const found = await run("secret-tool", ["lookup", ...attributes]);
+        const isSilent = found.code === 1 && found.stderr.trim() === "";
+        if (!isSilent) return outputOf(found);
+        // A locked keyring says nothing either, but still lists what it holds.
+        const listed = await run("secret-tool", ["search", ...attributes]);
+        const isListed = `${listed.stdout}${listed.stderr}`.includes(label);
+        if (isListed) throw new Error("the keyring is locked");
+        return null;
+      },
+      async write(key: string): Promise<void> {
+        outputOf(await run("secret-tool", ["store", `--label=${label}`, ...attributes], key));
+      },
+    };
+  }
+
+  return {
+    available: () => (platform === "darwin" || platform === "linux") && !keychainOff(env),
+
+    async encrypt(text) {
+      const iv = randomBytes(IV_BYTES);
+      const cipher = createCipheriv("aes-256-gcm", await keyOf(true), iv);
+      const secret = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+      return Buffer.concat([MAGIC, iv, cipher.getAuthTag(), secret]);
+    },
+
+    async decrypt(bytes) {
+      if (!bytes.subarray(0, MAGIC.length).equals(MAGIC)) throw new Error("Not a Plenara CLI session.");
+      const [iv, tag] = [MAGIC.length, MAGIC.length + IV_BYTES];
+      const secret = tag + TAG_BYTES;
+      const decipher = createDecipheriv("aes-256-gcm", await keyOf(false), bytes.subarray(iv, tag));
+      decipher.setAuthTag(bytes.subarray(tag, secret));
+      return Buffer.concat([decipher.update(bytes.subarray(secret)), decipher.final()]).toString("utf8");
+    },
+  };
+}
+
+function outputOf({ code, stdout, stderr, timedOut }: ProcessResult): string {
+  if (code === 0) return stdout.trim();
+  throw new Error(stderr.trim() || (timedOut ? "it did not answer" : `exit status ${code}`));
+}
+
+function quoted(word: string): string {
+  if (/[\r\n\0]/.test(word)) throw new Error("A name for the Keychain can't hold a line break.");
+  return `"${word.replace(/[\\"]/g, "\\$&")}"`;
+}
