@@ -17,6 +17,6 @@ it.each([
 });
 
 it("knows the commands that other code may write into files", () => {
-  const idleServers = ["memory-mcp", "docs-mcp"];
+  const idleServers = ["docs-mcp"];
   expect(COMMANDS.map(({ path }) => path)).toEqual([...CLI_COMMANDS, ...idleServers]);
 });

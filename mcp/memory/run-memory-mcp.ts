@@ -1,4 +1,10 @@
 import type { AppConfig } from "../../common/records/config.js";
+import { MemoryCloudClient } from "../../server/cloud/memory/memory-cloud-client.js";
+import { platformCloudConfig, usableCloud } from "../../server/store/cloud/platform-cloud-config.js";
+import { createToolServer, serveStdio } from "../tool-server.js";
+import { callMemoryTool } from "./call-memory-tool.js";
+import { callScopeTool } from "./call-scope-tool.js";
+import { memoryMcpTools, SCOPE_TOOLS } from "./memory-tools.js";
 
 interface MemoryMcpOptions {
   slug: string;
@@ -7,6 +13,22 @@ interface MemoryMcpOptions {
 }
 
 /** Gives an agent the project's memory in the team cloud. Without that one the agent has no such tools. */
-export async function runMemoryMcp(_config: AppConfig, _options: MemoryMcpOptions): Promise<void> {
-  process.stderr.write("memory-mcp: cloud not configured; exiting.\n");
+export async function runMemoryMcp(config: AppConfig, { slug, scope }: MemoryMcpOptions): Promise<void> {
+  const access = usableCloud(platformCloudConfig(config));
+  if (!access) {
+    process.stderr.write("memory-mcp: cloud not configured; exiting.\n");
+    return;
+  }
+  const client = new MemoryCloudClient({ ...access, retryRefusedToken: true });
+  const server = createToolServer({
+    name: "plenara-memory",
+    version: "1.0.0",
+    tools: memoryMcpTools(scope),
+    async call(name, args) {
+      if (!SCOPE_TOOLS.some((tool) => tool.name === name)) return callMemoryTool(client, slug, name, args);
+      if (!scope) throw new Error("The scope tools are not available to this agent.");
+      return callScopeTool(access, slug, name, args);
+    },
+  });
+  await serveStdio(server);
 }

@@ -4,7 +4,6 @@ import { createProcedureKit } from "../lib/procedure-kit.js";
 import { brainLogAccess } from "./brain/log-access.js";
 import { listBrainLoads } from "./brain-load/list-profiles.js";
 import { listOrganizations, useOrganization } from "./identity/organizations.js";
-import { pendingMemories } from "./memory/pending.js";
 import * as scope from "./scope/scope-procedures.js";
 import { projectStats } from "./usage/project-stats.js";
 
@@ -14,9 +13,7 @@ const name = z.string().min(1);
 const project = z.object({ slug: z.string() });
 const card = project.extend({ cardId: name });
 
-export const memoryRouter = router({
-  pending: procedure.query(() => pendingMemories()),
-});
+export { memoryRouter } from "./memory/router.js";
 
 export const organizationsRouter = router({
   list: procedure.query(({ ctx }) => listOrganizations(ctx)),

@@ -1,12 +1,20 @@
+import type { MemoryEntry, MemorySubmission, RelatedMemory } from "../../../common/records/memory.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { wait } from "../../lib/wait.js";
 import { formatApiError } from "../../store/cloud/api-error.js";
-import { cloudFetch, jsonRequest, withSilenceLimit } from "../../store/cloud/cloud-fetch.js";
+import {
+  CLOUD_LONG_LIMIT_MS,
+  CLOUD_SILENCE_LIMIT_MS,
+  cloudFetch,
+  jsonRequest,
+  withSilenceLimit,
+} from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { bearer } from "../../store/tokens/bearer.js";
 
 /** The team cloud refused a request to its memory. */
-class MemoryApiError extends Error {
+export class MemoryApiError extends Error {
   override name = "MemoryApiError";
   readonly status: number;
 
@@ -19,28 +27,151 @@ class MemoryApiError extends Error {
 export interface MemoryClientOptions extends CloudAccess {
   /** Sends a request once more when its token was refused and this machine stores a newer one. */
   retryRefusedToken?: boolean;
+  /** The waits between the tries of a change that the cloud is too busy for. */
+  overloadRetryMs?: readonly number[];
 }
 
-/** What the team remembers, in the team cloud. */
+export interface NewMemory {
+  type: string;
+  title: string;
+  body: string;
+  tags?: string[];
+  scope: "project" | "org";
+  group_id?: string | null;
+}
+
+export interface MemoryListOptions {
+  limit?: number;
+  offset?: number;
+  type?: string;
+  pinned?: boolean;
+  since?: number;
+  projectOnly?: boolean;
+}
+
+export interface CloudBacklog {
+  pending: number;
+  failed?: number;
+  total: number;
+  /** Milliseconds since the epoch. */
+  oldestPendingAt: number | null;
+}
+
+export interface Requeued {
+  requeued: number;
+  oldest: number | string | null;
+  projects: number;
+}
+
+type Ok = { ok: boolean };
+type Query = Record<string, string | number | undefined>;
+
+const OVERLOAD_RETRY_MS = [30_000, 60_000, 120_000];
+
+/** What the team remembers, in the team cloud. Its answers are handed on as they come. */
 export class MemoryCloudClient {
   private readonly address: string;
   private readonly access: { apiToken: string };
   private readonly retryRefusedToken: boolean;
+  private readonly overloadRetryMs: readonly number[];
 
-  constructor({ workersUrl, apiToken, retryRefusedToken = false }: MemoryClientOptions) {
-    this.address = withoutTrailingSlashes(workersUrl);
-    this.access = { apiToken };
-    this.retryRefusedToken = retryRefusedToken;
+  constructor(options: MemoryClientOptions) {
+    this.address = withoutTrailingSlashes(options.workersUrl);
+    this.access = { apiToken: options.apiToken };
+    this.retryRefusedToken = options.retryRefusedToken ?? false;
+    this.overloadRetryMs = options.overloadRetryMs ?? OVERLOAD_RETRY_MS;
+  }
+
+  /** Without a project only in what concerns the whole organization. */
+  search(slug: string | null, query: string, limit = 8): Promise<{ hits: MemoryEntry[] }> {
+    return this.get(`${memoryOf(slug)}/search`, { q: query, limit });
+  }
+
+  knowledge(slug: string, limit = 50): Promise<{ memories: MemoryEntry[] }> {
+    return this.get(`${memoryOf(slug)}/knowledge`, { limit });
+  }
+
+  save(slug: string | null, entry: NewMemory): Promise<{ id: string }> {
+    return this.send("POST", memoryOf(slug), { body: entry });
   }
 
   /** Hands over words from which the team cloud makes memories in its own time. */
   capture(slug: string, text: string, taskId?: string): Promise<unknown> {
-    const project = addressPart(slug, "project");
-    return this.request("POST", `/api/projects/${project}/memory/capture`, { text, taskId });
+    return this.send("POST", `${memoryOf(slug)}/capture`, { body: { text, taskId } });
   }
 
-  private async request(method: string, path: string, body?: unknown): Promise<unknown> {
-    const response = await this.send(`${this.address}${path}`, jsonRequest(method, body));
+  syncBatch(
+    slug: string,
+    texts: readonly string[],
+  ): Promise<{ enqueued: number; deduped: number; received?: number; processed?: number }> {
+    return this.send("POST", `${memoryOf(slug)}/sync`, { body: { texts }, limitMs: CLOUD_LONG_LIMIT_MS });
+  }
+
+  backlog(slug: string): Promise<CloudBacklog> {
+    return this.get(`${memoryOf(slug)}/backlog`);
+  }
+
+  requeueStuck(
+    slug: string,
+    { olderThanMinutes, limit }: { olderThanMinutes?: number; limit?: number } = {},
+  ): Promise<Requeued> {
+    return this.send("POST", `/api/memory/requeue-stuck${queryOf({ slug, olderThanMinutes, limit })}`);
+  }
+
+  core(slug: string, signal?: AbortSignal): Promise<{ markdown: string }> {
+    return this.send("GET", `${memoryOf(slug)}/core`, { signal });
+  }
+
+  list(slug: string, options: MemoryListOptions = {}): Promise<{ memories: MemoryEntry[] }> {
+    const { limit = 50, offset = 0, type, pinned, since, projectOnly } = options;
+    const flag = (isOn: boolean | undefined) => (isOn ? 1 : undefined);
+    const query = { limit, offset, type, pinned: flag(pinned), since, project_only: flag(projectOnly) };
+    return this.get(`${memoryOf(slug)}/list`, query);
+  }
+
+  related(
+    slug: string,
+    id: string,
+    { hops = 2, limit = 20 }: { hops?: number; limit?: number } = {},
+  ): Promise<{ related: RelatedMemory[] }> {
+    return this.get(`${memoryOf(slug)}/${addressPart(id, "memory id")}/related`, { hops, limit });
+  }
+
+  pin = (id: string): Promise<Ok> => this.send("POST", `${entryOf(id)}/pin`);
+  unpin = (id: string): Promise<Ok> => this.send("POST", `${entryOf(id)}/unpin`);
+
+  edit(id: string, patch: { title?: string; body?: string }): Promise<{ memory: MemoryEntry }> {
+    return this.changeEntry("PATCH", entryOf(id), patch);
+  }
+
+  archive = (id: string): Promise<Ok> => this.changeEntry("POST", `${entryOf(id)}/archive`);
+  /** `to` is the client brain that takes the entry. */
+  move = (id: string, to: string): Promise<Ok> => this.changeEntry("POST", `${entryOf(id)}/move`, { to });
+
+  pending = (): Promise<{ pending: MemorySubmission[] }> => this.get("/api/memory/pending");
+  approve = (id: string): Promise<Ok> => this.send("POST", `${entryOf(id)}/approve`);
+  reject = (id: string): Promise<Ok> => this.send("POST", `${entryOf(id)}/reject`);
+
+  /** The cloud thinks about these for minutes, and has times when it is too busy for them. */
+  private changeEntry<T>(method: string, path: string, body?: unknown): Promise<T> {
+    const change = () => this.send<T>(method, path, { body, limitMs: CLOUD_LONG_LIMIT_MS });
+    return retryWhileOverloaded(change, this.overloadRetryMs);
+  }
+
+  private get<T>(path: string, query: Query = {}): Promise<T> {
+    return this.send("GET", `${path}${queryOf(query)}`);
+  }
+
+  private async send<T>(
+    method: string,
+    path: string,
+    { body, signal, limitMs }: { body?: unknown; signal?: AbortSignal; limitMs?: number } = {},
+  ): Promise<T> {
+    const response = await this.ask(
+      `${this.address}${path}`,
+      { ...jsonRequest(method, body), signal },
+      limitMs,
+    );
     if (response.ok) return response.json();
     const { status } = response;
     const message = await response.json().then(
@@ -50,10 +181,44 @@ export class MemoryCloudClient {
     throw new MemoryApiError(message, status);
   }
 
-  private send(url: string, init: RequestInit): Promise<Response> {
-    if (this.retryRefusedToken) return cloudFetch(this.access, url, init);
+  private ask(url: string, init: RequestInit, limitMs = CLOUD_SILENCE_LIMIT_MS): Promise<Response> {
+    if (this.retryRefusedToken) return cloudFetch(this.access, url, init, fetch, limitMs);
     const headers = new Headers(init.headers);
     headers.set("authorization", bearer(this.access.apiToken));
-    return withSilenceLimit((signal) => fetch(url, { ...init, headers, signal }));
+    if (init.signal) return fetch(url, { ...init, headers });
+    return withSilenceLimit((signal) => fetch(url, { ...init, headers, signal }), limitMs);
   }
+}
+
+/** Tries a change again while the team cloud's database has too much to do. */
+export async function retryWhileOverloaded<T>(
+  change: () => Promise<T>,
+  waitsMs: readonly number[] = OVERLOAD_RETRY_MS,
+): Promise<T> {
+  for (const waitMs of waitsMs) {
+    try {
+      return await change();
+    } catch (error) {
+      if (!(error instanceof Error && error.message.includes("D1 DB is overloaded"))) throw error;
+      // Not all at the same moment.
+      await wait(waitMs * (1 + Math.random() / 2));
+    }
+  }
+  return change();
+}
+
+function memoryOf(slug: string | null): string {
+  return slug === null ? "/api/memory" : `/api/projects/${addressPart(slug, "project")}/memory`;
+}
+
+function entryOf(id: string): string {
+  return `/api/memory/${addressPart(id, "memory id")}`;
+}
+
+function queryOf(query: Query): string {
+  const words = Object.entries(query).flatMap(([key, value]) =>
+    value === undefined ? [] : [[key, String(value)]],
+  );
+  const text = new URLSearchParams(words).toString();
+  return text && `?${text}`;
 }

@@ -3,6 +3,8 @@ import { getBrainToken } from "../tokens/minted-tokens.js";
 import { isInvalidTokenRefusal, recordTokenOutcome, refreshBrainToken } from "./token-outcome.js";
 
 export const CLOUD_SILENCE_LIMIT_MS = 30_000;
+/** For what the team cloud has to think about, and for requests that carry files. */
+export const CLOUD_LONG_LIMIT_MS = 300_000;
 
 /** The team cloud took a request and said nothing. Asking again would only hold up more callers. */
 export class CloudSilentError extends Error {
@@ -42,12 +44,13 @@ export async function cloudFetch(
   url: string,
   init: RequestInit = {},
   fetchFn: typeof fetch = fetch,
+  limitMs = CLOUD_SILENCE_LIMIT_MS,
 ): Promise<Response> {
   const send = (token: string) => {
     const headers = new Headers(init.headers);
     headers.set("authorization", bearer(token));
     if (init.signal) return fetchFn(url, { ...init, headers });
-    return withSilenceLimit((signal) => fetchFn(url, { ...init, headers, signal }));
+    return withSilenceLimit((signal) => fetchFn(url, { ...init, headers, signal }), limitMs);
   };
   const response = await withTokenRefresh(settings, send);
   if (settings.apiToken === getBrainToken()) {

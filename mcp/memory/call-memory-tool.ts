@@ -1,0 +1,42 @@
+import type { MemoryCloudClient } from "../../server/cloud/memory/memory-cloud-client.js";
+
+type Args = Record<string, unknown>;
+
+const text = (value: unknown) => (value === undefined || value === null ? "" : String(value));
+const numberOf = (value: unknown) => (typeof value === "number" ? value : undefined);
+const asJson = (value: unknown) => JSON.stringify(value, null, 2);
+
+/** What an agent asks of its project's memory. */
+export async function callMemoryTool(
+  client: MemoryCloudClient,
+  slug: string,
+  name: string,
+  args: Args,
+): Promise<string> {
+  switch (name) {
+    case "search_memory":
+      return asJson((await client.search(slug, text(args.query), numberOf(args.limit))).hits);
+    case "get_knowledge":
+      return asJson((await client.knowledge(slug)).memories);
+    case "get_related":
+      return asJson((await client.related(slug, text(args.id), { hops: numberOf(args.hops) })).related);
+    case "save_memory":
+      return save(client, slug, args);
+    default:
+      throw new Error(`Unknown tool: ${name}`);
+  }
+}
+
+async function save(client: MemoryCloudClient, slug: string, args: Args): Promise<string> {
+  const scope = args.scope === "org" ? "org" : "project";
+  const { id } = await client.save(scope === "org" ? null : slug, {
+    type: text(args.type),
+    title: text(args.title),
+    body: text(args.body),
+    ...(Array.isArray(args.tags) && { tags: args.tags.map(text) }),
+    scope,
+    // Null has a meaning of its own: the whole organization.
+    ...("group_id" in args && { group_id: args.group_id === null ? null : text(args.group_id) }),
+  });
+  return `Saved memory ${id} (${scope}).`;
+}

@@ -1,0 +1,49 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import type { MemorySyncState } from "../../../common/records/memory.js";
+import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
+import { cloudConfigOf, platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import type { StoreContext } from "../../store/context.js";
+import { MemoryApiError, MemoryCloudClient } from "./memory-cloud-client.js";
+
+/** Null without a usable team cloud. */
+export function memoryClientOf(config: AppConfig): MemoryCloudClient | null {
+  const cloud = usableCloud(cloudConfigOf(config));
+  return cloud && new MemoryCloudClient(cloud);
+}
+
+/** For what only the team platform knows. */
+export function platformMemoryClient({ config }: Pick<StoreContext, "config">): MemoryCloudClient | null {
+  const cloud = usableCloud(platformCloudConfig(config));
+  return cloud && new MemoryCloudClient(cloud);
+}
+
+export type ProjectMemory =
+  | { syncState: "ok"; client: MemoryCloudClient; slug: string }
+  | { syncState: Exclude<MemorySyncState, "ok"> };
+
+export async function projectMemoryClient(
+  ctx: Pick<StoreContext, "config" | "registry">,
+  slugOrId: string,
+): Promise<ProjectMemory> {
+  const client = platformMemoryClient(ctx);
+  if (!client) return { syncState: "cloud-disabled" };
+  const slug = (await ctx.registry.resolveSlug(slugOrId)) ?? slugOrId;
+  const project = await ctx.registry.get(slug);
+  return project?.cloudSynced === true
+    ? { syncState: "ok", client, slug }
+    : { syncState: "project-not-synced" };
+}
+
+const CODES: Record<number, RpcErrorCode> = {
+  400: "BAD_REQUEST",
+  403: "FORBIDDEN",
+  404: "NOT_FOUND",
+  409: "CONFLICT",
+};
+
+/** A change that the cloud refused, in its own words. Any other failure stays as it is. */
+export function brainRefusalToRpcError(error: unknown): unknown {
+  const code = error instanceof MemoryApiError ? CODES[error.status] : undefined;
+  if (!code || !(error instanceof MemoryApiError)) return error;
+  return new RpcError(code, error.message || "The brain refused the change.");
+}

@@ -1,0 +1,156 @@
+import type {
+  MemoryBacklog,
+  MemoryEntry,
+  MemorySubmission,
+  MemorySyncState,
+  RelatedMemory,
+} from "../../../common/records/memory.js";
+import { errorMessage } from "../../lib/log.js";
+import type { StoreContext } from "../../store/context.js";
+import {
+  brainRefusalToRpcError,
+  memoryClientOf,
+  platformMemoryClient,
+  projectMemoryClient,
+} from "./memory-clients.js";
+import { MemoryApiError, type MemoryCloudClient, type Requeued } from "./memory-cloud-client.js";
+
+type Context = Pick<StoreContext, "config" | "registry">;
+type Done = { ok: boolean; syncState: MemorySyncState };
+
+/** The most that one request puts back into the queue. */
+const REQUEUE_LIMIT = 500;
+
+export async function pendingMemories(
+  ctx: Context,
+): Promise<{ pending: MemorySubmission[]; syncState: MemorySyncState }> {
+  const client = platformMemoryClient(ctx);
+  if (!client) return { pending: [], syncState: "cloud-disabled" };
+  try {
+    return { pending: (await client.pending()).pending, syncState: "ok" };
+  } catch (error) {
+    // An older cloud has no such queue.
+    if (error instanceof MemoryApiError && error.status === 404) return { pending: [], syncState: "ok" };
+    throw error;
+  }
+}
+
+export async function decideMemory(
+  ctx: Context,
+  { id }: { id: string },
+  decision: "approve" | "reject",
+): Promise<Done> {
+  const client = platformMemoryClient(ctx);
+  if (!client) return { ok: false, syncState: "cloud-disabled" };
+  return { ok: (await client[decision](id)).ok, syncState: "ok" };
+}
+
+export async function editMemory(
+  ctx: Context,
+  { id, ...patch }: { id: string; title?: string; body?: string },
+): Promise<{ memory: MemoryEntry | null; syncState: MemorySyncState }> {
+  const changed = await changing(ctx, (client) => client.edit(id, patch));
+  return changed
+    ? { memory: changed.memory, syncState: "ok" }
+    : { memory: null, syncState: "cloud-disabled" };
+}
+
+export async function archiveMemory(ctx: Context, { id }: { id: string }): Promise<Done> {
+  return doneOf(await changing(ctx, (client) => client.archive(id)));
+}
+
+export async function moveMemory(ctx: Context, { id, to }: { id: string; to: string }): Promise<Done> {
+  return doneOf(await changing(ctx, (client) => client.move(id, to)));
+}
+
+function doneOf(changed: { ok: boolean } | null): Done {
+  return changed ? { ok: changed.ok, syncState: "ok" } : { ok: false, syncState: "cloud-disabled" };
+}
+
+async function changing<T>(
+  { config }: Context,
+  change: (client: MemoryCloudClient) => Promise<T>,
+): Promise<T | null> {
+  const client = memoryClientOf(config);
+  if (!client) return null;
+  try {
+    return await change(client);
+  } catch (error) {
+    throw brainRefusalToRpcError(error);
+  }
+}
+
+export async function listMemories(
+  ctx: Context,
+  { slug, ...options }: { slug: string; type?: string; limit?: number; offset?: number },
+): Promise<{ memories: MemoryEntry[]; syncState: MemorySyncState }> {
+  const project = await projectMemoryClient(ctx, slug);
+  if (project.syncState !== "ok") return { memories: [], syncState: project.syncState };
+  return { memories: (await project.client.list(project.slug, options)).memories, syncState: "ok" };
+}
+
+export async function searchMemories(
+  ctx: Context,
+  { slug, query, limit }: { slug: string; query: string; limit?: number },
+): Promise<{ hits: MemoryEntry[]; syncState: MemorySyncState }> {
+  const project = await projectMemoryClient(ctx, slug);
+  if (project.syncState !== "ok") return { hits: [], syncState: project.syncState };
+  if (query.trim() === "") return { hits: [], syncState: "ok" };
+  return { hits: (await project.client.search(project.slug, query, limit)).hits, syncState: "ok" };
+}
+
+export async function relatedMemories(
+  ctx: Context,
+  { slug, id, hops }: { slug: string; id: string; hops?: number },
+): Promise<{ related: RelatedMemory[]; syncState: MemorySyncState }> {
+  const project = await projectMemoryClient(ctx, slug);
+  if (project.syncState !== "ok") return { related: [], syncState: project.syncState };
+  return { related: (await project.client.related(project.slug, id, { hops })).related, syncState: "ok" };
+}
+
+export async function memoryBacklog(ctx: Context, { slug }: { slug: string }): Promise<MemoryBacklog> {
+  const project = await projectMemoryClient(ctx, slug);
+  if (project.syncState !== "ok")
+    return { pending: 0, failed: 0, total: 0, oldestPendingMinutes: null, syncState: project.syncState };
+  const { pending, failed = 0, total, oldestPendingAt } = await project.client.backlog(project.slug);
+  const oldestPendingMinutes =
+    oldestPendingAt === null ? null : Math.floor((Date.now() - oldestPendingAt) / 60_000);
+  return { pending, failed, total, oldestPendingMinutes, syncState: "ok" };
+}
+
+export async function pinMemory(
+  ctx: Context,
+  { slug, id }: { slug: string; id: string },
+  isPinned: boolean,
+): Promise<Done> {
+  const project = await projectMemoryClient(ctx, slug);
+  if (project.syncState !== "ok") return { ok: false, syncState: project.syncState };
+  const { ok } = await (isPinned ? project.client.pin(id) : project.client.unpin(id));
+  return { ok, syncState: "ok" };
+}
+
+export interface RequeueAnswer extends Requeued {
+  outcome: "ok" | "forbidden" | "error";
+  syncState: MemorySyncState;
+  /** The batch was full. */
+  moreLikely: boolean;
+  message?: string;
+}
+
+export async function requeueStuckMemories(ctx: Context, { slug }: { slug: string }): Promise<RequeueAnswer> {
+  const nothing = { requeued: 0, oldest: null, projects: 0, moreLikely: false };
+  const project = await projectMemoryClient(ctx, slug);
+  if (project.syncState !== "ok") return { outcome: "error", syncState: project.syncState, ...nothing };
+  try {
+    const answer = await project.client.requeueStuck(project.slug, { limit: REQUEUE_LIMIT });
+    const { requeued, oldest, projects } = answer;
+    const moreLikely = requeued === REQUEUE_LIMIT;
+    return { outcome: "ok", syncState: "ok", requeued, oldest, projects, moreLikely };
+  } catch (error) {
+    const isForbidden = error instanceof MemoryApiError && error.status === 403;
+    const message = isForbidden
+      ? "Admin rights are required to requeue stuck episodes."
+      : errorMessage(error) || "Requeue failed.";
+    return { outcome: isForbidden ? "forbidden" : "error", syncState: "ok", ...nothing, message };
+  }
+}

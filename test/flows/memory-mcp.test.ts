@@ -1,0 +1,57 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { openMcpClient, openPlace, openTeamCloud, runProgram } from "../bench/index.js";
+
+async function openMemory(options: string[] = []) {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  await runProgram(place, ["list"]);
+  const path = join(place.dataDir, "config.json");
+  const section = { enabled: true, workersUrl: cloud.url, mcpTransport: "stdio", apiToken: cloud.token };
+  const store = (more: object) => {
+    const config = JSON.parse(readFileSync(path, "utf8"));
+    writeFileSync(path, JSON.stringify({ ...config, cloud: { ...section, ...more } }));
+  };
+  store({});
+  const agent = await openMcpClient(place, ["memory-mcp", "--slug", "shop", ...options]);
+  return { cloud, agent, store };
+}
+
+it("lets an agent look things up and save them, also after the token was replaced", async () => {
+  const { cloud, agent, store } = await openMemory();
+  cloud.handle("GET /api/projects/shop/memory/search", () => ({ json: { hits: [{ id: "m1" }] } }));
+  cloud.handle("POST /api/projects/shop/memory", () => ({ json: { id: "m2" } }));
+  cloud.handle("POST /api/memory", () => ({ json: { id: "m3" } }));
+  expect(JSON.parse((await agent.callTool("search_memory", { query: "tax", limit: "5" })).text)).toEqual([
+    { id: "m1" },
+  ]);
+  expect(cloud.requests.at(-1)?.query).toEqual({ q: "tax", limit: "8" });
+  const entry = { type: "fact", title: "T", body: "B", group_id: null };
+  expect(await agent.callTool("save_memory", entry)).toEqual({
+    text: "Saved memory m2 (project).",
+    isError: false,
+  });
+  expect(cloud.requests.at(-1)?.body).toEqual({ ...entry, scope: "project" });
+  cloud.tokens.clear();
+  cloud.tokens.add("newer");
+  store({ apiToken: "newer" });
+  expect((await agent.callTool("save_memory", { ...entry, scope: "org" })).text).toBe(
+    "Saved memory m3 (org).",
+  );
+  cloud.replace("POST /mcp/memory/shop", {
+    json: { jsonrpc: "2.0", id: 1, result: { content: [{ type: "text", text: "in" }] } },
+  });
+  expect(await agent.callTool("scope_check", { work: "A cart" })).toEqual({ text: "in", isError: false });
+  await agent.end();
+});
+
+it("keeps the scope to agents that may ask for it", async () => {
+  const { agent } = await openMemory(["--no-scope"]);
+  expect(await agent.request("tools/list")).toMatchObject({ tools: { length: 4 } });
+  expect(await agent.callTool("scope_check", { work: "x" })).toEqual({
+    text: "The scope tools are not available to this agent.",
+    isError: true,
+  });
+  await agent.end();
+});
