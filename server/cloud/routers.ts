@@ -5,7 +5,6 @@ import { brainLogAccess } from "./brain/log-access.js";
 import { listBrainLoads } from "./brain-load/list-profiles.js";
 import { listOrganizations, useOrganization } from "./identity/organizations.js";
 import * as scope from "./scope/scope-procedures.js";
-import { projectStats } from "./usage/project-stats.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
@@ -40,9 +39,9 @@ export const sowRouter = router({
   dismissSuggestion: procedure.input(card).mutation(({ ctx, input }) => scope.dismissSuggestion(ctx, input)),
 });
 
-export const usageRouter = router({
-  projectStats: procedure.input(z.object({ slug: name })).query(({ ctx, input }) => projectStats(ctx, input)),
-});
+export { docsRouter } from "./docs/router.js";
+export { insightsRouter } from "./insights/router.js";
+export { adminUsersRouter, usageRouter } from "./usage/router.js";
 
 export const brainLoadRouter = router({
   list: procedure.query(() => listBrainLoads()),

@@ -79,7 +79,7 @@ describe("claiming", () => {
 
   it("ends with a token that works when two claim at once", async () => {
     await configure();
-    expect(await Promise.all([claim(), claim()])).toEqual(["claimed", "held"]);
+    expect((await Promise.all([claim(), claim()])).sort()).toEqual(["claimed", "held"]);
     expect(await Promise.all([getDeviceId(), getDeviceId()])).toEqual(
       Array(2).fill((await loadConfig()).cloud?.deviceId),
     );

@@ -1,0 +1,69 @@
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { readGit } from "./read-git.js";
+
+/** All but the name is null for a branch that does not exist. */
+export interface BranchReport {
+  name: string;
+  lastCommit: string | null;
+  lastSubject: string | null;
+  author: string | null;
+  ageDays: number | null;
+  /** Commits that the base branch lacks. */
+  ahead: number | null;
+  merged: boolean;
+}
+
+const DAY_MS = 86_400_000;
+
+export async function branchDetail({
+  dir,
+  names,
+}: {
+  dir: string;
+  names: string[];
+}): Promise<BranchReport[]> {
+  if (!(await exists(dir))) return [];
+  const base = await baseOf(dir);
+  const merged = await readGit(dir, [
+    "for-each-ref",
+    "--format=%(refname:lstrip=2)",
+    `--merged=${base}`,
+    "refs/heads",
+  ]);
+  const mergedNames = new Set(merged.split("\n"));
+  return mapSideBySide(names, GIT_CALLS_AT_ONCE, async (name): Promise<BranchReport> => {
+    const ref = `refs/heads/${name}`;
+    const log = await readGit(dir, ["log", "-1", "--format=%h%x00%s%x00%an%x00%ct", "--end-of-options", ref]);
+    const isMerged = mergedNames.has(name);
+    if (!log)
+      return {
+        name,
+        lastCommit: null,
+        lastSubject: null,
+        author: null,
+        ageDays: null,
+        ahead: null,
+        merged: isMerged,
+      };
+    const [lastCommit = null, lastSubject = null, author = null, time] = log.split("\0");
+    const ahead = await readGit(dir, ["rev-list", "--count", "--end-of-options", `${base}..${ref}`]);
+    const ageDays = Math.floor((Date.now() - Number(time) * 1000) / DAY_MS);
+    return {
+      name,
+      lastCommit,
+      lastSubject,
+      author,
+      ageDays,
+      ahead: ahead ? Number(ahead) : null,
+      merged: isMerged,
+    };
+  });
+}
+
+async function baseOf(dir: string): Promise<string> {
+  const current = await readGit(dir, ["symbolic-ref", "--quiet", "HEAD"]);
+  if (current) return current;
+  const main = "refs/heads/main";
+  return (await readGit(dir, ["rev-parse", "--verify", "--quiet", main])) ? main : "refs/heads/master";
+}

@@ -1,0 +1,73 @@
+import { hostname } from "node:os";
+import type { AgentsContext } from "../../agents/context.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import {
+  type InsightsClient,
+  insightsClientOf,
+  type Spend,
+  type Suggestion,
+  type SuggestionState,
+} from "./insights-client.js";
+
+export async function listSuggestions(ctx: AgentsContext, machine = hostname()) {
+  const client = insightsClientOf(ctx);
+  if (!client)
+    return { suggestions: [], lastRunAt: null, costHidden: false, otherMachines: 0, cloudDisabled: true };
+  const answer = await client.suggestions();
+  const suggestions = answer.suggestions.filter((suggestion) => concerns(suggestion, machine));
+  const otherMachines = answer.suggestions.length - suggestions.length;
+  return { ...answer, suggestions, otherMachines, cloudDisabled: false };
+}
+
+/** What was found in a machine's own folders can be put right there alone. */
+function concerns({ category, machine_id: machine }: Suggestion, own: string): boolean {
+  const shortName = (name: string) => name.split(".")[0]?.trim();
+  return category !== "project" || !machine || shortName(machine) === shortName(own);
+}
+
+export async function spend(ctx: AgentsContext) {
+  const client = insightsClientOf(ctx);
+  return client
+    ? { rows: (await client.spend()).rows, cloudDisabled: false }
+    : { rows: [], cloudDisabled: true };
+}
+
+export async function recordSpend(ctx: AgentsContext, input: Spend): Promise<unknown> {
+  return requireClient(ctx, "spend cannot be recorded").recordSpend(input);
+}
+
+export async function setSuggestionState(
+  ctx: AgentsContext,
+  { id, state }: { id: string; state: SuggestionState },
+): Promise<unknown> {
+  return requireClient(ctx, "suggestions cannot be updated").setSuggestionState(id, state);
+}
+
+function requireClient(ctx: AgentsContext, loss: string): InsightsClient {
+  const client = insightsClientOf(ctx);
+  if (!client) throw new RpcError("PRECONDITION_FAILED", `Cloud is not configured, so ${loss}.`);
+  return client;
+}
+
+/** Makes a card of a suggestion and takes that as done. */
+export async function createTaskFrom(
+  ctx: AgentsContext,
+  input: { suggestionId: string; slug: string; title: string; body: string },
+): Promise<{ cardId: string }> {
+  const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
+  const board = await ctx.getBoardManager(slug);
+  const columns = await board.getColumns();
+  const column = columns.find(({ title }) => title.toLowerCase() === "backlog") ?? columns[0];
+  if (!column) throw new RpcError("BAD_REQUEST", "That project has no columns.");
+  const { id } = await board.createCard({
+    title: input.title,
+    prompt: `${input.body}\n\nRaised by the weekly suggestions job.`,
+    columnId: column.id,
+    isolation: "worktree",
+    baseRef: "main",
+  });
+  await insightsClientOf(ctx)
+    ?.setSuggestionState(input.suggestionId, "accepted")
+    .catch(() => undefined);
+  return { cardId: id };
+}

@@ -1,0 +1,129 @@
+import { z } from "zod";
+import {
+  type AdminUser,
+  AUDIT_KINDS,
+  type AuditLog,
+  type CardTime,
+  type Engagement,
+  type HoursTokens,
+  LEADERBOARD_METRICS,
+  type Leaderboard,
+  type MemberUsage,
+  type UsageOverview,
+  type UsageSettings,
+} from "../../../common/records/usage.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { createProcedureKit } from "../../lib/procedure-kit.js";
+import { cloudGet, cloudPut, cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { projectStats } from "./project-stats.js";
+
+const { router, procedure } = createProcedureKit<AgentsContext>();
+
+const days = z.number().int().positive().default(30);
+const window = z.object({ days }).default({ days: 30 });
+const member = z.object({ tokenHash: z.string() });
+
+type Query = Record<string, string | number | undefined>;
+
+/** The team cloud decides who may see what; its answers are handed on as they come. */
+function ask<T>(ctx: AgentsContext, path: string, query: Query = {}): Promise<T> {
+  const words = Object.entries(query).flatMap(([key, value]) =>
+    value === undefined ? [] : [[key, String(value)]],
+  );
+  const text = new URLSearchParams(words).toString();
+  return cloudGet(requireCloudConnection(ctx), `${path}${text && `?${text}`}`);
+}
+
+export const usageRouter = router({
+  audit: procedure
+    .input(
+      z
+        .object({
+          days: z.number().int().min(1).max(180).default(30),
+          kind: z.enum(AUDIT_KINDS).optional(),
+          member: z.string().min(1).max(200).optional(),
+        })
+        .default({ days: 30 }),
+    )
+    .query(({ ctx, input }) => ask<AuditLog>(ctx, "/api/admin/audit", input)),
+  overview: procedure
+    .input(window)
+    .query(({ ctx, input }) => ask<UsageOverview>(ctx, "/usage/overview", input)),
+  user: procedure
+    .input(member.extend({ days }))
+    .query(({ ctx, input }) =>
+      ask<MemberUsage>(ctx, `/usage/user/${encodeURIComponent(input.tokenHash)}`, { days: input.days }),
+    ),
+  me: procedure
+    .input(z.object({ days: z.number().int().min(1).max(90).default(30) }).default({ days: 30 }))
+    .query(({ ctx, input }) => ask<MemberUsage>(ctx, "/usage/me", input)),
+  engagement: procedure.query(({ ctx }) => ask<Engagement>(ctx, "/usage/engagement")),
+  leaderboard: procedure
+    .input(
+      z
+        .object({ metric: z.enum(LEADERBOARD_METRICS).default("tasks"), days })
+        .default({ metric: "tasks", days: 30 }),
+    )
+    .query(({ ctx, input }) =>
+      ask<Leaderboard>(ctx, "/usage/leaderboard", { metric: input.metric, days: input.days }),
+    ),
+  hoursTokens: procedure
+    .input(window)
+    .query(({ ctx, input }) => ask<HoursTokens>(ctx, "/usage/hours-tokens", input)),
+  cardTime: procedure
+    .input(
+      z
+        .object({
+          days: z.number().int().positive().optional(),
+          projectSlug: z.string().optional(),
+          tokenHash: z.string().optional(),
+        })
+        .default({}),
+    )
+    .query(({ ctx, input: { days, projectSlug, tokenHash } }) =>
+      ask<CardTime>(ctx, "/usage/card-time", { days, projectSlug, tokenHash }),
+    ),
+  projectStats: procedure
+    .input(z.object({ slug: z.string().min(1) }))
+    .query(({ ctx, input }) => projectStats(ctx, input)),
+  settings: procedure.query(({ ctx }) => ask<UsageSettings>(ctx, "/usage/settings")),
+  updateSettings: procedure
+    .input(
+      z.object({
+        hoursPerTask: z.number().optional(),
+        hourlyRateUsd: z.number().optional(),
+        planCostPerSeatUsd: z.number().optional(),
+        planSeats: z.number().int().min(0).nullish(),
+      }),
+    )
+    .mutation(({ ctx, input }) =>
+      cloudPut<UsageSettings>(requireCloudConnection(ctx), "/usage/settings", input),
+    ),
+});
+
+const role = z.enum(["admin", "member"]).optional();
+const USERS = "/admin/users";
+const userPath = ({ tokenHash }: { tokenHash: string }) => `${USERS}/${encodeURIComponent(tokenHash)}`;
+
+export const adminUsersRouter = router({
+  list: procedure.query(({ ctx }) => ask<AdminUser[]>(ctx, USERS)),
+  /** The one time that the new member's token is seen. */
+  create: procedure
+    .input(z.object({ name: z.string(), email: z.string().optional(), role }))
+    .mutation(({ ctx, input }) =>
+      cloudRequest<{ name: string; token: string }>(requireCloudConnection(ctx), USERS, "POST", input),
+    ),
+  update: procedure
+    .input(member.extend({ name: z.string().optional(), email: z.string().optional(), role }))
+    .mutation(({ ctx, input: { tokenHash, ...change } }) =>
+      cloudRequest(requireCloudConnection(ctx), userPath({ tokenHash }), "PATCH", change),
+    ),
+  remove: procedure
+    .input(member)
+    .mutation(({ ctx, input }) => cloudRequest(requireCloudConnection(ctx), userPath(input), "DELETE")),
+  reissue: procedure
+    .input(member)
+    .mutation(({ ctx, input }) =>
+      cloudRequest<{ token: string }>(requireCloudConnection(ctx), `${userPath(input)}/reissue`, "POST"),
+    ),
+});
