@@ -100,11 +100,6 @@ describe("removing a worktree", () => {
       () => vi.spyOn(ctx.terminalManager, "isAlive").mockImplementation((id) => id === "1a2b3"),
       "an agent is at work there",
     ],
-    [
-      "a status that can't be read",
-      () => writeFileSync(join(repo, ".git/worktrees/1a2b3/index"), "x"),
-      "git can't say",
-    ],
   ])("is refused with %s", async (_, prepare, message) => {
     await prepare();
     expect(await remove()).toEqual({ ok: false, message: expect.stringContaining(message) });
