@@ -1,6 +1,9 @@
+import type { FocusSession } from "../../common/records/focus-session.js";
 import { RpcError } from "../lib/rpc-error.js";
 import type { FocusContext } from "./context.js";
 import { toFocusRpcError } from "./errors.js";
+import type { FocusManager } from "./manager/focus-manager.js";
+import type { FocusSessionStore } from "./store/focus-session-store.js";
 
 /** The session's working folder, as its record names it. */
 export async function focusWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
@@ -38,4 +41,31 @@ export async function withFileErrors<T>(operation: () => Promise<T>): Promise<T>
   } catch (error) {
     throw toFocusRpcError(error);
   }
+}
+
+/** What the store and the manager refuse, they refuse with a sentence for the user. */
+export async function asRefusal<T>(
+  operation: () => Promise<T>,
+  otherwise = "Focus operation failed",
+): Promise<T> {
+  try {
+    return await operation();
+  } catch (error) {
+    if (error instanceof RpcError) throw error;
+    throw new RpcError("BAD_REQUEST", (error instanceof Error && error.message) || otherwise);
+  }
+}
+
+/** Changes a session, and answers it as it is then. */
+export async function edited(
+  ctx: FocusContext,
+  change: (store: FocusSessionStore) => Promise<FocusSession>,
+): Promise<FocusSession> {
+  const store = await ctx.getFocusStore();
+  return asRefusal(() => change(store));
+}
+
+export async function managed<T>(ctx: FocusContext, task: (manager: FocusManager) => Promise<T>): Promise<T> {
+  const manager = await ctx.getFocusManager();
+  return asRefusal(() => task(manager));
 }

@@ -1,20 +1,34 @@
-import type { FocusSession, FocusSetupPatch } from "../../common/records/focus-session.js";
+import type { FocusTurnState } from "../../common/focus/live-events.js";
+import type { FocusSession } from "../../common/records/focus-session.js";
+import { entriesTotalMs, unloggedEntriesMs } from "../../common/time/entries.js";
+import { findTranscriptById } from "../agents/agent/transcripts.js";
 import { RpcError } from "../lib/rpc-error.js";
+import { wait } from "../lib/wait.js";
+import type { FocusContext } from "./context.js";
+import { currentBranchOf, type SessionBranchInfo, sessionBranchInfo } from "./lists/branch-info.js";
+import { lastTranscriptCwd } from "./lists/transcript.js";
+import { cachedPullRequest, type PullRequestInfo } from "./pull-requests/lookup.js";
+import type { FocusUsage } from "./running/usage-tally.js";
 
 /** A session as lists show it. */
-export interface FocusSessionSummary {
-  id: string;
-  name: string;
-  color?: FocusSetupPatch["color"];
-  runtime: "claude" | "local";
-  workingProjectDir: string;
-  model: string;
-  effort?: FocusSetupPatch["effort"];
-  saved: boolean;
-  isTemplate: boolean;
-  sharedTemplateId?: string;
-  updatedAt: string;
-  lastSpawnedAt: string | null;
+export interface FocusSessionSummary
+  extends Pick<
+    FocusSession,
+    | "id"
+    | "name"
+    | "color"
+    | "runtime"
+    | "workingProjectDir"
+    | "model"
+    | "effort"
+    | "saved"
+    | "isTemplate"
+    | "sharedTemplateId"
+    | "updatedAt"
+    | "lastSpawnedAt"
+    /** The board card that the session works on. */
+    | "cardLink"
+  > {
   running: boolean;
   injectionCount: number;
   noteCount: number;
@@ -22,17 +36,111 @@ export interface FocusSessionSummary {
   mcpCount: number;
   trackedMs: number;
   unloggedMs: number;
-  /** The board card that the session works on. */
-  cardLink?: { projectSlug: string; cardId: string; adopted?: boolean };
 }
 
-export async function listSessionSummaries(): Promise<FocusSessionSummary[]> {
-  return [];
+/** The one changed last comes first. */
+export async function listSessionSummaries(ctx: FocusContext): Promise<FocusSessionSummary[]> {
+  const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
+  const now = Date.now();
+  return (await store.list()).map((session) => summaryOf(session, manager.isRunning(session), now));
 }
 
-export async function updateSetup(input: {
-  sessionId: string;
-  patch: FocusSetupPatch;
-}): Promise<FocusSession> {
-  throw new RpcError("BAD_REQUEST", `Focus session not found: ${input.sessionId}`);
+function summaryOf(session: FocusSession, running: boolean, now: number): FocusSessionSummary {
+  const { timeEntries, activeTimeEntryId } = session;
+  return {
+    id: session.id,
+    name: session.name,
+    color: session.color,
+    runtime: session.runtime,
+    workingProjectDir: session.workingProjectDir,
+    model: session.model,
+    effort: session.effort,
+    saved: session.saved,
+    isTemplate: session.isTemplate,
+    sharedTemplateId: session.sharedTemplateId,
+    updatedAt: session.updatedAt,
+    lastSpawnedAt: session.lastSpawnedAt,
+    cardLink: session.cardLink,
+    running,
+    injectionCount: session.injections.length,
+    noteCount: session.notes.length,
+    skillCount: session.skills.length,
+    mcpCount: session.mcpServers.length + session.detectedMcp.length,
+    trackedMs: entriesTotalMs(timeEntries, activeTimeEntryId, now),
+    unloggedMs: unloggedEntriesMs(timeEntries, activeTimeEntryId),
+  };
+}
+
+export interface FocusCardState {
+  id: string;
+  turn: FocusTurnState;
+  branch: string | null;
+  pr: PullRequestInfo | null;
+}
+
+/** GitHub may take half a minute, and whether an agent waits for its user can't. */
+const PULL_REQUEST_MS = 3_000;
+
+/** What changes on the cards of sessions while nobody touches them. Sessions that are gone are left out. */
+export async function cardStates(
+  ctx: FocusContext,
+  { sessionIds }: { sessionIds: readonly string[] },
+): Promise<FocusCardState[]> {
+  const [store, workspace] = await Promise.all([ctx.getFocusStore(), ctx.getFocusWorkspace()]);
+  const states = sessionIds.map(async (id): Promise<FocusCardState | null> => {
+    const session = await store.get(id);
+    if (!session) return null;
+    const folder = session.workingProjectDir;
+    const branch = folder ? await currentBranchOf(folder) : null;
+    const pr = branch ? await pullRequestSoon(folder, branch) : null;
+    return { id, turn: workspace.turnState(id), branch, pr };
+  });
+  return (await Promise.all(states)).filter((state) => state !== null);
+}
+
+/** A slow answer is there at the next question. */
+async function pullRequestSoon(folder: string, branch: string): Promise<PullRequestInfo | null> {
+  const late = wait(PULL_REQUEST_MS, { unref: true });
+  const found = await Promise.race([cachedPullRequest(folder, branch), late]);
+  return found?.kind === "ok" ? found.pr : null;
+}
+
+export interface FocusSessionState extends SessionBranchInfo {
+  /** Null when the caller has it already. */
+  session: FocusSession | null;
+  running: boolean;
+  canResume: boolean;
+  /** The agent may lack some of what it was to be told at its start. */
+  sequencerTimedOut: boolean;
+  usage: FocusUsage | null;
+}
+
+/** Open windows ask this all the time. `known` is the `updatedAt` of the record that they have. */
+export async function sessionState(
+  ctx: FocusContext,
+  { sessionId, known }: { sessionId: string; known?: string },
+): Promise<FocusSessionState> {
+  const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
+  const session = await store.get(sessionId);
+  if (!session) throw new RpcError("NOT_FOUND", "Focus session not found");
+  const [canResume, usage, place] = await Promise.all([
+    manager.canResume(session),
+    manager.usage(session),
+    branchOfAgent(session),
+  ]);
+  return {
+    session: session.updatedAt === known ? null : session,
+    running: manager.isRunning(session),
+    canResume,
+    sequencerTimedOut: manager.sequencerTimedOut(sessionId),
+    ...place,
+    usage,
+  };
+}
+
+async function branchOfAgent(session: FocusSession): Promise<SessionBranchInfo> {
+  const { runtime, workingProjectDir, claudeSessionId } = session;
+  if (runtime !== "claude" || !workingProjectDir) return { branch: null, worktree: null };
+  const transcript = await findTranscriptById(claudeSessionId);
+  return sessionBranchInfo(workingProjectDir, transcript && (await lastTranscriptCwd(transcript)));
 }

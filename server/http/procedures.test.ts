@@ -13,14 +13,18 @@ import { RpcError } from "../lib/rpc-error.js";
 import { createProcedureHandlers } from "./procedures.js";
 
 const aborted: string[] = [];
+const waiting = new Set<number>();
 
 const testRouter = router({
   test: router({
     port: procedure.query(({ ctx }) => ctx.port),
     length: procedure.input(z.string()).query(({ input }) => input.length),
     wait: procedure.input(z.number()).query(async ({ input, signal }) => {
-      signal?.addEventListener("abort", () => aborted.push(String(input)));
+      waiting.add(input);
+      // It fires after the answer too, when the page closes its socket.
+      signal?.addEventListener("abort", () => waiting.has(input) && aborted.push(String(input)));
       await sleep(input);
+      waiting.delete(input);
       return input;
     }),
     change: procedure.input(z.object({ name: z.string("Give it a name") })).mutation(({ input }) => {
@@ -136,6 +140,15 @@ describe("the page", () => {
     socket.send(JSON.stringify([...calls, call(3, "mutation", "change", { name: "x" })]));
     await expect.poll(() => order).toEqual(["changed x", 10, 300]);
     socket.close();
+  });
+
+  it("ends what it asked for over a socket by closing that", async () => {
+    const socket = new WebSocket(url.replace("http", "ws"));
+    await once(socket, "open");
+    socket.send(JSON.stringify({ id: 1, method: "query", params: { path: "test.wait", input: 500 } }));
+    await expect.poll(() => waiting.has(500)).toBe(true);
+    socket.close();
+    await expect.poll(() => aborted).toContain("500");
   });
 
   it("follows events, and learns when to take the stream for cut", async () => {

@@ -5,6 +5,7 @@ import { getWSConnectionHandler } from "@trpc/server/adapters/ws";
 import { type WebSocket, WebSocketServer } from "ws";
 import { appRouter } from "../api/app-router.js";
 import type { ServerContext } from "../api/context.js";
+import { type SocketContext, socketRouter } from "./socket-router.js";
 import { speedUpTextEncoding } from "./text-encoder-stream.js";
 
 /** The remote procedures as the two transports hand them their requests. */
@@ -30,7 +31,11 @@ export function createProcedureHandlers(
   const createContext = () => ctx;
   // The connections are accepted elsewhere; the type asks for a server all the same.
   const wss = new WebSocketServer({ noServer: true });
-  const answerSocket = getWSConnectionHandler({ router, wss, createContext });
+  const answerSocket = getWSConnectionHandler({
+    router: socketRouter(router),
+    wss,
+    createContext: ({ info }): SocketContext => ({ ctx, closed: info.signal }),
+  });
   return {
     answerRequest(req, res, path) {
       // Queries come by POST too: their inputs can be longer than an address may be.

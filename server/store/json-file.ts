@@ -1,7 +1,13 @@
 import { isAscii } from "node:buffer";
 import { mkdir, open, readdir, readFile, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { ensureMode, type FileSignature, replaceFile, signatureOfHandle } from "../lib/atomic-write.js";
+import {
+  ensureMode,
+  type FileSignature,
+  replaceFile,
+  signatureOf,
+  signatureOfHandle,
+} from "../lib/atomic-write.js";
 import { isMissing } from "../lib/file-error.js";
 import { type LockTimes, STATE_FILE_LOCK, withFileLock } from "../lib/file-lock.js";
 import { KeyedQueue } from "../lib/keyed-queue.js";
@@ -24,8 +30,10 @@ export interface FileState<T> {
   signature: FileSignature | null;
 }
 
-export interface UpdateOptions {
+export interface UpdateOptions<T = unknown> {
   lock?: LockTimes;
+  /** What the caller last saw of the file, which is read only when it has changed since. */
+  known?: FileState<T>;
   /** False where a missing folder means that its owner was removed: the change then fails with ENOENT. */
   createFolder?: boolean;
 }
@@ -91,13 +99,19 @@ export async function writeJsonFile(path: string, value: unknown): Promise<void>
 export function updateJsonFile<T extends object>(
   path: string,
   change: (current: T | null) => T | typeof UNCHANGED | Promise<T | typeof UNCHANGED>,
-  options: UpdateOptions = {},
+  options: UpdateOptions<T> = {},
 ): Promise<FileState<T>> {
   return changeFile<T>(path, options, async (target) => {
-    const current = await readStateFile<T>(target);
+    const current = (await unchanged(target, options.known)) ?? (await readStateFile<T>(target));
     const next = await change(current.value);
     return next === UNCHANGED ? { keep: current } : { write: next };
   });
+}
+
+async function unchanged<T>(path: string, known: FileState<T> | undefined): Promise<FileState<T> | null> {
+  if (!known?.signature) return null;
+  const signature = await signatureOf(path).catch(() => null);
+  return signature === known.signature ? known : null;
 }
 
 type Outcome<T> = { keep: FileState<T> } | { write: T };

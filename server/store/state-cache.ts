@@ -26,6 +26,11 @@ export class StateCache<T extends object> {
     return this.kept.value;
   }
 
+  /** For a change, which then needs to read the file only when somebody else has written it. */
+  get known(): FileState<T> {
+    return this.kept;
+  }
+
   /** Takes over what a change has just written or found. */
   keep(state: FileState<T>): void {
     this.kept = state;

@@ -29,6 +29,7 @@ export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from 
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
 export { type IdentityService, openIdentityService } from "./identity-service.js";
 export { GREETING, type McpClient, openMcpClient, readMessages } from "./mcp-client.js";
+export { type LocalModel, openLocalModel } from "./model-server.js";
 export { openPerson, type Person, type PersonOptions } from "./person.js";
 export { filePlace, freePort, openPlace, type Place, type PlaceOptions } from "./place.js";
 export { isAlive } from "./processes.js";

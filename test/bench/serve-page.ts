@@ -1,11 +1,19 @@
 import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { extname, join, resolve } from "node:path";
-import { WebSocketServer } from "ws";
+import { type WebSocket, WebSocketServer } from "ws";
 import { closeServer } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
+/** Events are an async generator: `async function* () { yield { kind: "turns" }; }`. */
 export type ProcedureAnswer = (input: unknown) => unknown;
+
+interface Frame {
+  id: number;
+  method: string;
+  /** Absent when the page stops listening to events. */
+  params?: { path: string; input: unknown };
+}
 
 export interface ServedPage {
   url: string;
@@ -80,26 +88,34 @@ export async function servePage(
       () => response.writeHead(404).end(),
     );
   });
-  // Calls that take long come by a socket of their own.
+  /** Calls that take long come by a socket of their own, and all events by another. */
+  async function answerFrame(client: WebSocket, { id, method, params }: Frame) {
+    const send = (message: object) => client.send(JSON.stringify({ id, ...message }));
+    if (!params) return;
+    calls.push({ procedure: params.path, input: params.input });
+    try {
+      const answer = procedures.get(params.path);
+      if (!answer) throw new Error(`The test has no answer to ${params.path}`);
+      const data = await answer(params.input);
+      if (method === "subscription") send({ result: { type: "started" } });
+      if (!isEvents(data)) return send({ result: { type: "data", data } });
+      for await (const event of data) send({ result: { type: "data", data: event } });
+      send({ result: { type: "stopped" } });
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      const code = error instanceof TRPCError ? error.code : "INTERNAL_SERVER_ERROR";
+      send({ error: { message, code: -32000, data: { code } } });
+    }
+  }
   const sockets = new WebSocketServer({ noServer: true });
   server.on("upgrade", (request, socket, head) => {
     if (request.url !== "/trpc" && request.url !== "/ws/terminal") return socket.destroy();
     sockets.handleUpgrade(request, socket, head, (client) => {
       // Terminals here have nothing to say.
       if (request.url !== "/trpc") return;
-      client.on("message", async (frame) => {
-        const { id, params } = JSON.parse(String(frame));
-        calls.push({ procedure: params.path, input: params.input });
-        try {
-          const answer = procedures.get(params.path);
-          if (!answer) throw new Error(`The test has no answer to ${params.path}`);
-          const data = await answer(params.input);
-          client.send(JSON.stringify({ id, result: { type: "data", data } }));
-        } catch (error) {
-          const message = error instanceof Error ? error.message : String(error);
-          const code = error instanceof TRPCError ? error.code : "INTERNAL_SERVER_ERROR";
-          client.send(JSON.stringify({ id, error: { message, code: -32000, data: { code } } }));
-        }
+      client.on("message", (data) => {
+        const frames: Frame[] = [JSON.parse(String(data))].flat();
+        for (const frame of frames) void answerFrame(client, frame);
       });
     });
   });
@@ -112,6 +128,10 @@ export async function servePage(
   };
   filePlace().onClose(close);
   return { url: `http://127.0.0.1:${port}`, procedures, calls, close };
+}
+
+function isEvents(value: unknown): value is AsyncIterable<unknown> {
+  return typeof value === "object" && value !== null && Symbol.asyncIterator in value;
 }
 
 /** Every path without an ending is the page itself, which finds its screen by the address. */

@@ -21,6 +21,7 @@ const text = (value: unknown) => String(value);
 async function serve() {
   const requests: string[] = [];
   const held: (() => void)[] = [];
+  const listening = new Set<string>();
   const procedures = router({
     length: procedure.input(text).mutation(({ input }) => input.length),
     refuse: procedure.mutation(() => {
@@ -29,6 +30,15 @@ async function serve() {
     quick: procedure.query(() => "quick"),
     list: procedure.input(text).query(({ input }) => [input, Math.min(requests.length, 3)]),
     held: procedure.query(() => new Promise<string>((done) => held.push(() => done("held")))),
+    events: procedure.input(text).subscription(async function* ({ input, signal }) {
+      listening.add(input);
+      try {
+        yield `hello ${input}`;
+        await new Promise((done) => signal?.addEventListener("abort", done));
+      } finally {
+        listening.delete(input);
+      }
+    }),
   });
   const server = createServer((req, res) => {
     const path = (req.url ?? "").replace(/^\/trpc\/|\?.*$/g, "");
@@ -36,18 +46,24 @@ async function serve() {
     void nodeHTTPRequestHandler({ router: procedures, req, res, path, allowMethodOverride: true });
   });
   const wss = new WebSocketServer({ server, maxPayload: 1024 * 1024 });
-  wss.on("connection", () => requests.push("socket"));
+  wss.on("connection", (socket) => {
+    requests.push("socket");
+    socket.on("close", () => requests.push("closed"));
+  });
   applyWSSHandler({ wss, router: procedures });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const address = server.address();
   const port = typeof address === "object" ? address?.port : 0;
   const client = createTRPCUntypedClient({ links: rpcLinks(`http://127.0.0.1:${port}`) });
-  const stop = async () => {
+  const cut = () => {
     for (const socket of wss.clients) socket.terminate();
+  };
+  const stop = async () => {
+    cut();
     server.closeAllConnections();
     await new Promise((done) => server.close(done));
   };
-  return { client, requests, held, stop };
+  return { client, requests, held, listening, cut, stop };
 }
 
 /** What a call fails with. */
@@ -86,7 +102,32 @@ describe("the ways to the server", () => {
     ["every other one by HTTP", "x".repeat(10), {}, "POST length"],
   ])("sends %s", async (_, input, options, way) => {
     expect(await site.client.mutation("length", input, options)).toBe(input.length);
-    expect(site.requests).toEqual([way]);
+    expect(site.requests[0]).toBe(way);
+  });
+
+  it("follows all events by one socket, which comes back after a cut", async () => {
+    const told: string[] = [];
+    const follow = (what: string) =>
+      site.client.subscription("events", what, { onData: (event) => told.push(text(event)) });
+    const [a, b] = [follow("a"), follow("b")];
+    await vi.waitFor(() => expect(told).toEqual(["hello a", "hello b"]));
+    expect(site.requests).toEqual(["socket"]);
+    site.cut();
+    await vi.waitFor(() => expect(told.slice(2).sort()).toEqual(["hello a", "hello b"]));
+    a.unsubscribe();
+    await vi.waitFor(() => expect([...site.listening]).toEqual(["b"]));
+    b.unsubscribe();
+    await vi.waitFor(() => expect(site.listening.size).toBe(0));
+    expect(site.requests).toEqual(["socket", "closed", "socket"]);
+  });
+
+  it("lets the server know that nobody waits for a long call any more", async () => {
+    const waiting = new AbortController();
+    const call = failureOf(site.client.query("held", undefined, { ...isLong, signal: waiting.signal }));
+    await vi.waitFor(() => expect(site.held).toHaveLength(1));
+    waiting.abort();
+    expect(await call).toMatchObject({ cause: { name: "AbortError" } });
+    await vi.waitFor(() => expect(site.requests).toEqual(["socket", "closed"]));
   });
 
   it("reads a large answer again only when it is another one", async () => {

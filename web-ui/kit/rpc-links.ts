@@ -1,11 +1,12 @@
 import {
+  createWSClient,
   httpBatchStreamLink,
   httpLink,
-  httpSubscriptionLink,
   type Operation,
   splitLink,
   TRPCClientError,
   type TRPCLink,
+  wsLink,
 } from "@trpc/client";
 import type { TRPCBuiltRouter } from "@trpc/server";
 import { observable } from "@trpc/server/observable";
@@ -30,6 +31,11 @@ const transformer = { serialize: (value: unknown) => value, deserialize: (value:
 /** The server takes no longer frame. */
 const MAX_FRAME_BYTES = 1024 * 1024;
 
+/** Whoever goes from one screen to the next listens again at once. */
+const IDLE_SOCKET_MS = 1_000;
+/** The server is on this machine, and a restart of it takes a second. */
+const RECONNECT_MS = 1_000;
+
 export const NO_ANSWER = "Plenara's server does not answer.";
 
 /**
@@ -37,19 +43,20 @@ export const NO_ANSWER = "Plenara's server does not answer.";
  * settles with its own answer.
  *
  * A browser grants one address six HTTP connections for all its windows, and a call holds one until it is
- * answered. So calls that can take minutes have a socket of their own: see `longCall`. Those that bring much go alone,
- * since a known answer need not be read: see `largeAnswer`.
+ * answered. So calls that can take minutes have a socket of their own: see `longCall`. All events share another. Those
+ * that bring much go alone, since a known answer need not be read: see `largeAnswer`.
  */
 export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   const url = `${origin}/trpc`;
+  const socketUrl = url.replace(/^http/, "ws");
   return [
     nameSilence,
     splitLink({
       condition: ({ type }) => type === "subscription",
-      true: httpSubscriptionLink({ url, transformer }),
+      true: eventSocket(socketUrl),
       false: splitLink({
         condition: (operation) => operation.context.isLong === true && fitsFrame(operation),
-        true: socketPerCall(url.replace(/^http/, "ws")),
+        true: socketPerCall(socketUrl),
         false: splitLink({
           condition: ({ context }) => context.isLarge === true,
           true: httpLink({ url, transformer, methodOverride: "POST", fetch: fetchWithKnownAnswers() }),
@@ -83,6 +90,25 @@ function silence(cause: unknown): TRPCClientError<PageRouter> {
   return TRPCClientError.from(new Error(NO_ANSWER, { cause }));
 }
 
+/** Follows events by one socket, which is there as long as somebody listens, and comes back after a cut. */
+function eventSocket(url: string): TRPCLink<PageRouter> {
+  return (runtime) => {
+    let link: ReturnType<TRPCLink<PageRouter>> | undefined;
+    return (call) => {
+      // Made with the first of them: programs that load this module may have no sockets.
+      link ??= wsLink<PageRouter>({
+        client: createWSClient({
+          url,
+          lazy: { enabled: true, closeMs: IDLE_SOCKET_MS },
+          retryDelayMs: (attempt) => (attempt === 0 ? 0 : RECONNECT_MS),
+        }),
+        transformer,
+      })(runtime);
+      return link(call);
+    };
+  };
+}
+
 /**
  * The client library's own socket keeps a call that it can't send, and sends it when the server is back, minutes
  * after the click. Here it fails at once.
@@ -103,7 +129,14 @@ function socketPerCall(url: string): TRPCLink<PageRouter> {
         });
         // After an answer this changes nothing any more.
         socket.addEventListener("close", () => observer.error(silence(undefined)));
-        return () => socket.close();
+        // The server ends what nobody waits for when the socket closes.
+        const abort = () => observer.error(TRPCClientError.from(op.signal?.reason));
+        op.signal?.addEventListener("abort", abort);
+        if (op.signal?.aborted) abort();
+        return () => {
+          op.signal?.removeEventListener("abort", abort);
+          socket.close();
+        };
       });
 }
 

@@ -3,6 +3,7 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { getFocusMcpConfigPath } from "../../store/paths.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { requireWorkingFolder } from "../manager/working-folder.js";
 import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { runChildTurn } from "./child-turn.js";
 import { localChatCompletion } from "./local-model.js";
@@ -18,17 +19,14 @@ export interface Chats {
   localChat(sessionId: string, message: string): Promise<ChatAnswer>;
   /** Ends the question that the chat is being asked. */
   abortChild(childId: string): void;
-  /** For a chat that is gone: forgets what still waits to be asked, too. */
+  /** For a chat that was removed. What still waits to be asked finds that out by itself. */
   dropChild(childId: string): void;
 }
-
-const NO_ENDPOINT = "No local LLM endpoint configured";
 
 /** The side chats of all sessions, and the chats of those that have no agent. One question after another in each. */
 export function createChats(store: FocusSessionStore): Chats {
   const questions = new KeyedQueue();
   const running = new Map<string, AbortController>();
-  const dropped = new Set<string>();
 
   async function sessionOf(id: string): Promise<FocusSession> {
     const session = await store.get(id);
@@ -36,61 +34,65 @@ export function createChats(store: FocusSessionStore): Chats {
     return session;
   }
 
-  async function askChild(session: FocusSession, child: FocusChild, prompt: string): Promise<ChatAnswer> {
-    const ended = new AbortController();
-    running.set(child.id, ended);
-    try {
-      if (child.model === "local") return await askLocalChild(session, child, prompt, ended.signal);
-      const config = getFocusMcpConfigPath(session.id);
-      const result = await runChildTurn({
-        prompt,
-        cwd: session.workingProjectDir,
-        model: child.model,
-        resumeSessionId: child.claudeSessionId,
-        skipPermissions: session.dangerouslySkipPermissions,
-        mcpConfigPath: (await exists(config)) ? config : null,
-        signal: ended.signal,
-      });
-      if (!result.ok) return { text: "", error: result.error };
-      if (result.sessionId && !child.claudeSessionId)
-        // The chat may have been removed meanwhile.
-        await store.setChildClaudeSession(session.id, child.id, result.sessionId).catch(() => undefined);
-      return { text: result.text };
-    } finally {
-      if (running.get(child.id) === ended) running.delete(child.id);
-    }
-  }
-
-  async function askLocalChild(
+  async function askAgent(
     session: FocusSession,
     child: FocusChild,
     prompt: string,
     signal: AbortSignal,
   ): Promise<ChatAnswer> {
-    if (!session.localLlm) throw new Error(NO_ENDPOINT);
-    const exchanges = await store.readChildHistory(session.id, child.id);
+    const config = getFocusMcpConfigPath(session.id);
+    const result = await runChildTurn({
+      prompt,
+      cwd: await requireWorkingFolder(session),
+      model: child.model,
+      resumeSessionId: child.claudeSessionId,
+      skipPermissions: session.dangerouslySkipPermissions,
+      mcpConfigPath: (await exists(config)) ? config : null,
+      signal,
+    });
+    if (!result.ok) return { text: "", error: result.error };
+    if (result.sessionId && !child.claudeSessionId)
+      // The chat may have been removed meanwhile.
+      await store.setChildClaudeSession(session.id, child.id, result.sessionId).catch(() => undefined);
+    return { text: result.text };
+  }
+
+  async function askModel(
+    { id, localLlm }: FocusSession,
+    child: FocusChild,
+    prompt: string,
+    signal: AbortSignal,
+  ): Promise<ChatAnswer> {
+    if (!localLlm) throw new Error("No local LLM endpoint configured");
+    const exchanges = await store.readChildHistory(id, child.id);
     const messages = exchanges
       .filter(({ error }) => !error)
       .flatMap(({ q, a }): LocalChatMessage[] => [
         { role: "user", content: q },
         { role: "assistant", content: a },
       ]);
-    return answered(() =>
-      localChatCompletion(
-        session.localLlm ?? { baseUrl: "", model: "" },
-        [...messages, { role: "user", content: prompt }],
-        { signal },
-      ),
-    );
+    const question: LocalChatMessage = { role: "user", content: prompt };
+    return answered(() => localChatCompletion(localLlm, [...messages, question], { signal }));
   }
+
+  async function askChild(sessionId: string, childId: string, prompt: string, signal: AbortSignal) {
+    const session = await sessionOf(sessionId);
+    const child = session.children.find(({ id }) => id === childId);
+    if (!child) throw new Error("Child not found");
+    const ask = child.model === "local" ? askModel : askAgent;
+    return ask(session, child, prompt, signal);
+  }
+
+  const abortChild = (childId: string) => running.get(childId)?.abort();
 
   return {
     childQuery(sessionId, childId, prompt) {
       return questions.run(childId, async () => {
-        const session = await sessionOf(sessionId);
-        const child = session.children.find(({ id }) => id === childId);
-        if (!child || dropped.has(childId)) throw new Error("Child not found");
-        const { text, error } = await askChild(session, child, prompt);
+        const ended = new AbortController();
+        running.set(childId, ended);
+        const { text, error } = await askChild(sessionId, childId, prompt, ended.signal).finally(() =>
+          running.delete(childId),
+        );
         const exchange = {
           q: prompt,
           a: error ?? text,
@@ -117,14 +119,8 @@ export function createChats(store: FocusSessionStore): Chats {
       });
     },
 
-    abortChild(childId) {
-      running.get(childId)?.abort();
-    },
-
-    dropChild(childId) {
-      dropped.add(childId);
-      running.get(childId)?.abort();
-    },
+    abortChild,
+    dropChild: abortChild,
   };
 }
 

@@ -1,4 +1,4 @@
-import { isObject } from "../../../common/json.js";
+import { isObject, parseJson } from "../../../common/json.js";
 import type { LocalChatMessage, LocalLlmEndpoint } from "../../../common/records/focus-session.js";
 
 const CHAT_MS = 120_000;
@@ -21,7 +21,7 @@ export async function localChatCompletion(
     await response.body?.cancel();
     throw new Error(`LLM endpoint returned ${response.status}`);
   }
-  const text = answerIn(await response.json());
+  const text = answerIn(parseJson(await response.text()));
   if (text === null) throw new Error("LLM response had no message content");
   return text;
 }
@@ -52,6 +52,9 @@ function addressOf({ baseUrl }: LocalLlmEndpoint): string {
   return baseUrl.replace(/\/+$/, "");
 }
 
-function headersOf({ apiKey }: LocalLlmEndpoint): Record<string, string> {
-  return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
+function headersOf({ apiKey = "" }: LocalLlmEndpoint): Record<string, string> {
+  const key = apiKey.trim();
+  // Left to fail by itself, such a key would stand in the error.
+  if (!/^[\x20-\x7e]*$/.test(key)) throw new Error("The API key holds characters that can't be sent");
+  return key ? { authorization: `Bearer ${key}` } : {};
 }

@@ -1,7 +1,6 @@
 import { z } from "zod";
-import { RpcError } from "../../lib/rpc-error.js";
 import { FOCUS_FILE_MAX_BYTES } from "../files/read-file.js";
-import { focusWorkdir, withFileErrors } from "../guards.js";
+import { asRefusal, focusWorkdir, withFileErrors } from "../guards.js";
 import { onSession, procedure, router, workspacePath } from "../input.js";
 import {
   markPullRequestReady,
@@ -42,15 +41,6 @@ const asks = <T>(question: (folder: string) => Promise<T>) =>
     return withFileErrors(() => question(folder));
   });
 
-async function drafted<T>(draft: () => Promise<T>, otherwise: string): Promise<T> {
-  try {
-    return await draft();
-  } catch (error) {
-    if (error instanceof RpcError) throw error;
-    throw new RpcError("BAD_REQUEST", (error instanceof Error && error.message) || otherwise);
-  }
-}
-
 export const gitRouter = router({
   status: asks(readWorkingTreeStatus),
   github: asks(async (folder) => {
@@ -88,7 +78,7 @@ export const gitRouter = router({
   amendWarning: asks(async (folder) => ({ published: await isPublished(folder) })),
   draftAvailable: procedure.query(() => ({ available: canDraft() })),
   draftMessage: onSession.mutation(({ ctx, input }) =>
-    drafted(() => draftCommitMessage(ctx, input.sessionId), "Could not draft a message"),
+    asRefusal(() => draftCommitMessage(ctx, input.sessionId), "Could not draft a message"),
   ),
   branches: asks(listBranches),
   switch: onSession.input(z.object({ name })).mutation(({ ctx, input }) => changeBranch(ctx, input, false)),
@@ -133,7 +123,7 @@ export const gitRouter = router({
   draftPr: onSession
     .input(z.object({ base: name.min(1) }))
     .mutation(({ ctx, input }) =>
-      drafted(() => draftPullRequest(ctx, input.sessionId, input.base), "Could not draft a pull request"),
+      asRefusal(() => draftPullRequest(ctx, input.sessionId, input.base), "Could not draft a pull request"),
     ),
   branchChanges: onSession.input(z.object({ base: name.optional() })).query(async ({ ctx, input }) => {
     const folder = await focusWorkdir(ctx, input.sessionId);

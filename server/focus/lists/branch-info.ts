@@ -9,16 +9,21 @@ export interface SessionBranchInfo {
 
 /** On which branch a session's agent works. `cwd` is where it was last seen. */
 export async function sessionBranchInfo(folder: string, cwd: string | null): Promise<SessionBranchInfo> {
-  const [there, own] = cwd ? await Promise.all([topOf(cwd), topOf(folder)]) : [null, null];
-  if (!cwd || !there) return { branch: await branchOf(folder), worktree: null };
+  // Mostly it works right there, and open windows ask all the time.
+  const isElsewhere = cwd !== null && resolve(cwd) !== resolve(folder);
+  const [there, own] = isElsewhere ? await Promise.all([topOf(cwd), topOf(folder)]) : [null, null];
+  if (!cwd || !there) return { branch: await currentBranchOf(folder), worktree: null };
   const isSame = own !== null && resolve(own) === resolve(there);
-  return { branch: await branchOf(cwd), worktree: isSame ? null : { path: there, name: basename(there) } };
+  return {
+    branch: await currentBranchOf(cwd),
+    worktree: isSame ? null : { path: there, name: basename(there) },
+  };
 }
 
 const topOf = (folder: string) => ask(folder, ["rev-parse", "--show-toplevel"]);
 
-/** Null on a detached head. */
-const branchOf = (folder: string) => ask(folder, ["branch", "--show-current"]);
+/** Null on a detached head, and where there is no repository. */
+export const currentBranchOf = (folder: string) => ask(folder, ["branch", "--show-current"]);
 
 async function ask(folder: string, args: readonly string[]): Promise<string | null> {
   const answer = await gitRead(folder, args, { timeoutMs: 2_000 }).catch(() => null);

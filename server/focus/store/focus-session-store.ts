@@ -55,7 +55,7 @@ export class FocusSessionStore {
   /** The one changed last comes first. */
   async list(): Promise<FocusSession[]> {
     const sessions = await this.files.readAll();
-    return sessions.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+    return sessions.sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
   }
 
   create(): Promise<FocusSession> {

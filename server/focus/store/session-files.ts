@@ -48,7 +48,7 @@ export class SessionFiles {
         return session;
       },
       // A change that comes late must not bring a deleted session back.
-      { createFolder: false },
+      { createFolder: false, known: this.cacheOf(id, path).known },
     ).catch((error: unknown): never => {
       throw isMissing(error) ? new SessionNotFoundError(id) : error;
     });

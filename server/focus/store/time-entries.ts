@@ -39,7 +39,7 @@ export function stopTimeEntry(session: FocusSession, now: string, isPaused: bool
 export function addManualEntry(session: FocusSession, date: string, durationMs: number): void {
   const [year = 0, month = 0, day = 0] = date.split("-").map(Number);
   const start = new Date(year, month - 1, day, 12);
-  const isThatDay = start.getMonth() === month - 1 && start.getDate() === day;
+  const isThatDay = start.getFullYear() === year && start.getMonth() === month - 1 && start.getDate() === day;
   if (!isThatDay) throw new Error(`Invalid date: ${date}`);
   const end = new Date(start.getTime() + durationMs);
   session.timeEntries.push(newEntry(start.toISOString(), end.toISOString(), "manual"));

@@ -1,0 +1,114 @@
+import type { FocusLiveEvent } from "../../common/focus/live-events.js";
+import type { FocusSession } from "../../common/records/focus-session.js";
+import { RpcError } from "../lib/rpc-error.js";
+import type { ChatAnswer } from "./chats/chats.js";
+import type { FocusContext } from "./context.js";
+import { edited, managed } from "./guards.js";
+
+/** A session that runs, whatever runs it. */
+async function runningSession(ctx: FocusContext, sessionId: string): Promise<FocusSession> {
+  const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
+  const session = await store.get(sessionId);
+  if (!session) throw new RpcError("NOT_FOUND", "Session not found");
+  if (!manager.isRunning(session)) throw new RpcError("BAD_REQUEST", "Session is not running");
+  return session;
+}
+
+/** For what is typed to the agent. */
+async function assertHasTerminal(ctx: FocusContext, sessionId: string): Promise<void> {
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  if (session?.runtime === "local") throw new RpcError("BAD_REQUEST", "Local sessions have no terminal");
+  await runningSession(ctx, sessionId);
+}
+
+export async function answerPrompt(
+  ctx: FocusContext,
+  { sessionId, menuId, index }: { sessionId: string; menuId: string; index: number },
+): Promise<{ freeText: boolean }> {
+  await assertHasTerminal(ctx, sessionId);
+  return managed(ctx, (manager) => manager.answerPrompt(sessionId, menuId, index));
+}
+
+export async function sendCommand(
+  ctx: FocusContext,
+  { sessionId, text }: { sessionId: string; text: string },
+): Promise<void> {
+  await assertHasTerminal(ctx, sessionId);
+  await managed(ctx, (manager) => manager.injectText(sessionId, text));
+}
+
+export interface InjectionTarget {
+  kind: "main" | "child";
+  childId?: string;
+}
+
+/** Gives a saved prompt to the agent, or to one of the chats, whose answer comes back. */
+export async function inject(
+  ctx: FocusContext,
+  input: { sessionId: string; injectionId: string; target: InjectionTarget },
+): Promise<ChatAnswer> {
+  const { sessionId, injectionId, target } = input;
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  if (!session) throw new RpcError("NOT_FOUND", "Focus session not found");
+  const injection = session.injections.find(({ id }) => id === injectionId);
+  if (!injection) throw new RpcError("NOT_FOUND", "Injection not found");
+  const { body, images } = injection;
+  return managed(ctx, async (manager) => {
+    // A model without an agent can't open the images.
+    if (target.kind === "main" && session.runtime === "local") return manager.localChat(sessionId, body);
+    const text = manager.composeInjectionText(sessionId, body, images);
+    if (target.kind === "main") {
+      await manager.injectText(sessionId, text);
+      return { text: "" };
+    }
+    if (!target.childId) throw new Error("childId required for child injection");
+    return manager.childQuery(sessionId, target.childId, text);
+  });
+}
+
+export async function switchTimer(
+  ctx: FocusContext,
+  { sessionId }: { sessionId: string },
+  to: "paused" | "running",
+): Promise<FocusSession> {
+  await runningSession(ctx, sessionId);
+  const store = await ctx.getFocusStore();
+  return to === "paused" ? store.pauseTimer(sessionId) : store.resumeTimer(sessionId);
+}
+
+export async function removeChild(
+  ctx: FocusContext,
+  { sessionId, childId }: { sessionId: string; childId: string },
+): Promise<FocusSession> {
+  const session = await edited(ctx, (store) => store.removeChild(sessionId, childId));
+  (await ctx.getFocusManager()).dropChild(childId);
+  return session;
+}
+
+/** What the windows that show a session are told, until their caller goes away. */
+export async function liveEvents(
+  ctx: FocusContext,
+  { sessionId }: { sessionId: string },
+  signal: AbortSignal,
+): Promise<AsyncGenerator<FocusLiveEvent>> {
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  if (!session) throw new RpcError("NOT_FOUND", "Session not found");
+  return eventsOf(ctx, session, signal);
+}
+
+async function* eventsOf(
+  ctx: FocusContext,
+  { id, workingProjectDir }: FocusSession,
+  signal: AbortSignal,
+): AsyncGenerator<FocusLiveEvent> {
+  if (!workingProjectDir) {
+    yield { kind: "hello", turn: "none", locked: false, paths: [] };
+    return;
+  }
+  try {
+    yield* (await ctx.getFocusWorkspace()).events(id, workingProjectDir, signal);
+  } catch (error) {
+    const reason = error instanceof Error && error.message;
+    throw new RpcError("INTERNAL_SERVER_ERROR", reason || "Cannot watch the working folder");
+  }
+}

@@ -1,0 +1,221 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import {
+  agentEvent,
+  agentLog,
+  type LocalModel,
+  openLocalModel,
+  openPlace,
+  type Place,
+  steerAgent,
+} from "../../../test/bench/index.js";
+import { writeJsonFile } from "../../store/json-file.js";
+import { getFocusLocalChatPath, getFocusMcpConfigPath, getFocusSessionDir } from "../../store/paths.js";
+import { childHistoryPath } from "../store/chat-files.js";
+import { FocusSessionStore } from "../store/focus-session-store.js";
+import { type Chats, createChats } from "./chats.js";
+import { parseClaudeJson } from "./claude-reply.js";
+import { localChatCompletion, probeLocalLlm } from "./local-model.js";
+
+let place: Place;
+let store: FocusSessionStore;
+let chats: Chats;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  store = new FocusSessionStore();
+  chats = createChats(store);
+});
+
+async function openChat(model: string, fields: Partial<FocusSession> = {}) {
+  const folder = join(place.root, "work");
+  mkdirSync(folder, { recursive: true });
+  const { id } = await store.createFrom("", { workingProjectDir: folder, ...fields });
+  const childId = (await store.addChild(id, model)).children[0]?.id ?? "";
+  return {
+    id,
+    childId,
+    ask: (question: string) => chats.childQuery(id, childId, question),
+    history: () => store.readChildHistory(id, childId),
+  };
+}
+
+const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start");
+const messagesTo = ({ requests }: LocalModel) => requests.map(({ body }) => Object(body).messages);
+
+describe("a side chat with an agent", () => {
+  it("goes on in its own conversation, one question after another", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ match: "first", answer: "One.", delayMs: 300 }] });
+    const chat = await openChat(" haiku ");
+    const [first, second] = [chat.ask("the first"), chat.ask("the second")];
+    expect(await Promise.all([first, second])).toEqual([{ text: "One." }, { text: "Done." }]);
+    const claudeSessionId = (await store.get(chat.id))?.children[0]?.claudeSessionId;
+    const [print, tools] = [
+      ["--print", "--output-format", "json"],
+      ["--allowedTools", "Read,Grep,Glob,WebSearch,WebFetch"],
+    ];
+    expect(starts().map(({ args }) => args)).toEqual([
+      [...print, "--model", "haiku", ...tools],
+      [...print, "--resume", claudeSessionId, "--model", "haiku", ...tools],
+    ]);
+    expect(await chat.history()).toMatchObject([
+      { q: "the first", a: "One.", error: false },
+      { q: "the second", a: "Done.", error: false },
+    ]);
+  });
+
+  it("has the session's servers, and its permissions", async () => {
+    const chat = await openChat("", { dangerouslySkipPermissions: true });
+    const config = getFocusMcpConfigPath(chat.id);
+    await writeJsonFile(config, { mcpServers: {} });
+    await chat.ask("Hello");
+    expect(starts()[0]?.args).toEqual([
+      ...["--print", "--output-format", "json", "--dangerously-skip-permissions", "--mcp-config", config],
+    ]);
+  });
+
+  it("leaves alone what a folder that nobody allowed would run", async () => {
+    const chat = await openChat("haiku");
+    const hook = { hooks: [{ type: "command", command: "touch x" }] };
+    const settings = join(place.root, "work", ".claude", "settings.json");
+    await writeJsonFile(settings, { hooks: { SessionStart: [hook] } });
+    await chat.ask("Hello");
+    expect(starts()[0]?.args).toEqual(expect.arrayContaining(["--strict-mcp-config", "user"]));
+  });
+
+  it("keeps what went wrong, and what was ended", async () => {
+    const answers = [{ match: "fail", fail: "x", stderr: "No credit" }, { delayMs: 60_000 }];
+    steerAgent(place.agentDir, { printAnswers: answers });
+    const chat = await openChat("haiku");
+    expect(await chat.ask("fail")).toEqual({ text: "", error: "No credit" });
+    const slow = chat.ask("slow");
+    await agentEvent(place.agentDir, "print", ({ prompt }) => prompt === "slow");
+    chats.abortChild(chat.childId);
+    expect(await slow).toEqual({ text: "", error: "[aborted]" });
+    expect(await chat.history()).toMatchObject([
+      { a: "No credit", error: true },
+      { a: "[aborted]", error: true },
+    ]);
+  });
+
+  it.each<[string, (chat: Awaited<ReturnType<typeof openChat>>) => Promise<unknown>]>([
+    ["Session not found", ({ id }) => store.delete(id)],
+    ["Child not found", ({ id, childId }) => store.removeChild(id, childId)],
+    [
+      "Working project directory does not exist",
+      ({ id }) => store.updateSetup(id, { workingProjectDir: "" }),
+    ],
+  ])("starts no agent when it has to say: %s", async (message, change) => {
+    const chat = await openChat("haiku");
+    await change(chat);
+    await expect(chat.ask("Hello")).rejects.toThrow(message);
+    expect(starts()).toEqual([]);
+  });
+});
+
+describe("a chat with a model of one's own", () => {
+  const endpoint = ({ baseUrl }: LocalModel) => ({ baseUrl: `${baseUrl}//`, model: "small" });
+
+  it("goes on after a question that got no answer", async () => {
+    const model = await openLocalModel();
+    const { id } = await store.createFrom("", { runtime: "local", localLlm: endpoint(model) });
+    model.failure = { status: 500 };
+    expect(await chats.localChat(id, "a")).toEqual({ text: "", error: "LLM endpoint returned 500" });
+    model.failure = undefined;
+    const answers = await Promise.all([chats.localChat(id, "b"), chats.localChat(id, "c")]);
+    expect(answers).toEqual([{ text: "Yes." }, { text: "Yes." }]);
+    const [a, b, c] = ["a", "b", "c"].map((content) => ({ role: "user", content }));
+    const yes = { role: "assistant", content: "Yes." };
+    expect(messagesTo(model)).toEqual([[a], [a, b], [a, b, yes, c]]);
+    expect(model.requests[0]).toMatchObject({ path: "/v1/chat/completions", body: { stream: false } });
+    expect(await store.readLocalChat(id)).toEqual([a, b, yes, c, yes]);
+  });
+
+  it("tells a side chat's model what was answered, and not what failed", async () => {
+    const model = await openLocalModel();
+    const chat = await openChat("local", { localLlm: endpoint(model) });
+    await chat.ask("a");
+    model.answer = null;
+    expect(await chat.ask("b")).toEqual({ text: "", error: "LLM response had no message content" });
+    await chat.ask("c");
+    expect(messagesTo(model)[2]?.map(({ content }: { content: string }) => content)).toEqual([
+      ...["a", "Yes.", "c"],
+    ]);
+  });
+
+  it.each<[string, (chat: { id: string; childId: string }) => Promise<unknown>, (id: string) => string]>([
+    ["its session", ({ id }) => store.delete(id), (id) => getFocusSessionDir(id)],
+    [
+      "the chat",
+      ({ id, childId }) => store.removeChild(id, childId),
+      (id) => join(getFocusSessionDir(id), "children"),
+    ],
+  ])("brings nothing back when the answer comes after %s is gone", async (_, remove, placeOf) => {
+    const model = await openLocalModel();
+    let answer = () => {};
+    model.until = new Promise<void>((done) => {
+      answer = done;
+    });
+    const chat = await openChat("local", { runtime: "local", localLlm: endpoint(model) });
+    const late = [chat.ask("a"), chats.localChat(chat.id, "b")];
+    await vi.waitFor(() => expect(model.requests).toHaveLength(2));
+    await remove(chat);
+    answer();
+    expect(await Promise.all(late)).toEqual([{ text: "Yes." }, { text: "Yes." }]);
+    expect(existsSync(placeOf(chat.id))).toBe(false);
+  });
+
+  it("answers, and leaves a damaged history as it is", async () => {
+    const model = await openLocalModel();
+    const chat = await openChat("local", { runtime: "local", localLlm: endpoint(model) });
+    await chat.ask("a");
+    const files = [childHistoryPath(chat.id, chat.childId), getFocusLocalChatPath(chat.id)];
+    for (const file of files) writeFileSync(file, '{"cut');
+    expect(await chat.ask("b")).toEqual({ text: "Yes." });
+    expect(await chats.localChat(chat.id, "c")).toEqual({ text: "Yes." });
+    expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(['{"cut', '{"cut']);
+  });
+
+  it.each<[string, Partial<LocalModel>, string | undefined, string, string | null]>([
+    ["the wrong key", { key: "sk-1" }, "sk-2", "LLM endpoint returned 401", "Endpoint returned 401"],
+    ["the right key", { key: "sk-1" }, " sk-1\n", "Yes.", null],
+    [
+      "a key that no header takes",
+      {},
+      "sk-1\nsecret",
+      "The API key holds characters that can't be sent",
+      "The API key holds characters that can't be sent",
+    ],
+    [
+      "a page in place of an answer",
+      { failure: { text: "<html>" } },
+      undefined,
+      "LLM response had no message content",
+      null,
+    ],
+    ["a cut connection", { failure: { drop: true } }, undefined, "fetch failed", "fetch failed"],
+  ])("says what is wrong with %s", async (_, state, apiKey, said, probed) => {
+    const model = Object.assign(await openLocalModel(), state);
+    const config = { ...endpoint(model), apiKey };
+    const question = localChatCompletion(config, [{ role: "user", content: "a" }]);
+    expect(await question.catch((error: Error) => error.message)).toBe(said);
+    expect(await probeLocalLlm(config)).toEqual(
+      probed === null ? { ok: true } : { ok: false, error: probed },
+    );
+  });
+
+  it("waits no longer than it is told to", async () => {
+    const model = Object.assign(await openLocalModel(), { failure: { silent: true } });
+    await expect(localChatCompletion(endpoint(model), [], { timeoutMs: 50 })).rejects.toThrow("timeout");
+    expect(await probeLocalLlm(endpoint(model), 50)).toMatchObject({ ok: false });
+  });
+});
+
+it.each([
+  ['{"result": "Hi", "session_id": "s"}', { text: "Hi", sessionId: "s" }],
+  ['{"result": 5}\n', { text: '{"result": 5}', sessionId: null }],
+  [" Hi \n", { text: "Hi", sessionId: null }],
+])("reads the agent's reply %s", (stdout, expected) => {
+  expect(parseClaudeJson(stdout)).toEqual(expected);
+});

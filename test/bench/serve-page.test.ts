@@ -1,0 +1,28 @@
+import { createTRPCUntypedClient, createWSClient, wsLink } from "@trpc/client";
+import { expect, it, vi } from "vitest";
+import { WebSocket } from "ws";
+import { servePage } from "./index.js";
+
+it("tells a page the events that the test has for it", async () => {
+  const page = await servePage({
+    events: async function* (name) {
+      yield `hello ${name}`;
+      yield "bye";
+    },
+  });
+  vi.stubGlobal("WebSocket", WebSocket);
+  const socket = createWSClient({ url: `${page.url.replace("http", "ws")}/trpc` });
+  const client = createTRPCUntypedClient({ links: [wsLink({ client: socket })] });
+  const told = (name: string) =>
+    new Promise<unknown[]>((resolve, reject) => {
+      const events: unknown[] = [];
+      const onData = (event: unknown) => events.push(event);
+      client.subscription("events", name, { onData, onError: reject, onComplete: () => resolve(events) });
+    });
+  expect(await Promise.all([told("a"), told("b")])).toEqual([
+    ["hello a", "bye"],
+    ["hello b", "bye"],
+  ]);
+  await socket.close();
+  vi.unstubAllGlobals();
+});

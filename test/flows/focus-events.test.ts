@@ -1,0 +1,66 @@
+import { appendFileSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { createTRPCClient } from "@trpc/client";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { WebSocket } from "ws";
+import type { FocusLiveEvent } from "../../common/focus/live-events.js";
+import { type PageRouter, rpcLinks } from "../../web-ui/kit/rpc-links.js";
+import { agentEvent, openPlace, releaseAgent, startServer } from "../bench/index.js";
+
+/** Browsers say no more about a failed socket than that it closed. */
+class BrowserSocket extends WebSocket {
+  constructor(url: string) {
+    super(url);
+    this.on("error", () => {});
+  }
+}
+
+const PATIENCE = { timeout: 15_000 };
+
+it.each([
+  ["crashed", "kill"],
+  ["was stopped", "stop"],
+] as const)("windows are told of an agent's turns, also by the server after one that %s", async (_, end) => {
+  vi.stubGlobal("WebSocket", BrowserSocket);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const place = openPlace();
+  const folder = join(place.home, "notes");
+  mkdirSync(folder);
+  const first = await startServer(place);
+  const openWindow = () => createTRPCClient<PageRouter>({ links: rpcLinks(first.url) });
+  const page = openWindow();
+  const { id: sessionId } = await page.focus.create.mutate();
+  await page.focus.updateSetup.mutate({ sessionId, patch: { workingProjectDir: folder } });
+
+  const windows = [page, openWindow()].map((window) => {
+    const told: FocusLiveEvent[] = [];
+    const onData = (event: FocusLiveEvent) => told.push(event);
+    const events = window.focus.events.subscribe({ sessionId }, { onData });
+    onTestFinished(() => events.unsubscribe());
+    return told;
+  });
+  /** What each window has been told, without what depends on the moment. */
+  const expectBoth = (kind: FocusLiveEvent["kind"], expected: unknown[]) =>
+    vi.waitFor(() => {
+      for (const told of windows) expect(told.filter((event) => event.kind === kind)).toMatchObject(expected);
+    }, PATIENCE);
+  await expectBoth("hello", [{ turn: "none", locked: false }]);
+  const refusal = new Promise((onError) => page.focus.events.subscribe({ sessionId: "gone" }, { onError }));
+  expect(await refusal).toMatchObject({ message: "Session not found", data: { code: "NOT_FOUND" } });
+
+  await page.focus.spawn.mutate({ sessionId, mode: "fresh" });
+  await agentEvent(place.agentDir, "ready");
+  await page.focus.sendCommand.mutate({ sessionId, text: "until: go" });
+  await expectBoth("turn", [{ state: "working", turnId: 1 }]);
+  appendFileSync(join(folder, "a.txt"), "a");
+  await expectBoth("turnFile", [{ path: "a.txt" }]);
+
+  await first[end]();
+  await startServer(place, { port: first.port });
+  await expectBoth("hello", [{ turn: "none" }, { locked: true }]);
+  expect(await page.focus.get.query({ sessionId })).toMatchObject({ running: true });
+  releaseAgent(place.agentDir, "go");
+  await expectBoth("turn", [{ turnId: 1 }, { state: "idle" }]);
+  await page.focus.discard.mutate({ sessionId });
+  expect(await page.focus.list.query()).toEqual([]);
+});
