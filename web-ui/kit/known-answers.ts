@@ -4,6 +4,8 @@ import type { AnyRouter } from "@trpc/server";
 type Fetch = NonNullable<HTTPLinkOptions<AnyRouter["_def"]["_config"]["$types"]>["fetch"]>;
 
 const MAX_KNOWN = 8;
+/** One that is longer stays alone. */
+const MAX_KNOWN_CHARS = 32 * 1024 * 1024;
 
 /**
  * For answers of some megabytes, which polls bring again and again: they come in pieces, so that the user's keys get
@@ -21,12 +23,21 @@ export function fetchWithKnownAnswers(): Fetch {
       const answer: unknown = last?.text === text ? last.answer : JSON.parse(text);
       known.delete(call);
       known.set(call, { text, answer });
-      const [oldest] = known.keys();
-      if (known.size > MAX_KNOWN && oldest !== undefined) known.delete(oldest);
+      forgetOldest(known);
       return answer;
     };
     return { ok: response.ok, json };
   };
+}
+
+function forgetOldest(known: Map<string, { text: string }>): void {
+  let chars = 0;
+  for (const { text } of known.values()) chars += text.length;
+  for (const [call, { text }] of known) {
+    if (known.size === 1 || (known.size <= MAX_KNOWN && chars <= MAX_KNOWN_CHARS)) return;
+    known.delete(call);
+    chars -= text.length;
+  }
 }
 
 /** `response.text()` hands over everything at once, for which the browser stands still. */

@@ -13,6 +13,11 @@ export function refusalCause(error: unknown, type: string): RefusalCause | null 
   return { ...cause };
 }
 
+/** The kind of a procedure's refusal, such as "NOT_FOUND"; undefined for failures of other kinds. */
+export function refusalCode(error: unknown): unknown {
+  return property(property(error, "data"), "code");
+}
+
 /** The folder that a remote procedure refused to work in; null for every other error. */
 export function folderNotTrustedCause(error: unknown): { folder: string; displayName: string } | null {
   const cause = refusalCause(error, "FOLDER_NOT_TRUSTED");

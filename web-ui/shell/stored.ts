@@ -27,6 +27,27 @@ export function writeStored(key: string, text: string): void {
   }
 }
 
+/**
+ * What each window keeps for itself, as which session it shows: a reload finds the window's own text, and a new window
+ * begins with what any of them wrote last.
+ */
+export function readOwnStored(key: string): string | null {
+  try {
+    return globalThis.sessionStorage?.getItem(key) ?? readStored(key);
+  } catch {
+    return readStored(key);
+  }
+}
+
+export function writeOwnStored(key: string, text: string): void {
+  writeStored(key, text);
+  try {
+    globalThis.sessionStorage?.setItem(key, text);
+  } catch {
+    // Full or forbidden.
+  }
+}
+
 const NOTHING: Readonly<Record<string, unknown>> = {};
 
 /**

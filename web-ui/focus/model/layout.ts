@@ -1,0 +1,52 @@
+import { readOwnStored, recordOf, writeOwnStored } from "../../shell/stored.js";
+
+/** How the user arranges the session's page, the same for all sessions. */
+export interface FocusLayout {
+  /** "stacked": the console below the editor; "side": beside it. */
+  orientation: "stacked" | "side";
+  /** The editor's share. */
+  ratio: number;
+  explorerWidth: number;
+  explorerCollapsed: boolean;
+  /** The agent and a shell show together. */
+  consoleSplit: boolean;
+  /** The agent's share of a split console. */
+  consoleRatio: number;
+  minimized: "none" | "editor" | "console";
+}
+
+const LAYOUT_KEY = "voxbury:focusLayout";
+export const MIN_RATIO = 0.15;
+export const MAX_RATIO = 0.85;
+const MIN_EXPLORER_PX = 160;
+const MAX_EXPLORER_PX = 480;
+
+export function clampRatio(ratio: number): number {
+  return Math.min(Math.max(ratio, MIN_RATIO), MAX_RATIO);
+}
+
+export function clampExplorerWidth(pixels: number): number {
+  return Math.min(Math.max(Math.round(pixels), MIN_EXPLORER_PX), MAX_EXPLORER_PX);
+}
+
+export function readFocusLayout(): FocusLayout {
+  const stored = recordOf(readOwnStored(LAYOUT_KEY));
+  const numberOf = (field: keyof FocusLayout, fallback: number, clamp: (value: number) => number) => {
+    const value = stored[field];
+    return typeof value === "number" ? clamp(value) : fallback;
+  };
+  const { minimized } = stored;
+  return {
+    orientation: stored.orientation === "side" ? "side" : "stacked",
+    ratio: numberOf("ratio", 0.6, clampRatio),
+    explorerWidth: numberOf("explorerWidth", 240, clampExplorerWidth),
+    explorerCollapsed: stored.explorerCollapsed === true,
+    consoleSplit: stored.consoleSplit === true,
+    consoleRatio: numberOf("consoleRatio", 0.5, clampRatio),
+    minimized: minimized === "editor" || minimized === "console" ? minimized : "none",
+  };
+}
+
+export function writeFocusLayout(layout: FocusLayout): void {
+  writeOwnStored(LAYOUT_KEY, JSON.stringify(layout));
+}

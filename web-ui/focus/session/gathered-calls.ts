@@ -1,0 +1,39 @@
+const QUIET_MS = 200;
+const LATEST_MS = 1_000;
+
+/**
+ * Makes one run of many calls: it begins when they pause, and soon even if they never do. A run under way is waited
+ * for, so that a slow one is not begun again and again.
+ */
+export class GatheredCalls {
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private firstAt: number | null = null;
+  private isRunning = false;
+
+  constructor(private readonly run: () => Promise<unknown>) {}
+
+  readonly call = (): void => {
+    this.firstAt ??= Date.now();
+    if (this.isRunning) return;
+    clearTimeout(this.timer);
+    const rest = this.firstAt + LATEST_MS - Date.now();
+    this.timer = setTimeout(() => void this.begin(), Math.max(0, Math.min(QUIET_MS, rest)));
+  };
+
+  stop(): void {
+    clearTimeout(this.timer);
+    this.firstAt = null;
+  }
+
+  private async begin(): Promise<void> {
+    this.firstAt = null;
+    this.isRunning = true;
+    try {
+      await this.run();
+    } finally {
+      this.isRunning = false;
+      // Called meanwhile.
+      if (this.firstAt !== null) this.call();
+    }
+  }
+}

@@ -1,0 +1,140 @@
+import { useEffect } from "react";
+import type { FocusLiveEvent, FocusTurnState } from "../../../common/focus/live-events.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+
+export interface LiveState {
+  turn: FocusTurnState;
+  /** The agent works in the folder. */
+  locked: boolean;
+  /** The files that it works on, relative to the folder. */
+  paths: ReadonlySet<string>;
+}
+
+/** The server refuses the feed as long as the folder is missing. A cut connection comes back by itself. */
+const RETRY_MS = 5_000;
+const AT_REST: LiveState = { turn: "none", locked: false, paths: new Set() };
+
+/** What the server tells of one session, by one subscription for all who listen. */
+class LiveFeed extends KeptState<LiveState> {
+  private readonly hearers = new Set<(event: FocusLiveEvent) => void>();
+  private subscription: { unsubscribe(): void } | null = null;
+  private count = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private folder: string | null = null;
+  private isFailureTold = false;
+  private isWatchTold = false;
+
+  constructor(private readonly sessionId: string) {
+    super(AT_REST);
+  }
+
+  listen(hearer: (event: FocusLiveEvent) => void): () => void {
+    this.hearers.add(hearer);
+    if (this.hearers.size === 1) this.start();
+    return () => {
+      this.hearers.delete(hearer);
+      if (this.hearers.size === 0) this.stop();
+    };
+  }
+
+  /** A subscription follows the folder that the session had when it began. */
+  follow(folder: string): void {
+    const isNew = this.folder !== null && this.folder !== folder;
+    this.folder = folder;
+    if (!isNew || this.hearers.size === 0) return;
+    this.stop();
+    this.isWatchTold = false;
+    this.start();
+  }
+
+  private start(): void {
+    this.count += 1;
+    const { sessionId, count } = this;
+    // An answer can still come after its subscription has been given up.
+    const isCurrent = () => count === this.count;
+    this.subscription = server.focus.events.subscribe(
+      { sessionId },
+      {
+        onData: (event) => isCurrent() && this.take(event),
+        onError: (error) => isCurrent() && this.fail(error),
+      },
+    );
+  }
+
+  private stop(): void {
+    clearTimeout(this.retry);
+    this.count += 1;
+    this.subscription?.unsubscribe();
+  }
+
+  private fail(error: unknown): void {
+    console.warn("Plenara: Focus live feed error", error);
+    if (!this.isFailureTold) {
+      this.isFailureTold = true;
+      showToast(`The live view stopped (${errorSentence(error)}); it reconnects on its own.`, "error");
+    }
+    this.stop();
+    this.retry = setTimeout(() => this.start(), RETRY_MS);
+  }
+
+  private take(event: FocusLiveEvent): void {
+    switch (event.kind) {
+      case "hello":
+      case "resync":
+        if (event.kind === "hello") this.isFailureTold = false;
+        this.change({ turn: event.turn, locked: event.locked, paths: new Set(event.paths) });
+        break;
+      case "lock":
+        this.change({ locked: event.locked, paths: new Set(event.paths) });
+        break;
+      case "turn":
+        // Number 0 tells that the agent has ended.
+        this.change({ turn: event.turnId === 0 ? "none" : event.state });
+        break;
+      case "watch":
+        this.tellWatch(event.mode, event.reason);
+        break;
+    }
+    for (const hear of this.hearers) hear(event);
+  }
+
+  private tellWatch(mode: "ok" | "polling" | "off", reason = "the folder is not watched."): void {
+    if (mode === "ok" || this.isWatchTold) return;
+    this.isWatchTold = true;
+    showToast(
+      mode === "off"
+        ? `Changes on disk are not shown live here: ${reason}`
+        : "This folder has more files than the system lets Focus watch, so changes show within a few seconds instead. " +
+            "Raising fs.inotify.max_user_watches fixes it.",
+      "info",
+    );
+  }
+}
+
+/** Of the sessions that were opened since the page loaded. */
+const feeds = new Map<string, LiveFeed>();
+
+function feedOf(sessionId: string): LiveFeed {
+  const known = feeds.get(sessionId) ?? new LiveFeed(sessionId);
+  feeds.set(sessionId, known);
+  return known;
+}
+
+export function useLiveState(sessionId: string): LiveState {
+  const feed = feedOf(sessionId);
+  useEffect(() => feed.listen(() => {}), [feed]);
+  return useKeptState(feed, (state) => state);
+}
+
+/** Returns the function that ends it. */
+export function onLiveEvent(sessionId: string, listener: (event: FocusLiveEvent) => void): () => void {
+  return feedOf(sessionId).listen(listener);
+}
+
+/** For the session's page, with the folder that it shows. */
+export function useLiveFolder(sessionId: string, folder: string): void {
+  useEffect(() => feedOf(sessionId).follow(folder), [sessionId, folder]);
+}
