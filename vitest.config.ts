@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vitest/config";
 
@@ -5,6 +6,9 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   plugins: [react()],
   test: {
+    // Most tests wait for programs and pages rather than compute. With the same number for both projects they share
+    // one pool: the flows, which take longest, begin, and the unit tests fill up what they leave free.
+    maxWorkers: availableParallelism(),
     projects: [
       {
         extends: true,
@@ -25,7 +29,6 @@ export default defineConfig({
           setupFiles: ["test/setup.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          maxWorkers: 2,
         },
       },
     ],

@@ -1,5 +1,5 @@
-import { existsSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { existsSync, readdirSync } from "node:fs";
+import { basename, delimiter, join } from "node:path";
 import { run } from "./run.mjs";
 
 /** What the tests run beside Node.js, with the Debian package that brings it. */
@@ -9,7 +9,7 @@ const TOOLS = [
   { package: "chromium", isThere: () => isOnPath("chromium") },
   { package: "procps", isThere: () => isOnPath("ps") },
   { package: "lsof", isThere: () => isOnPath("lsof") },
-  { package: "fonts-noto-core", isThere: () => existsSync("/usr/share/fonts/truetype/noto") },
+  { package: "fonts-noto-core", isThere: () => hasFont("NotoSans-Regular.ttf") },
 ];
 
 /** Installs what is missing where that is possible; elsewhere names it and how to get it. */
@@ -39,4 +39,12 @@ function missingOnMac(missing) {
 
 function isOnPath(name) {
   return (process.env.PATH ?? "").split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
+}
+
+/** By its file, since other fonts of the family lie in the same folder, and systems name that differently. */
+function hasFont(file) {
+  return ["/usr/share/fonts", "/usr/local/share/fonts"].some(
+    (folder) =>
+      existsSync(folder) && readdirSync(folder, { recursive: true }).some((path) => basename(path) === file),
+  );
 }

@@ -4,6 +4,7 @@ import { defaultConfig } from "../../common/records/default-config.js";
 import type { ServerContext } from "../api/context.js";
 import { startHttpServer } from "../http/http-server.js";
 import { setGoogleOAuthClient } from "../integrations/mail/google-sign-in.js";
+import { assertPort } from "../lib/assert-port.js";
 import { isPortFree } from "../lib/is-port-free.js";
 import { errorMessage, log, logToStandardOutput, logWarning } from "../lib/log.js";
 import { once } from "../lib/once.js";
@@ -41,7 +42,7 @@ export interface BootedServer {
 export async function bootServer(options: BootOptions = {}): Promise<BootedServer> {
   logToStandardOutput();
   const config = options.config ?? (await prepareRuntime());
-  const port = options.port ?? config.port ?? defaultConfig().port;
+  const port = assertPort(options.port ?? config.port ?? defaultConfig().port);
   const version = getPkgVersion();
 
   // A start that is going to be refused changes nothing.

@@ -10,6 +10,8 @@ interface ReplaceOptions {
   exactMode?: boolean;
   /** Where the text is written first; beside somebody else's file the usual name may be taken by a file of theirs. */
   temporary?: string;
+  /** Without it a power cut can leave the file empty. False for what can be fetched or made again. */
+  flush?: boolean;
   /** Asked when the text is complete and only the rename is left; a no leaves the target as it is. */
   mayRename?: () => Promise<boolean>;
 }
@@ -21,8 +23,10 @@ interface ReplaceOptions {
 export async function replaceFile(
   path: string,
   data: string | Uint8Array,
-  { mode = 0o600, exactMode, mayRename = async () => true, temporary = `${path}.tmp` }: ReplaceOptions = {},
+  options: ReplaceOptions = {},
 ): Promise<FileSignature | null> {
+  const { mode = 0o600, exactMode, flush = true, temporary = `${path}.tmp` } = options;
+  const { mayRename = async () => true } = options;
   const file = await openNew(temporary, mode);
   let isInPlace = false;
   try {
@@ -30,6 +34,7 @@ export async function replaceFile(
     try {
       if (exactMode) await file.chmod(mode);
       await file.writeFile(data);
+      if (flush) await file.datasync();
       signature = await signatureOfHandle(file);
     } finally {
       await file.close();

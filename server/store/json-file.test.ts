@@ -10,8 +10,9 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { filePlace } from "../../test/bench/index.js";
 import {
   readJsonFile,
@@ -73,6 +74,19 @@ describe("updateJsonFile", () => {
     const before = statSync(path, { bigint: true });
     await updateJsonFile(path, () => UNCHANGED);
     expect(statSync(path, { bigint: true })).toMatchObject({ ino: before.ino, mtimeNs: before.mtimeNs });
+  });
+
+  it("has the whole new text on the disk before it takes the old one's place", async () => {
+    await updateJsonFile(path, () => ({ a: 1 }));
+    const handle = await open(path);
+    const flush = vi.spyOn(Object.getPrototypeOf(handle), "datasync");
+    await handle.close();
+    const seen: string[] = [];
+    flush.mockImplementation(async () => void seen.push(text(), readFileSync(`${path}.tmp`, "utf8")));
+    await updateJsonFile(path, () => ({ a: 2 }));
+    await writeJsonFile(path, { a: 3 }, { flush: false });
+    flush.mockRestore();
+    expect(seen.map((each) => JSON.parse(each))).toEqual([{ a: 1 }, { a: 2 }]);
   });
 
   it("does not bring a removed folder back", async () => {

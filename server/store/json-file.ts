@@ -30,6 +30,11 @@ export interface FileState<T> {
   signature: FileSignature | null;
 }
 
+interface WriteOptions {
+  /** False for caches, which need not survive a power cut. */
+  flush?: boolean;
+}
+
 export interface UpdateOptions<T = unknown> {
   lock?: LockTimes;
   /** What the caller last saw of the file, which is read only when it has changed since. */
@@ -88,8 +93,8 @@ function parseState<T extends object>(text: string, path: string): T {
 }
 
 /** Writes a file that is made whole. Where the new content depends on the old, use `updateJsonFile`. */
-export async function writeJsonFile(path: string, value: unknown): Promise<void> {
-  await changeFile(path, {}, async () => ({ write: value }));
+export async function writeJsonFile(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
+  await changeFile(path, options, async () => ({ write: value }));
 }
 
 /**
@@ -118,7 +123,7 @@ type Outcome<T> = { keep: FileState<T> } | { write: T };
 
 function changeFile<T>(
   path: string,
-  { lock = STATE_FILE_LOCK, createFolder = true }: UpdateOptions,
+  { lock = STATE_FILE_LOCK, createFolder = true, flush }: UpdateOptions & WriteOptions,
   produce: (target: string) => Promise<Outcome<T>>,
 ): Promise<FileState<T>> {
   const wanted = resolve(path);
@@ -130,7 +135,10 @@ function changeFile<T>(
       const state = await withFileLock(target, lock, async (held) => {
         const outcome = await produce(target);
         if ("keep" in outcome) return outcome.keep;
-        const signature = await replaceFile(target, serialise(outcome.write), { mayRename: held.isOurs });
+        const signature = await replaceFile(target, serialise(outcome.write), {
+          flush,
+          mayRename: held.isOurs,
+        });
         return signature && { value: outcome.write, signature };
       });
       if (state) return state;

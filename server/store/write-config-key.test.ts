@@ -75,6 +75,13 @@ describe("writeConfigKey", () => {
     expect(readConfig()).toEqual({ port: 1, theme: "dark" });
   });
 
+  it.each(["banana", "8080", 0, 80.5, 65_536, null])("refuses %j as a port", async (port) => {
+    await expect(writeConfigKey("port", port)).rejects.toThrow(
+      `The port can't be ${JSON.stringify(port)}. Choose a number from 1 to 65535`,
+    );
+    expect(readConfig()).toMatchObject({ port: 1 });
+  });
+
   it("keeps what the machine was given when it joined the cloud, until the section is removed", async () => {
     await init(keychain);
     const given = { machineId: "m", deviceId: "d", isPlatform: true };

@@ -1,4 +1,5 @@
 import { isObject, type JsonObject, ownEntries } from "../../common/json.js";
+import { assertPort } from "../lib/assert-port.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { readConfigForUpdate, updateConfig } from "./config.js";
 import { HIDDEN_SECRET, restoreSecrets } from "./tokens/hidden-secrets.js";
@@ -17,6 +18,7 @@ export async function writeConfigKey(key: string, value: unknown): Promise<unkno
   }
   // Assigned, such a name would change what the configuration inherits, and nothing would be stored.
   if (key in Object.prototype) throw new RpcError("BAD_REQUEST", `"${key}" can't be the name of a setting.`);
+  if (key === "port" && value !== undefined) assertPort(value);
   if (key === "cloud" && isObject(value)) return writeCloudSection(value);
   const config = await updateConfig((current) => {
     const restored = restoreSecrets({ [key]: value }, current);

@@ -14,6 +14,22 @@ const entries = (page: Page) =>
         .map((entry) => entry.textContent),
     );
 
+/** Less than the narrowest entry takes. */
+const STEP_PX = 20;
+
+/** How wide the entries are depends on the fonts of this machine. Gives the width at which one has no room left. */
+async function narrowUntilHidden(page: Page, entry: string): Promise<number> {
+  let width = page.viewportSize()?.width ?? 0;
+  while ((await entries(page)).includes(entry)) {
+    width -= STEP_PX;
+    await page.setViewportSize({ width, height: 500 });
+    await page.evaluate(
+      () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
+    );
+  }
+  return width;
+}
+
 const checkout = z.object({ branch: z.string(), stashFirst: z.boolean().default(false) });
 
 /** A repository whose branches can be switched, unless something is in the way. */
@@ -88,6 +104,8 @@ describe("the branch", () => {
     const page = await openPage(url);
     await openProject(page);
     expectPageError(page, "500");
+    // The card's screen may get as far as asking for its terminal.
+    expectPageError(page, "session.terminalBuffer");
     await chooseBranch(page, "login");
     const screen = () => page.getByRole("main").textContent();
     const board = await screen();
@@ -125,10 +143,10 @@ describe("the ways to the screens", () => {
     const page = await openPage(url);
     await openProject(page);
     await page.getByRole("meter").waitFor();
-    await page.setViewportSize({ width: 640, height: 500 });
-    await expect.poll(() => entries(page)).toEqual(["Voxbury", "Cowork"]);
+    const width = await narrowUntilHidden(page, "Inbox");
+    expect(await entries(page)).toEqual(["Voxbury", "Cowork"]);
     expect(await page.getByRole("meter").count()).toBe(0);
-    expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(640);
+    expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
     await page.getByRole("button", { name: "More" }).click();
     expect(await page.getByRole("menuitem").allInnerTexts()).toContain("Inbox");
     expect(await page.evaluate(() => localStorage.getItem("voxbury:navLayout"))).toBeNull();

@@ -212,6 +212,10 @@ describe("settings", () => {
 
   it.each([
     [["set", "port"], "Usage: plenara config set <key> <value>"],
+    [
+      ["set", "port", "banana"],
+      'The port can\'t be "banana". Choose a number from 1 to 65535, for example: plenara config set port 7890',
+    ],
     [["show"], 'Unknown action: show. Use "get" or "set".'],
   ])("refuse %j", async (words, sentence) => {
     expect(await plenara("config", ...words)).toMatchObject({ code: 1, stdout: "", stderr: `${sentence}\n` });

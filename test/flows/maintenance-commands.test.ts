@@ -53,13 +53,16 @@ describe("sessions", () => {
     await (await sessionsOf("site")).setTmuxSocket(living, socket);
 
     const before = stored();
+    // Ids of digits alone come first, in this object as in the stored one.
+    const verdicts = { [done]: "finished", [living]: "active", [working]: "active", [stray]: "orphaned" };
+    const counts = [...new Set(Object.values(verdicts))].map((it) => `${it === "active" ? 2 : 1} ${it}`);
     const found = [
       `  [finished] site/${done} Fix [2J it`,
       "             card is in done but the session was never closed",
       `  [orphaned] site/${stray}`,
       "             its workspace no longer exists, so it cannot be resumed",
       "",
-      "4 session records: 1 finished, 2 active, 1 orphaned — 2 can be closed without losing anything",
+      `4 session records: ${counts.join(", ")} — 2 can be closed without losing anything`,
     ].join("\n");
     expect(await run(place, "sessions")).toBe(
       `${found}\nRe-run with --apply to close these. The transcripts are not touched.\n`,

@@ -1,10 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
 import { isAppHookCommand } from "../../lib/self-invocation.js";
+import { createWorktree } from "../git/worktrees.js";
 import {
   agentHooksSettings,
+  hasAgentHooks,
   installAgentHooks,
   installMemoryCaptureHook,
   installScopeCheckHook,
@@ -110,5 +112,63 @@ describe("installed hooks", () => {
     write(text);
     await removeScopeCheckHook(folder);
     expect(readFileSync(file, "utf8")).toBe(text);
+  });
+});
+
+describe("a link to the user's own settings", () => {
+  const FILE = ".claude/settings.local.json";
+  const before = '{"model":"opus"}';
+  let user: string;
+  let repo: string;
+
+  beforeEach(async () => {
+    user = join(folder, "home/.claude/settings.json");
+    writeFileSync(user, before);
+    // In each of these folders the same way leads to the user's settings.
+    repo = await makeRepo({ at: join(folder, "trees/repo") });
+  });
+
+  const link = (path: string) => {
+    const isFolder = path === ".claude";
+    if (!isFolder) mkdirSync(join(repo, ".claude"));
+    if (isFolder) writeFileSync(join(folder, "home", FILE), before);
+    symlinkSync(isFolder ? "../../home/.claude" : "../../../home/.claude/settings.json", join(repo, path));
+  };
+  const commit = async () => {
+    await git(repo, "add", ".");
+    await git(repo, "commit", "--quiet", "-m", "Add a link");
+  };
+
+  it.each([
+    ["as a file, in a card's worktree", FILE, true],
+    ["as a folder, in a card's worktree", ".claude", true],
+    ["as a file, in the project's folder", FILE, false],
+    ["as a folder, in the project's folder", ".claude", false],
+  ])("that came with the repository is not followed: %s", async (_, path, isWorktree) => {
+    link(path);
+    await commit();
+    const workspace = isWorktree
+      ? await createWorktree(repo, "abcde", "main", { worktreesDir: join(folder, "trees") })
+      : repo;
+    const refusal = `${FILE} leads out of ${workspace}. Nothing was written there.`;
+    await expect(installAgentHooks(workspace, target, cli)).rejects.toThrow(refusal);
+    await expect(installScopeCheckHook(workspace, "site", cli)).rejects.toThrow(refusal);
+    // What stands there of another card reports nothing of this one, and is not ours to remove.
+    const { hooks } = agentHooksSettings(target, cli);
+    const left = JSON.stringify({ hooks: { ...hooks, [PROMPT]: [own("check # plenara-scope-check")] } });
+    writeFileSync(settingsLocalPath(workspace), left);
+    await removeScopeCheckHook(workspace);
+    expect([await hasAgentHooks(workspace), readFileSync(settingsLocalPath(workspace), "utf8")]).toEqual([
+      false,
+      left,
+    ]);
+  });
+
+  it.each([FILE, ".claude"])("that the person made in the project's folder is followed: %s", async (path) => {
+    link(path);
+    await installAgentHooks(repo, target, cli);
+    expect(await hasAgentHooks(repo)).toBe(true);
+    expect(lstatSync(join(repo, path)).isSymbolicLink()).toBe(true);
+    expect(readFileSync(settingsLocalPath(repo), "utf8")).toContain('"model": "opus"');
   });
 });

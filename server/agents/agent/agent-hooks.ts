@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, relative } from "node:path";
 import { isObject, type JsonObject } from "../../../common/json.js";
 import {
   AGENT_HOOK_EVENTS,
@@ -8,7 +8,11 @@ import {
   cliShellCommand,
 } from "../../lib/self-invocation.js";
 import { readJsonFile, UnreadableFileError } from "../../store/json-file.js";
+import { LeadsOutsideError } from "../session/workspace-files.js";
 import { changeForeignJson } from "./foreign-json.js";
+import { areOwnSettings, settingsLocalPath } from "./settings-place.js";
+
+export { settingsLocalPath } from "./settings-place.js";
 
 /** Which card the activity of an agent belongs to. */
 export interface HookTarget {
@@ -31,10 +35,6 @@ const SCOPE_CHECK = "plenara-scope-check";
 const ACTIVITY_MARK = "'hooks' 'ingest'";
 
 const PROMPT_EVENT = "UserPromptSubmit";
-
-export function settingsLocalPath(workspace: string): string {
-  return join(workspace, ".claude", "settings.local.json");
-}
 
 /** The hooks that report an agent's activity, in the form of the agent's settings. */
 export function agentHooksSettings(
@@ -62,8 +62,9 @@ export async function installAgentHooks(
   });
 }
 
-/** Whether an agent in this workspace reports at all: its settings may have been damaged, or read-only. */
+/** Whether an agent in this workspace reports at all: its settings may be damaged, read-only or somebody else's. */
 export async function hasAgentHooks(workspace: string): Promise<boolean> {
+  if (!(await areOwnSettings(workspace))) return false;
   const settings = await readJsonFile<JsonObject>(settingsLocalPath(workspace));
   return JSON.stringify(settings?.hooks ?? {}).includes(ACTIVITY_MARK);
 }
@@ -98,6 +99,7 @@ export async function installScopeCheckHook(
 /** Does nothing where there is no such hook, and leaves a file alone that does not parse. */
 export async function removeScopeCheckHook(workspace: string): Promise<void> {
   try {
+    if (!(await areOwnSettings(workspace))) return;
     await changeForeignJson(settingsLocalPath(workspace), (settings) => {
       const hooks = isObject(settings?.hooks) ? settings.hooks : {};
       const groups: unknown = hooks[PROMPT_EVENT];
@@ -122,6 +124,7 @@ interface HookEdit {
 
 async function changeHooks(workspace: string, edit: (hooks: HookEdit) => void): Promise<void> {
   const path = settingsLocalPath(workspace);
+  if (!(await areOwnSettings(workspace))) throw new LeadsOutsideError(workspace, relative(workspace, path));
   await mkdir(dirname(path), { recursive: true });
   await changeForeignJson(path, (settings) => {
     const before = settings?.hooks ?? {};

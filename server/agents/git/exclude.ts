@@ -1,14 +1,17 @@
-import { appendFile, mkdir, readFile, rename } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename } from "node:fs/promises";
 import { dirname, join, parse } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
-import { replaceFile } from "../../lib/atomic-write.js";
+import { replaceFile, replaceForeignFile } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
 import { readPinnedFile } from "../../lib/pinned-file.js";
+import { getBundledSkillsDir } from "../../store/paths.js";
 import { exists, resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
 
-const SKILLS_ENTRY = ".claude/skills/";
+const SKILLS = ".claude/skills/";
+/** Ends the names of copies that are not in their place yet. */
+export const HALF_MADE = ".part";
 export const HOOK_FILE = ".claude/settings.local.json";
 
 /**
@@ -21,13 +24,22 @@ export async function hideSessionFiles(folder: string): Promise<void> {
     const git = await resolveGitEntry(folder);
     if (!git) return;
     const isLinkedWorktree = git.gitDir !== git.commonDir;
-    // In the user's own checkout, a new skill may be the user's.
-    await addExcludeEntries(folder, isLinkedWorktree ? [SKILLS_ENTRY, HOOK_FILE] : [HOOK_FILE]);
+    const skills = isLinkedWorktree ? await shippedSkills() : { add: [] };
+    await changeExcludeFile(folder, { ...skills, add: [...skills.add, HOOK_FILE] });
     // Exclusion does not count for a file that the repository itself holds. Git refuses for any other.
     if (isLinkedWorktree) await gitRead(folder, ["update-index", "--skip-worktree", "--", HOOK_FILE]);
   } catch {
     // The session works without.
   }
+}
+
+/** Any other skill is somebody's work. All of them were hidden once, in every checkout of a repository. */
+async function shippedSkills(): Promise<ExcludeChange> {
+  const bundled = getBundledSkillsDir();
+  const names = (await readdir(bundled).catch(() => [])).sort();
+  const areSkills = await Promise.all(names.map((name) => exists(join(bundled, name, "SKILL.md"))));
+  const skills = names.filter((_, index) => areSkills[index]);
+  return { add: [...skills, `*${HALF_MADE}`].map((name) => `${SKILLS}${name}/`), drop: SKILLS };
 }
 
 /**
@@ -104,25 +116,42 @@ export async function giveLabFilesBack(worktree: string): Promise<boolean> {
 }
 
 /** Adds lines to the exclude file that all checkouts of a folder's repository share. */
-export async function addExcludeEntries(folder: string, entries: readonly string[]): Promise<void> {
+export function addExcludeEntries(folder: string, entries: readonly string[]): Promise<void> {
+  return changeExcludeFile(folder, { add: entries });
+}
+
+interface ExcludeChange {
+  add: readonly string[];
+  drop?: string;
+}
+
+async function changeExcludeFile(folder: string, change: ExcludeChange): Promise<void> {
   const git = await resolveGitEntry(folder);
   if (!git) return;
   const file = join(git.commonDir, "info", "exclude");
-  const compare = async () => {
+  const nextText = async () => {
     const text = await readFile(file, "utf8").catch((error) => {
       if (isMissing(error)) return "";
       throw error;
     });
-    const lines = text.split(/\r?\n/);
-    return { text, missing: entries.filter((entry) => !lines.includes(entry)) };
+    const next = withChange(text, change);
+    return next === text ? null : next;
   };
-  // They are there since the first card, and the queue may be long: a large worktree takes seconds.
-  if ((await compare()).missing.length === 0) return;
+  // It holds all of it since the first card, and the queue may be long: a large worktree takes seconds.
+  if ((await nextText()) === null) return;
   await withRepoLock(folder, async () => {
-    const { text, missing } = await compare();
-    if (missing.length === 0) return;
+    const text = await nextText();
+    if (text === null) return;
     await mkdir(dirname(file), { recursive: true });
-    const lineEnd = text === "" || text.endsWith("\n") ? "" : "\n";
-    await appendFile(file, `${lineEnd}${missing.join("\n")}\n`);
+    await replaceForeignFile(file, text, 0o644);
   });
+}
+
+function withChange(text: string, { add, drop }: ExcludeChange): string {
+  const lines = text.split("\n").filter((line) => line.replace(/\r$/, "") !== drop);
+  const kept = lines.join("\n");
+  const missing = add.filter((entry) => !lines.includes(entry) && !lines.includes(`${entry}\r`));
+  if (missing.length === 0) return kept;
+  const lineEnd = kept === "" || kept.endsWith("\n") ? "" : "\n";
+  return `${kept}${lineEnd}${missing.join("\n")}\n`;
 }

@@ -9,6 +9,10 @@ describe("parsePorcelainPaths", () => {
     ['?? "a -> b.ts"', ["a -> b.ts"]],
     ["?? .claude/\n M web/.skerrow/x.md\n?? .claude", [".claude"]],
     ["R  .claude/a -> src/a\n\n", ["src/a"]],
+    [
+      "?? .claude/skills/a/SKILL.md\n?? .claude/commands/b.md\n M web/.claude/agents/c.md\n?? .claude/skillset/d",
+      [".claude/skills/a/SKILL.md", ".claude/commands/b.md", "web/.claude/agents/c.md"],
+    ],
     ["??", ["??"]],
   ])("reads %j", (status, expected) => {
     expect(parsePorcelainPaths(status)).toEqual(expected);

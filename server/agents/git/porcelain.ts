@@ -1,6 +1,9 @@
-const TOOL_FOLDER = /(?:^|\/)\.(?:skerrow|claude)\//;
+const TOOL_FOLDER = /(?:^|\/)\.(?:skerrow|claude(?!\/(?:skills|commands|agents)\/))\//;
 
-/** Into these folders only the agent and the memory tools write: what lies there is nobody's unsaved work. */
+/**
+ * Into these folders only the agent and the memory tools write: what lies there is nobody's unsaved work. Skills,
+ * commands and agents are, since people write them and have them written.
+ */
 export function isInToolFolder(path: string): boolean {
   return TOOL_FOLDER.test(path);
 }

@@ -12,8 +12,11 @@ import { listChildRepos, repoShape } from "./repo-shape.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { resolveWorktreePath, worktreeExists } from "./worktree-place.js";
 
-/** Without it, a user who hides untracked files would have git delete them without a word. */
-export const SHOW_UNTRACKED = ["-c", "status.showUntrackedFiles=normal"];
+/**
+ * Without it, a user who hides untracked files would have git delete them without a word. Each by its name: of a new
+ * folder `.claude/` alone nobody can tell whether it holds a skill.
+ */
+export const SHOW_UNTRACKED = ["-c", "status.showUntrackedFiles=all"];
 
 export type RemovalOutcome = "absent" | "dirty" | "removed" | "failed";
 

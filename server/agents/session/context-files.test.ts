@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import { dirname, join } from "node:path";
 import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ProjectMeta } from "../../../common/records/project.js";
@@ -165,10 +165,12 @@ Downloaded from the client's review comments this task was made from. Read them 
 
 describe("the linked task", () => {
   let images: string;
+  let endlessIsOver = false;
   beforeAll(async () => {
     const server = createServer((request, response) => {
       const [, name = "", type = "png"] = (request.url ?? "").split("/");
       if (name === "moved") response.writeHead(302, { location: "/a/png/shot.png" }).end();
+      else if (name === "endless") sendForEver(response);
       else if (name === "empty") response.writeHead(200, { "content-type": "image/png" }).end();
       else response.writeHead(name === "gone" ? 404 : 200, { "content-type": `Image/${type}` }).end(name);
     });
@@ -180,6 +182,13 @@ describe("the linked task", () => {
     const address = server.address();
     images = `http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}`;
   });
+
+  function sendForEver(response: ServerResponse) {
+    const part = Buffer.alloc(1_000_000);
+    const send = () => void (response.write(part) ? setImmediate(send) : response.once("drain", send));
+    response.writeHead(200, { "content-type": "image/png" }).once("close", () => (endlessIsOver = true));
+    send();
+  }
 
   const task = (urls: string[]): SourceTask => ({
     provider: "github",
@@ -229,6 +238,12 @@ Yes.
     );
     expect(readdirSync(join(repo, "linked-task-assets"))).toEqual(["_", "shot-1.png", "shot.png"]);
     expect(await git(repo, "status", "--porcelain")).toBe("");
+  });
+
+  it("takes no image without an end", async () => {
+    const linked = task([`${images}/endless/png`]);
+    expect(await injectLinkedTask(repo, linked)).toEqual({ downloaded: 0, skipped: 1 });
+    await expect.poll(() => endlessIsOver).toBe(true);
   });
 
   it("is short without thread and images", () => {

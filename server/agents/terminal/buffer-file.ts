@@ -25,7 +25,7 @@ export async function writeBuffer(
 ): Promise<boolean> {
   const path = bufferPath(terminalId);
   await ensureDir(buffersDir());
-  return (await replaceFile(path, text, { mayRename: async () => mayRename() })) !== null;
+  return (await replaceFile(path, text, { flush: false, mayRename: async () => mayRename() })) !== null;
 }
 
 /** The saved output. What an agent left that ended while no server ran is newer. */

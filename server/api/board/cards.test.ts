@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { getMcpOverridesDir, taskMcpConfigPath } from "../../agents/agent/task-mcp-config.js";
-import { isCardInTurn } from "../../agents/session/card-queue.js";
+import { createWorktree } from "../../agents/git/worktrees.js";
+import { isCardInTurn, withCard } from "../../agents/session/card-queue.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { aSession } from "../../focus/session.fixture.js";
 import { getCardAssetsDir } from "../../store/paths.js";
@@ -199,5 +200,35 @@ describe("cards that go", () => {
     expect(await site.board.getCards()).toEqual([]);
     expect(await git(repo, "worktree", "list")).not.toContain(cardId);
     expect(await git(repo, "branch", "--list", "plenara/*")).toBe("");
+  });
+
+  it("stay with all their work when somebody takes them out while the trash is emptied", async () => {
+    const repo = await makeRepo();
+    await site.ctx.registry.setRepoPath(slug, repo);
+    const [gone, kept] = [await site.add("One"), await site.add("Two")];
+    const folder = await createWorktree(repo, kept, "main");
+    await writeFile(join(folder, "draft.txt"), "Unsaved");
+    for (const cardId of [gone, kept]) await site.call.trashCard({ slug, cardId });
+
+    let letGo = () => {};
+    const turn = withCard(kept, () => new Promise<void>((resolve) => (letGo = resolve)));
+    const emptying = site.call.emptyTrash({ slug });
+    await expect.poll(() => site.columnOf(gone)).toBeUndefined();
+    await site.board.moveCard(kept, "backlog");
+    letGo();
+    await Promise.all([turn, emptying]);
+    expect([await site.columnOf(kept), existsSync(join(folder, "draft.txt"))]).toEqual(["backlog", true]);
+  });
+
+  it("can't be taken out once they are being deleted", async () => {
+    const cardId = await site.add("One", { columnId: "trash" });
+    const look = vi.spyOn(site.board, "getCard");
+    const turn = withCard(cardId, async () => {
+      await expect.poll(() => look.mock.settledResults).toHaveLength(1);
+      await site.board.deleteCard(cardId);
+    });
+    const move = site.call.moveCard({ slug, cardId, toColumnId: "backlog" });
+    await expect(move).rejects.toThrow(`Card "${cardId}" not found`);
+    await turn;
   });
 });

@@ -6,12 +6,15 @@ import { branchWithOpenWork } from "../../agents/completion/open-work.js";
 import { assertDesignCardClosable } from "../../agents/designs/design-gate.js";
 import { branchCommits } from "../../agents/git/inspect-worktree.js";
 import { autoAdvanceDependents } from "../../agents/session/auto-advance.js";
+import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../agents/session/emulator.js";
 import { reportColumnChange } from "../../agents/session/move-card.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
 import { logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import type { BoardStore } from "../../store/board/board-store.js";
 import type { ServerContext } from "../context.js";
 import { inBackground, OK } from "./background.js";
 import { assertNotFocusManaged } from "./focus-check.js";
@@ -68,6 +71,7 @@ export async function changeColumn(
 
   // The trash also notes since when the card lies there: without that, upkeep clears its session away at once.
   if (card && toColumnId === TRASH_COLUMN) await board.trashCard(cardId);
+  else if (card?.columnId === TRASH_COLUMN) await takeOutOfTrash(board, cardId, toColumnId);
   else await board.moveCard(cardId, toColumnId);
   const project = await ctx.registry.get(slug);
   invalidateActiveSessionCards(project?.id ?? slug);
@@ -84,6 +88,14 @@ export async function changeColumn(
   if (card)
     inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, toColumnId));
   return card;
+}
+
+/** In the card's turn, since the trash may be emptied at this moment: that deletes the card first, or leaves it. */
+function takeOutOfTrash(board: BoardStore, cardId: string, columnId: string): Promise<void> {
+  return withCard(cardId, async () => {
+    if (!(await board.getCard(cardId))) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+    await board.moveCard(cardId, columnId);
+  });
 }
 
 async function pauseSession(ctx: ServerContext, slug: string, cardId: string): Promise<void> {

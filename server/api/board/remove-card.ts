@@ -10,7 +10,9 @@ import { removeChipFiles } from "../../agents/session/remove-chip-files.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import type { BoardStore } from "../../store/board/board-store.js";
 import { logHistory } from "../../store/projects/task-history.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
 import { inBackground, OK } from "./background.js";
 import type { CardPlace } from "./cards.js";
@@ -89,20 +91,38 @@ async function endSession(ctx: ServerContext, slug: string, cardId: string): Pro
 /** Deletes the trashed cards with all that they had on this machine. */
 export async function emptyTrash(ctx: ServerContext, { slug }: { slug: string }) {
   const board = await ctx.getBoardManager(slug);
+  const repo = await repoOf(ctx, slug);
+  const failures: unknown[] = [];
+  await mapSideBySide(await board.getCards(TRASH_COLUMN), GIT_CALLS_AT_ONCE, ({ id }) =>
+    withCard(id, () => deleteTrashed(ctx, board, id, repo)).catch((error: unknown) => failures.push(error)),
+  );
+  if (failures.length > 0) throw failures[0];
+  return OK;
+}
+
+async function repoOf({ registry }: ServerContext, slug: string): Promise<string | undefined> {
   try {
-    const repo = (await ctx.registry.get(slug))?.repoPath;
-    const cards = repo ? await board.getCards(TRASH_COLUMN) : [];
-    for (const { id } of cards) {
-      try {
-        await endSession(ctx, slug, id);
-        if (repo) await cleanupTaskWorktree(repo, id);
-      } catch (error) {
-        log("emptyTrash", `cleanup failed for ${id}: ${errorMessage(error)}`, "error");
-      }
-    }
+    return (await registry.get(slug))?.repoPath;
   } catch (error) {
     log("emptyTrash", `pre-purge cleanup failed: ${errorMessage(error)}`, "error");
   }
-  await board.emptyTrash();
-  return OK;
+}
+
+/** Another window may have taken the card out since the trash was read. */
+async function deleteTrashed(
+  ctx: ServerContext,
+  board: BoardStore,
+  cardId: string,
+  repo: string | undefined,
+): Promise<void> {
+  if ((await board.getCard(cardId))?.columnId !== TRASH_COLUMN) return;
+  // First, so that nobody can take out a card whose work is being cleared away.
+  await board.deleteCard(cardId);
+  if (!repo) return;
+  try {
+    await endSession(ctx, board.slug, cardId);
+    await cleanupTaskWorktree(repo, cardId);
+  } catch (error) {
+    log("emptyTrash", `cleanup failed for ${cardId}: ${errorMessage(error)}`, "error");
+  }
 }

@@ -60,7 +60,8 @@ export async function loadOrgConnections(
   if (freshness) {
     const current = normalise(answer);
     snapshot = { ...current, stale: freshness === "stale", known: true };
-    if (!isDeepStrictEqual(mirror, current)) await writeJsonFile(path, current).catch(() => undefined);
+    if (!isDeepStrictEqual(mirror, current))
+      await writeJsonFile(path, current, { flush: false }).catch(() => undefined);
   } else {
     const isKnown = isObject(mirror) && isObject(mirror.connections);
     snapshot = { ...normalise(isKnown ? mirror : null), stale: true, known: isKnown };

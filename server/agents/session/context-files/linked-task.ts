@@ -8,6 +8,8 @@ import { fetchLinkedTask, type TaskReference, type TaskSourceContext } from "./t
 const TASK_FILE = "LINKED-TASK.md";
 const ASSETS_FOLDER = "linked-task-assets";
 const IMAGE_TIMEOUT_MS = 20_000;
+/** The address may be anybody's, and what is read stays in memory until all are there. */
+const MAX_IMAGE_BYTES = 25_000_000;
 const REQUESTS_AT_ONCE = 8;
 
 type TaskImage = NonNullable<SourceTask["images"]>[number];
@@ -68,11 +70,23 @@ async function downloadImage(url: string): Promise<Uint8Array | null> {
       await response.body?.cancel();
       return null;
     }
-    const bytes = new Uint8Array(await response.arrayBuffer());
-    return bytes.length > 0 ? bytes : null;
+    return await readImage(response);
   } catch {
     return null;
   }
+}
+
+/** Null for one that is empty or too large. */
+async function readImage({ body }: Response): Promise<Uint8Array | null> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  // Leaving the loop ends the transfer.
+  for await (const chunk of body ?? []) {
+    length += chunk.length;
+    if (length > MAX_IMAGE_BYTES) return null;
+    chunks.push(chunk);
+  }
+  return length > 0 ? Buffer.concat(chunks) : null;
 }
 
 function freeName(name: string, taken: ReadonlySet<string>): string {

@@ -164,5 +164,5 @@ export const accountUsage = createUsageStore({
   fetchImpl: fetch,
   log: (message) => logWarning("account-usage", message),
   load: () => readJsonFile(getAccountUsagePath()),
-  save: (state) => writeJsonFile(getAccountUsagePath(), state),
+  save: (state) => writeJsonFile(getAccountUsagePath(), state, { flush: false }),
 });

@@ -30,7 +30,7 @@ export async function readCachedStatus(): Promise<ClaudeUpdateStatus | null> {
 }
 
 export function writeCachedStatus(status: ClaudeUpdateStatus): Promise<void> {
-  return writeJsonFile(getClaudeUpdateCachePath(), status);
+  return writeJsonFile(getClaudeUpdateCachePath(), status, { flush: false });
 }
 
 export async function getStatus(maxAgeMs = MAX_AGE_MS): Promise<ClaudeUpdateStatus> {

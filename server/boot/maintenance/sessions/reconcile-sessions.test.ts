@@ -1,8 +1,11 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { Board } from "../../../../common/records/board.js";
-import { agentLog, isAlive, steerAgent } from "../../../../test/bench/index.js";
+import { agentEvent, agentLog, git, isAlive, steerAgent } from "../../../../test/bench/index.js";
 import { withCard } from "../../../agents/session/card-queue.js";
+import { ingestHookEvent } from "../../../agents/session/hook-events.js";
+import { startSession } from "../../../agents/session/start-session.js";
 import { createTmuxSession, tmuxSocket } from "../../../agents/terminal/tmux.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { runMaintenanceTick } from "../tick.js";
@@ -102,6 +105,53 @@ it("lets sessions follow agents that have ended, but not those that it may go on
     "review",
   ]);
   expect((await site.record(cutOff))?.state).toBe("running");
+});
+
+it("leaves a finished card in Review though it looks while the hook has moved only the card", async () => {
+  const id = await site.addCard({ autoReview: true });
+  await site.addSession(id, "running");
+  const { ctx } = site;
+  const [board, sessions] = [await ctx.getBoardManager(slug), await ctx.getSessionManager(slug)];
+  let letGo = () => {};
+  const holding = sessions.withLock(() => new Promise<void>((resolve) => (letGo = resolve)));
+  const hook = ingestHookEvent(sessions, board, { event: "Stop", taskId: id });
+  await expect.poll(async () => (await site.card(id))?.columnId).toBe("review");
+
+  ctx.terminalManager.isAlive = () => true;
+  let looks = 0;
+  ctx.terminalManager.isIdle = async () => {
+    // The last look before the upkeep acts.
+    if (++looks === 2) letGo();
+    if (looks === 2) await hook;
+    return false;
+  };
+  await site.tick();
+  await holding;
+  expect(looks).toBe(2);
+  expect([(await site.record(id))?.state, (await site.card(id))?.columnId]).toEqual(["review", "review"]);
+});
+
+it("brings a card to Review whose agent can't report, since the repository links to the user's settings", async () => {
+  const { ctx, repo, place } = site;
+  const user = join(place.home, ".claude/settings.json");
+  writeFileSync(user, "{}");
+  mkdirSync(join(repo, ".claude"));
+  const way = relative(join(place.worktreeDir, "card/.claude"), user);
+  symlinkSync(way, join(repo, ".claude/settings.local.json"));
+  await git(repo, "add", ".");
+  await git(repo, "commit", "--quiet", "-m", "Add a link");
+  steerAgent(place.agentDir, { replyDelayMs: 0 });
+
+  const cardId = await site.addCard({ columnId: "backlog", prompt: "Do it.", autoReview: true });
+  await startSession(ctx, { slug, cardId });
+  await agentEvent(place.agentDir, "turn-end");
+  await expect.poll(async () => (await site.record(cardId))?.awaitingFirstTurn).toBeUndefined();
+  // What the terminal says of its screen after a while.
+  ctx.terminalManager.isIdle = async () => true;
+  await site.tick();
+  expect((await site.card(cardId))?.columnId).toBe("review");
+  expect((await site.record(cardId))?.state).toBe("review");
+  expect(readFileSync(user, "utf8")).toBe("{}");
 });
 
 it("changes nothing about a card that is being started, nor when the server closes", async () => {

@@ -1,0 +1,32 @@
+import { join } from "node:path";
+import { findRepository } from "../../store/trust/git-scan/git-folders.js";
+import { resolvesInside } from "../git/inside.js";
+import { gitRead } from "../git/run-git.js";
+
+const FOLDER = ".claude";
+const FILE = `${FOLDER}/settings.local.json`;
+const LINK = "120000 ";
+
+export function settingsLocalPath(workspace: string): string {
+  return join(workspace, FILE);
+}
+
+/**
+ * Whether the agent's settings in a workspace are the workspace's own. A repository may hold a link to the user's
+ * settings, and what is written there counts for every agent of this machine. In the project's own folder such a link
+ * is a person's, unless it came with the repository.
+ */
+export async function areOwnSettings(workspace: string): Promise<boolean> {
+  if (await resolvesInside(workspace, settingsLocalPath(workspace))) return true;
+  const { folders } = await findRepository(workspace);
+  if (!folders) return true;
+  const isLinkedWorktree = folders.gitDir !== folders.commonDir;
+  return !isLinkedWorktree && !(await isTrackedLink(workspace));
+}
+
+async function isTrackedLink(workspace: string): Promise<boolean> {
+  const args = ["--literal-pathspecs", "ls-files", "--stage", "-z", "--", FOLDER, FILE];
+  const { stdout } = await gitRead(workspace, args, { check: true });
+  const links = stdout.split("\0").filter((entry) => entry.startsWith(LINK));
+  return links.some((entry) => [FOLDER, FILE].includes(entry.slice(entry.indexOf("\t") + 1)));
+}
