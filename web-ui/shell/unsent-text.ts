@@ -11,6 +11,10 @@ export function useUnsentText(place: string): string {
   return useKeptState(texts, (all) => all[place] ?? "");
 }
 
+export function unsentText(place: string): string {
+  return texts.get()[place] ?? "";
+}
+
 export function keepUnsentText(place: string, text: string): void {
   texts.change({ [place]: text });
 }

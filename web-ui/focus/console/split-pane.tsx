@@ -83,7 +83,7 @@ export function SplitPane(props: SplitPaneProps) {
           onPointerDown={drag}
           onKeyDown={step}
           className={classNames(
-            "focus-inset shrink-0 touch-none border-line transition-colors hover:bg-accent/40 active:bg-accent/60",
+            "focus-inset shrink-0 touch-none border-hairline transition-colors hover:bg-accent/40 active:bg-accent/60",
             isStacked ? "h-2 cursor-row-resize border-t" : "w-2 cursor-col-resize border-l",
           )}
         />
@@ -111,7 +111,7 @@ function RestoreStrip({ isStacked, label, onRestore }: RestoreStripProps) {
       title={name}
       onClick={onRestore}
       className={classNames(
-        "focus-inset flex shrink-0 items-center justify-center gap-2 border-line text-label text-muted hover:text-text",
+        "focus-inset flex shrink-0 items-center justify-center gap-2 border-hairline text-label text-muted hover:text-ink",
         isStacked ? "h-7 w-full border-y" : "w-7 border-x [writing-mode:vertical-rl]",
       )}
     >

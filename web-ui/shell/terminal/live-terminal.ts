@@ -5,7 +5,7 @@ import { followTextWithoutKeys } from "./own-text-input.js";
 import { pastedFile } from "./pasted-files.js";
 import { ReadBack } from "./read-back.js";
 import { ScreenWriter } from "./screen-writer.js";
-import { isCardTerminalId, uploadTargetOf } from "./terminal-id.js";
+import { isAgentTerminalId, uploadTargetOf } from "./terminal-id.js";
 import { isAppShortcutKey } from "./terminal-keys.js";
 import { TerminalLink, type TerminalState } from "./terminal-link.js";
 import { cleanPastedText } from "./typed-text.js";
@@ -48,7 +48,7 @@ export class LiveTerminal {
       isLive: () => writer.isLive,
       onCopy: options.onCopy,
     });
-    this.readBack = isCardTerminalId(terminalId)
+    this.readBack = isAgentTerminalId(terminalId)
       ? new ReadBack(terminal, { begin: () => this.link.readBack(), end: () => this.link.endReadBack() })
       : null;
     this.link = new TerminalLink(terminalId, {

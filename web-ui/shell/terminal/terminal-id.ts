@@ -15,9 +15,13 @@ export function isShellId(terminalId: string): boolean {
   return terminalId.startsWith(PROJECT_SHELL) || terminalId.startsWith(FOCUS_SHELL);
 }
 
-/** A card's terminal has the card's id. */
-export function isCardTerminalId(terminalId: string): boolean {
-  return !isShellId(terminalId) && !terminalId.startsWith(FOCUS_AGENT) && terminalId !== SETUP_TERMINAL_ID;
+export function focusAgentId(sessionId: string): string {
+  return FOCUS_AGENT + sessionId;
+}
+
+/** Of a card or a Focus session. A card's terminal has the card's id. */
+export function isAgentTerminalId(terminalId: string): boolean {
+  return !isShellId(terminalId) && terminalId !== SETUP_TERMINAL_ID;
 }
 
 /** Where a file goes that is dropped on a terminal, so that its program can read it. Null where it has no place. */

@@ -1,0 +1,54 @@
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { longCall, server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { forgetSentText, keepUnsentText, unsentText } from "../../../shell/unsent-text.js";
+
+/** A conversation without a terminal: a side chat, or the one with the session's local model. */
+export interface Chat {
+  sessionId: string;
+  /** Null for the local model's. */
+  childId: string | null;
+}
+
+/** What was asked and is being answered, by conversation. An answer can take minutes, and outlives its view. */
+const asked = new KeptState<Record<string, string | undefined>>({});
+
+export function placeOf({ sessionId, childId }: Chat): string {
+  return `focus ${sessionId} chat ${childId ?? ""}`;
+}
+
+export function useQuestion(chat: Chat): string | null {
+  return useKeptState(asked, (all) => all[placeOf(chat)] ?? null);
+}
+
+export async function ask(chat: Chat, text: string): Promise<void> {
+  const place = placeOf(chat);
+  if (asked.get()[place] !== undefined) return;
+  asked.change({ [place]: text });
+  forgetSentText(place, unsentText(place));
+  try {
+    await send(chat, text);
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+    // Something else may be typed there by now.
+    if (unsentText(place) === "") keepUnsentText(place, text);
+  }
+  await readAnew(chat);
+  asked.change({ [place]: undefined });
+}
+
+function send({ sessionId, childId }: Chat, text: string): Promise<unknown> {
+  return childId === null
+    ? server.focus.localChat.mutate({ sessionId, message: text }, longCall)
+    : server.focus.childQuery.mutate({ sessionId, childId, prompt: text }, longCall);
+}
+
+/** The answer shows before the question goes from the end of the list. */
+function readAnew({ sessionId, childId }: Chat): Promise<void> {
+  const { localHistory, childHistory } = pageCache.focus;
+  return childId === null
+    ? localHistory.invalidate({ sessionId })
+    : childHistory.invalidate({ sessionId, childId });
+}

@@ -1,0 +1,85 @@
+import { type ReactNode, useRef } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
+import { Input } from "../../kit/input.js";
+import { MAX_SHELL_NAME } from "./shell-names.js";
+
+interface ConsoleTabProps {
+  active: boolean;
+  onClick: () => void;
+  title?: string;
+  onClose?: () => void;
+  closeLabel?: string;
+  rename?: {
+    editing: boolean;
+    value: string;
+    placeholder: string;
+    onStart: () => void;
+    /** Null when the user gave it up. */
+    onDone: (text: string | null) => void;
+  };
+  children: ReactNode;
+}
+
+export function ConsoleTab(props: ConsoleTabProps) {
+  const { active, onClick, title, onClose, closeLabel = "Close", rename, children } = props;
+  return (
+    <span
+      className={classNames(
+        "flex h-8 shrink-0 items-center border-b-2",
+        active ? "border-accent font-semibold text-ink" : "border-transparent text-muted",
+      )}
+    >
+      {rename?.editing ? (
+        <NameField {...rename} />
+      ) : (
+        <button
+          type="button"
+          aria-pressed={active}
+          title={title}
+          onClick={onClick}
+          onDoubleClick={rename?.onStart}
+          className="focus-inset flex h-full max-w-56 items-center gap-1.5 rounded-control px-2.5 hover:text-ink"
+        >
+          {children}
+        </button>
+      )}
+      {onClose && !rename?.editing && (
+        <IconButton label={closeLabel} size="xs" onClick={onClose}>
+          <Icon name="close" />
+        </IconButton>
+      )}
+    </span>
+  );
+}
+
+function NameField({ value, placeholder, onDone }: NonNullable<ConsoleTabProps["rename"]>) {
+  // Enter leaves the field too.
+  const isDone = useRef(false);
+  const finish = (text: string | null) => {
+    if (isDone.current) return;
+    isDone.current = true;
+    onDone(text);
+  };
+  return (
+    <Input
+      autoFocus
+      aria-label="Shell name"
+      maxLength={MAX_SHELL_NAME}
+      placeholder={placeholder}
+      defaultValue={value}
+      onFocus={(event) => event.currentTarget.select()}
+      onBlur={(event) => finish(event.currentTarget.value)}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === "Enter") finish(event.currentTarget.value);
+        if (event.key !== "Escape") return;
+        event.preventDefault();
+        event.stopPropagation();
+        finish(null);
+      }}
+      className="mx-1 h-6.5! w-36!"
+    />
+  );
+}

@@ -1,0 +1,176 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type FocusSession, MAX_CHILDREN } from "../../../common/records/focus-session.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import { focusAgentId } from "../../shell/terminal/terminal-id.js";
+import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
+import type { FocusLayout } from "../model/layout.js";
+import { ChildChat, LocalChat } from "./chats/chats.js";
+import { ChildTab } from "./chats/child-tab.js";
+import { SpawnChildDialog } from "./chats/spawn-child-dialog.js";
+import { ConsoleTab } from "./console-tab.js";
+import { SessionShells } from "./session-shells.js";
+import { ShellPane } from "./shell-pane.js";
+import { ShellTabs } from "./shell-tabs.js";
+import { SplitPane } from "./split-pane.js";
+
+/** What of the console is looked at: the agent, its shells, or a side chat by its id. */
+export type ConsoleTarget = "main" | "__shell__" | (string & {});
+
+export interface SessionConsoleProps {
+  session: FocusSession;
+  running: boolean;
+  active: ConsoleTarget;
+  onChange: (target: ConsoleTarget) => void;
+  /** In the place of the agent while it doesn't run. */
+  notRunning: ReactNode;
+  orientation: FocusLayout["orientation"];
+  /** The agent and a shell show together. */
+  split: boolean;
+  splitRatio: number;
+  onSplit: (isSplit: boolean) => void;
+  onSplitRatio: (ratio: number) => void;
+  onMinimize: () => void;
+}
+
+/** The session's agent, its side chats and its shells. */
+export function SessionConsole(props: SessionConsoleProps) {
+  const { session, running, active, onChange, split } = props;
+  const { id, children } = session;
+  const [shells] = useState(() => new SessionShells(id));
+  useEffect(() => shells.open(), [shells]);
+  const wasRunning = useRef(running);
+  useEffect(() => {
+    if (wasRunning.current && !running) shells.agentEnded();
+    wasRunning.current = running;
+  }, [shells, running]);
+
+  const isShellShown = split || active === "__shell__";
+  const main = <MainPane {...props} />;
+  const shellPane = <ShellPane shells={shells} isShown={isShellShown} />;
+  return (
+    <section aria-label="Console" className="flex min-h-0 min-w-0 flex-1 flex-col bg-surface-1">
+      <div className="flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1">
+        <div className="flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto">
+          <ConsoleTab
+            active={!isChild(active, children) && (split || active !== "__shell__")}
+            onClick={() => {
+              onChange("main");
+              focusTerminalSoon(focusAgentId(id));
+            }}
+          >
+            {running && <StatusDot tone="running" />}
+            Main
+          </ConsoleTab>
+          {children.map((child, index) => (
+            <ChildTab
+              key={child.id}
+              session={session}
+              child={child}
+              index={index}
+              active={child.id === active}
+              onSelect={() => onChange(child.id)}
+              onRemoved={() => child.id === active && onChange("main")}
+            />
+          ))}
+          {running && children.length < MAX_CHILDREN && <AddChild session={session} onAdded={onChange} />}
+          <span aria-hidden="true" className="mx-1 h-4 border-l border-hairline-strong" />
+          <ShellTabs shells={shells} isShown={isShellShown} onShow={() => !split && onChange("__shell__")} />
+        </div>
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          aria-pressed={split}
+          title={split ? "Show one at a time" : "Show Claude and the Shell together"}
+          className={classNames(split && "bg-accent-soft text-ink")}
+          onClick={() => {
+            if (!split && active === "__shell__") onChange("main");
+            props.onSplit(!split);
+          }}
+        >
+          <Icon name="columns" />
+          Split
+        </Button>
+        <IconButton label="Minimize the console" size="sm" onClick={props.onMinimize}>
+          <Icon name="minimize" />
+        </IconButton>
+      </div>
+      <SplitPane
+        orientation={props.orientation === "side" ? "stacked" : "side"}
+        ratio={props.splitRatio}
+        onRatio={props.onSplitRatio}
+        first={main}
+        second={shellPane}
+        minimized={split ? "none" : active === "__shell__" ? "first" : "second"}
+      />
+    </section>
+  );
+}
+
+function isChild(target: ConsoleTarget, children: FocusSession["children"]): boolean {
+  return children.some(({ id }) => id === target);
+}
+
+/** The agent and the side chats, of which one shows. */
+function MainPane({ session, running, active, notRunning, split }: SessionConsoleProps) {
+  const { id, runtime, children } = session;
+  const shown = isChild(active, children) ? active : "main";
+  return (
+    <>
+      <div className={classNames("min-h-0 min-w-0 flex-1 flex-col", shown === "main" ? "flex" : "hidden")}>
+        {!running && notRunning}
+        {running && runtime === "local" && <LocalChat sessionId={id} />}
+        {running && runtime === "claude" && <AgentTerminal sessionId={id} />}
+      </div>
+      {children.map((child) => (
+        <div
+          key={child.id}
+          className={classNames("min-h-0 min-w-0 flex-1 flex-col", shown === child.id ? "flex" : "hidden")}
+        >
+          <ChildChat
+            sessionId={id}
+            childId={child.id}
+            isShown={shown === child.id && (split || active !== "__shell__")}
+          />
+        </div>
+      ))}
+    </>
+  );
+}
+
+function AgentTerminal({ sessionId }: { sessionId: string }) {
+  // The agent may have been started elsewhere, while somebody types into a shell here.
+  const [takesFocus] = useState(() => !document.activeElement?.closest("[data-terminal-id]"));
+  return <TerminalTab taskId={focusAgentId(sessionId)} takesFocus={takesFocus} />;
+}
+
+interface AddChildProps {
+  session: FocusSession;
+  onAdded: (childId: string) => void;
+}
+
+function AddChild({ session, onAdded }: AddChildProps) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Button type="button" variant="ghost" size="sm" onClick={() => setOpen(true)}>
+        + child
+      </Button>
+      {isOpen && (
+        <SpawnChildDialog
+          session={session}
+          onClose={() => setOpen(false)}
+          onAdded={(childId) => {
+            setOpen(false);
+            onAdded(childId);
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,166 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { server } from "../../kit/rpc.js";
+import { KeptState } from "../../shell/kept-state.js";
+import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import {
+  MAX_SHELL_NAME,
+  nextShellNumber,
+  readShellNames,
+  type ShellNames,
+  writeShellNames,
+} from "./shell-names.js";
+
+export interface ShellsState {
+  /** The server has told which shells live. Until then none may start, or one would run without a tab. */
+  isKnown: boolean;
+  /** The shells that have a tab, in its order. */
+  tabs: readonly number[];
+  selected: number;
+  /** The terminals of those that were started, by number. */
+  terminals: Readonly<Record<number, string>>;
+  /** Why one could not be started. */
+  failures: Readonly<Record<number, string>>;
+  starting: number | null;
+  /** The one that the user asked for last, which gets the keyboard. */
+  wanted: number | null;
+  names: ShellNames;
+}
+
+const RETRY_MS = 2_000;
+const LONE_SHELL = [1];
+
+/** The shells beside a session's agent, as long as its console shows. */
+export class SessionShells extends KeptState<ShellsState> {
+  private retry: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly sessionId: string) {
+    super({
+      isKnown: false,
+      tabs: LONE_SHELL,
+      selected: 1,
+      terminals: {},
+      failures: {},
+      starting: null,
+      wanted: null,
+      names: readShellNames(sessionId),
+    });
+  }
+
+  /** Those that outlived a reload have their tabs again. Returns what ends it. */
+  readonly open = (): (() => void) => {
+    void this.askLive((live) => {
+      const [first] = live;
+      if (first !== undefined && !this.get().isKnown) this.change({ tabs: live, selected: first });
+    });
+    return () => clearTimeout(this.retry);
+  };
+
+  /** When the agent has ended: that closes the shells only if the user ended the session. */
+  agentEnded(): void {
+    void this.askLive((live) => {
+      const { tabs, selected, terminals, names } = this.get();
+      const left = tabs.filter((n) => live.includes(n));
+      const kept = left.length > 0 ? left : LONE_SHELL;
+      this.change({
+        tabs: kept,
+        selected: kept.includes(selected) ? selected : (kept[0] ?? 1),
+        terminals: only(terminals, left),
+      });
+      this.keepNames(only(names, kept));
+    });
+  }
+
+  /** For a shell that is to be seen. One that could not be started waits for a click. */
+  readonly ensure = (): void => {
+    const { isKnown, selected, terminals, failures, starting } = this.get();
+    if (isKnown && starting === null && !terminals[selected] && !failures[selected])
+      void this.start(selected);
+  };
+
+  /** Starts one that has ended anew, and leaves a live one as it is. */
+  async start(n: number): Promise<void> {
+    if (this.get().starting !== null) return;
+    this.change({ starting: n });
+    try {
+      const { shellId } = await server.focus.spawnShell.mutate({ sessionId: this.sessionId, n });
+      const { tabs, terminals, failures } = this.get();
+      // Closed meanwhile: the close came first, and nobody would see this one.
+      if (!tabs.includes(n))
+        void server.focus.closeShell.mutate({ sessionId: this.sessionId, n }).catch(() => {});
+      else this.change({ terminals: { ...terminals, [n]: shellId }, failures: without(failures, n) });
+    } catch (error) {
+      this.change({ failures: { ...this.get().failures, [n]: errorSentence(error) } });
+    } finally {
+      this.change({ starting: null });
+    }
+  }
+
+  select(n: number): void {
+    const { failures, terminals } = this.get();
+    this.change({ selected: n, wanted: n, failures: without(failures, n) });
+    const terminal = terminals[n];
+    if (!terminal) return;
+    focusTerminalSoon(terminal);
+    void this.start(n);
+  }
+
+  add(): void {
+    const { tabs } = this.get();
+    const n = nextShellNumber(tabs);
+    if (n === null) return;
+    this.change({ tabs: [...tabs, n] });
+    this.select(n);
+  }
+
+  close(n: number): void {
+    const { tabs, selected, terminals, names } = this.get();
+    void server.focus.closeShell.mutate({ sessionId: this.sessionId, n }).catch(() => {});
+    const left = tabs.filter((other) => other !== n);
+    const next = left[tabs.indexOf(n)] ?? left.at(-1) ?? 1;
+    this.change({
+      tabs: left,
+      selected: n === selected ? next : selected,
+      terminals: without(terminals, n),
+    });
+    this.keepNames(without(names, n));
+  }
+
+  rename(n: number, text: string): void {
+    const name = text.trim().slice(0, MAX_SHELL_NAME);
+    const { names } = this.get();
+    this.keepNames(name ? { ...names, [n]: name } : without(names, n));
+  }
+
+  private keepNames(names: ShellNames): void {
+    this.change({ names });
+    writeShellNames(this.sessionId, names);
+  }
+
+  /** Asks until there is an answer: what lives can't be guessed. */
+  private async askLive(use: (live: number[]) => void): Promise<void> {
+    clearTimeout(this.retry);
+    try {
+      use(await server.focus.liveShells.query({ sessionId: this.sessionId }));
+      this.change({ isKnown: true });
+    } catch {
+      this.retry = setTimeout(() => void this.askLive(use), RETRY_MS);
+    }
+  }
+}
+
+function without<Value>(values: Readonly<Record<number, Value>>, n: number): Record<number, Value> {
+  const { [n]: _, ...others } = values;
+  return others;
+}
+
+function only<Value>(
+  values: Readonly<Record<number, Value>>,
+  numbers: readonly number[],
+): Record<number, Value> {
+  return Object.fromEntries(Object.entries(values).filter(([n]) => numbers.includes(Number(n))));
+}
+
+/** A lone first shell needs no number. */
+export function shellLabel({ tabs, names }: Pick<ShellsState, "tabs" | "names">, n: number): string {
+  return names[n] ?? (tabs.length === 1 && n === 1 ? "Shell" : `Shell ${n}`);
+}

@@ -1,0 +1,48 @@
+import { Badge } from "../../kit/badge.js";
+import { ExternalLink } from "../../kit/external-link.js";
+import { Icon } from "../../kit/icon.js";
+import { rpc } from "../../kit/rpc.js";
+import { branchBadge, githubBadge } from "./badge-rules.js";
+
+const GITHUB_FRESH_MS = 60_000;
+const PULL_REQUEST_POLL_MS = 60_000;
+/** A badge is no place for a failure: without an answer there is none. */
+const QUIET = { retry: false, refetchOnWindowFocus: true } as const;
+
+const githubTones = { ok: "running", warn: "warn", off: "neutral" } as const;
+
+export function GithubBadge({ sessionId }: { sessionId: string }) {
+  const options = { ...QUIET, staleTime: GITHUB_FRESH_MS };
+  const { data } = rpc.focus.git.github.useQuery({ sessionId }, options);
+  if (!data) return null;
+  const { tone, label, title } = githubBadge(data);
+  return (
+    <Badge tone={githubTones[tone]} title={title}>
+      <Icon name="github" />
+      <span className="max-w-56 truncate">{label}</span>
+    </Badge>
+  );
+}
+
+export function BranchBadge({ sessionId }: { sessionId: string }) {
+  const { data: status } = rpc.focus.git.status.useQuery({ sessionId }, QUIET);
+  const options = { ...QUIET, refetchInterval: PULL_REQUEST_POLL_MS };
+  const { data: pr } = rpc.focus.git.pr.useQuery({ sessionId }, options);
+  if (!status?.isRepo || !pr) return null;
+  const badge = branchBadge(status, pr.base, pr.lookup);
+  if (!badge) return null;
+  const { label, title, tone, url } = badge;
+  const text = <span className="max-w-72 truncate">{label}</span>;
+  if (url) {
+    return (
+      <ExternalLink href={url} title={title} className="rounded-pill">
+        <Badge tone={tone}>{text}</Badge>
+      </ExternalLink>
+    );
+  }
+  return (
+    <Badge tone={tone} title={`${title} Fetch, Pull, Push and Open pull request are in the Changes tab.`}>
+      {text}
+    </Badge>
+  );
+}
