@@ -1,4 +1,6 @@
-import { localDateString, localTimeString } from "./clock.js";
+import { localDateString, localTimeString, shortMonthDay } from "./clock.js";
+
+const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** A line of a Focus session's time sheet, as far as the sums look at it. Times are ISO texts. */
 export interface TimeSheetEntry {
@@ -15,6 +17,27 @@ export interface TimeSheetEntry {
 }
 
 type Entries = readonly TimeSheetEntry[];
+
+/** "Mar 4 · 23:10 - 00:20 +1d"; only the day for time that somebody entered by hand. */
+export function timeEntryLabel({
+  start,
+  end,
+  source,
+}: Pick<TimeSheetEntry, "start" | "end" | "source">): string {
+  const from = new Date(start);
+  const day = shortMonthDay(from);
+  if (source === "manual") return day;
+  const begun = `${day} · ${localTimeString(from)}`;
+  if (end === null) return begun;
+  const to = new Date(end);
+  const days = dayNumber(to) - dayNumber(from);
+  return `${begun} - ${localTimeString(to)}${days > 0 ? ` +${days}d` : ""}`;
+}
+
+/** Counted by the calendar: a day can have 23 hours. */
+function dayNumber(date: Date): number {
+  return Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS);
+}
 
 export function timeEntryDurationMs(entry: TimeSheetEntry): number {
   if (entry.overrideMs !== undefined && entry.overrideMs !== null) return entry.overrideMs;

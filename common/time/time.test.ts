@@ -15,6 +15,7 @@ import {
   runSpanSince,
   type TimeSheetEntry,
   timeEntryDurationMs,
+  timeEntryLabel,
   unloggedEntriesMs,
   unloggedEntryIds,
 } from "./entries.js";
@@ -136,4 +137,15 @@ describe("the time of a card", () => {
     ["at most 16 hours ago", "2026-03-01T00:00:00Z", "2026-03-03T20:00:00.000Z"],
     ["an hour ago without a session", null, at("11:00")],
   ])("starts with %s", (_, session, start) => expect(timeLogSpanStart(session, now)).toBe(start));
+});
+
+it.each([
+  ["manual", "2026-03-04T06:30:00Z", "2026-03-04T07:30:00Z", ""],
+  ["run", "2026-03-04T17:40:00Z", null, " · 23:10"],
+  ["run", "2026-03-04T17:40:00Z", "2026-03-04T17:50:00Z", " · 23:10 - 23:20"],
+  // In UTC both lie on one day.
+  ["run", "2026-03-04T17:40:00Z", "2026-03-04T18:50:00Z", " · 23:10 - 00:20 +1d"],
+])("names a %s entry from %s to %s", (source, start, end, times) => {
+  const day = new Date(start).toLocaleDateString(undefined, { month: "short", day: "numeric" });
+  expect(timeEntryLabel({ source, start, end })).toBe(day + times);
 });

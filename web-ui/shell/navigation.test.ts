@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import {
   availableAppModes,
   normalizeAppMode,
@@ -97,18 +97,23 @@ describe("window events", () => {
   });
 
   it("opens Focus with its session, and also when nothing can be stored", () => {
+    onTestFinished(() => void vi.unstubAllGlobals());
     const target = new EventTarget();
     const stored: string[] = [];
     let opened = 0;
     onWindowEvent("voxbury:open-focus", () => (opened = stored.length), target);
-    openFocusSession("s1", { setItem: (...item) => void stored.push(item.join("=")) }, target);
-    expect([stored, opened]).toEqual([[`${LAST_FOCUS_SESSION_KEY}=s1`], 1]);
-    const full = () => {
+    const storage = { setItem: (...item: string[]) => void stored.push(item.join("=")) };
+    vi.stubGlobal("localStorage", storage);
+    vi.stubGlobal("sessionStorage", storage);
+    openFocusSession("s1", target);
+    // Once for this window, and once for new ones.
+    expect([stored, opened]).toEqual([Array(2).fill(`${LAST_FOCUS_SESSION_KEY}=s1`), 2]);
+    storage.setItem = () => {
       throw new Error("quota");
     };
     stored.push("another");
-    openFocusSession("s2", { setItem: full }, target);
-    expect(opened).toBe(2);
+    openFocusSession("s2", target);
+    expect(opened).toBe(3);
   });
 });
 

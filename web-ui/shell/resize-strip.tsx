@@ -2,7 +2,7 @@ import type { KeyboardEvent } from "react";
 import { classNames } from "../kit/class-names.js";
 import { followPointer } from "./follow-pointer.js";
 
-const KEY_STEP_PX = 24;
+const KEY_STEPS_PX = { plain: 24, withShift: 24 };
 
 /** How an arrow key moves the edge outwards, which makes the panel larger. */
 const edges = {
@@ -27,17 +27,22 @@ interface ResizeStripProps {
   max: number;
   /** Gets how many pixels larger the panel is to be than when the drag began. */
   onGrow: (pixels: number) => void;
+  /** How far an arrow key goes. */
+  keySteps?: typeof KEY_STEPS_PX;
+  /** The label when not given. */
+  title?: string;
   className?: string;
 }
 
 /** A panel's edge, moved by pointer or arrow keys. */
-export function ResizeStrip({ edge, label, size, min, max, onGrow, className }: ResizeStripProps) {
+export function ResizeStrip(props: ResizeStripProps) {
+  const { edge, label, size, min, max, onGrow, keySteps = KEY_STEPS_PX, title = label, className } = props;
   const { steps, orientation, place } = edges[edge];
   const step = (event: KeyboardEvent) => {
     const sign: number | undefined = Reflect.get(steps, event.key);
     if (!sign) return;
     event.preventDefault();
-    onGrow(sign * KEY_STEP_PX);
+    onGrow(sign * (event.shiftKey ? keySteps.withShift : keySteps.plain));
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a line of a text can't be moved.
@@ -49,7 +54,7 @@ export function ResizeStrip({ edge, label, size, min, max, onGrow, className }: 
       aria-valuemax={max}
       aria-valuenow={Math.round(size)}
       tabIndex={0}
-      title={label}
+      title={title}
       onPointerDown={(event) =>
         followPointer(event, (right, down) => onGrow(edge === "top" ? -down : -right))
       }

@@ -48,6 +48,16 @@ export function writeOwnStored(key: string, text: string): void {
   }
 }
 
+/** The window itself then reads the empty text: another one may write its own for new windows. */
+export function forgetOwnStored(key: string): void {
+  writeOwnStored(key, "");
+  try {
+    globalThis.localStorage?.removeItem(key);
+  } catch {
+    // Forbidden.
+  }
+}
+
 const NOTHING: Readonly<Record<string, unknown>> = {};
 
 /**

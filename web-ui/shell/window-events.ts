@@ -1,4 +1,4 @@
-import { pageStorage } from "../kit/page-storage.js";
+import { writeOwnStored } from "./stored.js";
 
 /** How any screen asks the frame to go somewhere, without knowing it. Each with what it carries. */
 export interface WindowEvents {
@@ -43,16 +43,8 @@ export function openNewCard(slug: string, initialValues: object, target?: EventT
   send("voxbury:open-new-card", { slug, initialValues }, target);
 }
 
-export function openFocusSession(
-  sessionId: string,
-  storage: Pick<Storage, "setItem"> | null = pageStorage(),
-  target?: EventTarget,
-): void {
-  try {
-    storage?.setItem(LAST_FOCUS_SESSION_KEY, sessionId);
-  } catch {
-    // Focus then opens with the session that it showed before.
-  }
+export function openFocusSession(sessionId: string, target?: EventTarget): void {
+  writeOwnStored(LAST_FOCUS_SESSION_KEY, sessionId);
   send("voxbury:open-focus", null, target);
 }
 

@@ -20,5 +20,13 @@ export function lastReadSession(sessionId: string): FocusSession | null {
 /** After a change whose answer is the record. */
 export function keepSession(session: FocusSession): void {
   const key = sessionKey(session.id);
-  queryClient.setQueryData<SessionState>(key, (state) => state && { ...state, session });
+  queryClient.setQueryData<SessionState>(
+    key,
+    (state) => state && { ...state, session: newerSession(session, state.session) },
+  );
+}
+
+/** Answers overtake one another, and every change gives its record a later time. */
+export function newerSession(one: FocusSession, other: FocusSession | null): FocusSession {
+  return other && other.updatedAt > one.updatedAt ? other : one;
 }

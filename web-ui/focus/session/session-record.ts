@@ -5,7 +5,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, server } from "../../kit/rpc.js";
 import { refusalCode } from "../../shell/refusal.js";
 import { withChanges } from "../model/setup-patch.js";
-import { lastReadSession, type SessionState, sessionKey } from "./session-cache.js";
+import { lastReadSession, newerSession, type SessionState, sessionKey } from "./session-cache.js";
 import { useSetupChanges } from "./setup-changes.js";
 
 const POLL_MS = 2000;
@@ -17,7 +17,9 @@ async function readSession(sessionId: string, signal: AbortSignal): Promise<Sess
     { sessionId, known: last?.updatedAt },
     { ...largeAnswer, signal },
   );
-  const session = answer.session ?? last;
+  // Changed by this page meanwhile, the record that it has may be the newer one.
+  const kept = lastReadSession(sessionId);
+  const session = answer.session ? newerSession(answer.session, kept) : kept;
   if (session) return { ...answer, session };
   throw new Error("The session's record did not come.");
 }

@@ -2,7 +2,6 @@ import type { FocusSetupPatch } from "../../../common/records/focus-session.js";
 import { server } from "../../kit/rpc.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
-import { pageCache } from "../../shell/page-cache.js";
 import { keepSession } from "./session-cache.js";
 
 /** A text in a field of the setup, which is sent when the field is left. */
@@ -52,13 +51,9 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
     const { sessionId } = this;
     this.waiting.delete(patch);
     try {
-      const session = await server.focus.updateSetup.mutate({ sessionId, patch });
-      // A read that is under way may be older than this.
-      await pageCache.focus.get.cancel({ sessionId });
-      keepSession(session);
+      keepSession(await server.focus.updateSetup.mutate({ sessionId, patch }));
     } finally {
       this.change({ patches: this.get().patches.filter((each) => each !== patch) });
-      void pageCache.focus.get.invalidate({ sessionId });
     }
   }
 }

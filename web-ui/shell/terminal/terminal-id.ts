@@ -19,6 +19,11 @@ export function focusAgentId(sessionId: string): string {
   return FOCUS_AGENT + sessionId;
 }
 
+/** The first has no number. */
+export function focusShellId(sessionId: string, n: number): string {
+  return `${FOCUS_SHELL}${sessionId}${n === 1 ? "" : `__${n}`}`;
+}
+
 /** Of a card or a Focus session. A card's terminal has the card's id. */
 export function isAgentTerminalId(terminalId: string): boolean {
   return !isShellId(terminalId) && terminalId !== SETUP_TERMINAL_ID;

@@ -1,0 +1,26 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+
+const nameOf = (sessionId: string, text: string) => `send ${sessionId} ${text}`;
+
+/**
+ * Types a text into the agent's terminal. That waits while the agent asks its user something, so the same text is not
+ * sent again by a second click. `told` is said once it has arrived.
+ */
+export async function sendText(sessionId: string, text: string, told?: string): Promise<void> {
+  try {
+    const isSent = await onceAtATime(nameOf(sessionId, text), async () => {
+      await server.focus.sendCommand.mutate({ sessionId, text }, longCall);
+      return true;
+    });
+    if (isSent && told) showToast(told, "success");
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+  }
+}
+
+export function useIsSending(sessionId: string, text: string): boolean {
+  return useIsUnderWay(nameOf(sessionId, text));
+}

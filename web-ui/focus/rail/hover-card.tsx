@@ -1,0 +1,141 @@
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
+import { useLayer } from "../../kit/layer.js";
+
+const MARGIN_PX = 8;
+const CLOSE_DELAY_MS = 160;
+
+/** Beside the row that it belongs to, and always inside the window. */
+export function cardTop(rowTop: number, cardHeight: number, windowHeight: number): number {
+  const room = windowHeight - cardHeight - MARGIN_PX;
+  return room <= MARGIN_PX ? MARGIN_PX : Math.min(Math.max(rowTop, MARGIN_PX), room);
+}
+
+/** Which row's card is open, and how: one that the pointer opened goes with the pointer. */
+export function useHoverCard() {
+  const [open, setOpen] = useState<{ id: string; isHeld: boolean } | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const keep = () => clearTimeout(timer.current);
+  /** Another row's card may be open by the time that one's work is done. */
+  const close = (id: string) => setOpen((card) => (card?.id === id ? null : card));
+  const leave = () => {
+    keep();
+    timer.current = setTimeout(() => setOpen((card) => (card?.isHeld ? card : null)), CLOSE_DELAY_MS);
+  };
+  return {
+    openId: open?.id ?? null,
+    /** Opened by a key, it takes the focus and stays until it is closed. */
+    isHeld: open?.isHeld ?? false,
+    close,
+    card: { onMouseEnter: keep, onMouseLeave: leave },
+    /** For the row's button. */
+    rowProps: (id: string) => ({
+      "aria-haspopup": "dialog" as const,
+      "aria-expanded": open?.id === id,
+      "data-card-row": id,
+      onMouseEnter: () => {
+        keep();
+        setOpen((card) => (card?.isHeld ? card : { id, isHeld: false }));
+      },
+      onMouseLeave: leave,
+      onClick: (event: { detail: number }) => {
+        keep();
+        // A press of a key counts no clicks.
+        setOpen({ id, isHeld: event.detail === 0 });
+      },
+    }),
+  };
+}
+
+interface HoverCardProps {
+  /** As the row was marked. */
+  rowId: string;
+  /** Took the focus from its row, and gives it back. */
+  isHeld: boolean;
+  title: ReactNode;
+  subtitle?: ReactNode;
+  onClose: () => void;
+  onMouseEnter?: () => void;
+  onMouseLeave?: () => void;
+  footer?: ReactNode;
+  children: ReactNode;
+}
+
+/** Shows the whole of what a row of the rail stands for, left of it. */
+export function HoverCard(props: HoverCardProps) {
+  const { rowId, isHeld, title, subtitle, onClose, footer, children } = props;
+  const card = useRef<HTMLDivElement>(null);
+  const top = useTopBeside(rowId, card);
+  useLayer({ isOpen: isHeld, element: card, onEscape: onClose });
+  useLayoutEffect(() => {
+    if (isHeld) card.current?.focus({ preventScroll: true });
+  }, [isHeld]);
+  return createPortal(
+    <div
+      ref={card}
+      role="dialog"
+      aria-label="Preview"
+      tabIndex={-1}
+      style={{ top, right: "var(--focus-rail-width, 27rem)" }}
+      onMouseEnter={props.onMouseEnter}
+      onMouseLeave={props.onMouseLeave}
+      className="fixed z-float flex max-h-[80vh] w-104 max-w-[calc(100vw-var(--focus-rail-width,27rem)-2rem)] animate-appear flex-col rounded-card border border-hairline-strong bg-elev text-ink shadow-float outline-none"
+    >
+      <header className="flex shrink-0 items-start gap-2 py-2 pr-2 pl-3">
+        <div className="min-w-0 flex-1 pt-1">
+          <h4 className="truncate font-semibold">{title}</h4>
+          {subtitle && <p className="text-label text-muted">{subtitle}</p>}
+        </div>
+        <IconButton label="Close preview" size="sm" onClick={onClose}>
+          <Icon name="close" />
+        </IconButton>
+      </header>
+      <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-3 pb-3">{children}</div>
+      {footer && (
+        <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t border-hairline p-2">
+          {footer}
+        </footer>
+      )}
+    </div>,
+    document.body,
+  );
+}
+
+/** Lists change under an open card, and its text can grow. */
+function useTopBeside(rowId: string, card: RefObject<HTMLElement | null>): number {
+  const [top, setTop] = useState(0);
+  useLayoutEffect(() => {
+    const place = () => {
+      const row = document.querySelector(`[data-card-row="${CSS.escape(rowId)}"]`);
+      const height = card.current?.offsetHeight ?? 0;
+      const rowTop = row?.getBoundingClientRect().top ?? (window.innerHeight - height) / 2;
+      setTop(cardTop(rowTop, height, window.innerHeight));
+    };
+    place();
+    const observer = new ResizeObserver(place);
+    if (card.current) observer.observe(card.current);
+    const row = document.querySelector(`[data-card-row="${CSS.escape(rowId)}"]`);
+    const list = row?.closest("ul");
+    if (list) observer.observe(list);
+    window.addEventListener("resize", place);
+    window.addEventListener("scroll", place, true);
+    return () => {
+      observer.disconnect();
+      window.removeEventListener("resize", place);
+      window.removeEventListener("scroll", place, true);
+    };
+  }, [rowId, card]);
+  return top;
+}
+
+/** A text as it was written. */
+export function WrittenText({ children }: { children: string }) {
+  return (
+    <pre className="max-h-72 overflow-auto rounded-control border border-hairline bg-surface-1 p-2.5 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+      {children}
+    </pre>
+  );
+}

@@ -1,0 +1,140 @@
+import { useState } from "react";
+import {
+  type FocusChecklistItem,
+  type FocusNote,
+  type FocusSession,
+  MAX_CHECKLIST_ITEMS,
+} from "../../../../common/records/focus-session.js";
+import { classNames } from "../../../kit/class-names.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { Icon } from "../../../kit/icon.js";
+import { IconButton } from "../../../kit/icon-button.js";
+import { Input } from "../../../kit/input.js";
+import { rpc } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { useAction } from "../../../kit/use-action.js";
+import { keepUnsentText, unsentText, useUnsentText } from "../../../shell/unsent-text.js";
+import { keepSession } from "../../session/session-cache.js";
+import { orderedItems } from "./note-rules.js";
+
+interface ChecklistItemsProps {
+  session: FocusSession;
+  note: FocusNote;
+  running: boolean;
+  onSend?: (text: string) => void;
+}
+
+export function ChecklistItems({ session, note, running, onSend }: ChecklistItemsProps) {
+  const canSend = running && session.runtime === "claude";
+  return (
+    <div className="flex flex-col pb-2 pl-5">
+      <ul>
+        {orderedItems(note.items).map((item) => (
+          <ChecklistItem
+            key={item.id}
+            place={{ sessionId: session.id, noteId: note.id, itemId: item.id }}
+            item={item}
+            onSend={canSend ? onSend : undefined}
+          />
+        ))}
+      </ul>
+      <AddItem sessionId={session.id} note={note} />
+    </div>
+  );
+}
+
+interface ChecklistItemProps {
+  place: { sessionId: string; noteId: string; itemId: string };
+  item: FocusChecklistItem;
+  onSend: ((text: string) => void) | undefined;
+}
+
+function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
+  const [isEdited, setEdited] = useState(false);
+  const update = useAction(rpc.focus.updateChecklistItem, { onDone: keepSession });
+  const remove = useAction(rpc.focus.deleteChecklistItem, { onDone: keepSession });
+  const { text, done } = item;
+  if (isEdited) {
+    return (
+      <li className="py-0.5 pr-2">
+        <Input
+          autoFocus
+          aria-label="Item"
+          defaultValue={text}
+          onKeyDown={(event) => {
+            if (event.nativeEvent.isComposing) return;
+            if (event.key === "Escape") {
+              event.preventDefault();
+              event.stopPropagation();
+              setEdited(false);
+            }
+            const next = event.currentTarget.value.trim();
+            if (event.key === "Enter" && next) {
+              update.run({ ...place, patch: { text: next } }, () => setEdited(false));
+            }
+          }}
+        />
+      </li>
+    );
+  }
+  return (
+    <li className="group flex items-start gap-1 pr-1.5">
+      <label className="flex min-w-0 flex-1 cursor-pointer items-start gap-2 py-1">
+        <input
+          type="checkbox"
+          checked={done}
+          onChange={() => update.run({ ...place, patch: { done: !done } })}
+          className="mt-1 accent-accent"
+        />
+        <span className={classNames("min-w-0 wrap-anywhere", done && "text-faint line-through")}>{text}</span>
+      </label>
+      <span className="flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
+        {onSend && (
+          <IconButton label="Send item to Claude" size="sm" onClick={() => onSend(text)}>
+            <Icon name="send" />
+          </IconButton>
+        )}
+        <IconButton label="Edit item" size="sm" onClick={() => setEdited(true)}>
+          <Icon name="edit" />
+        </IconButton>
+        <IconButton label="Delete item" size="sm" onClick={() => remove.run(place)}>
+          <Icon name="trash" />
+        </IconButton>
+      </span>
+    </li>
+  );
+}
+
+function AddItem({ sessionId, note }: { sessionId: string; note: FocusNote }) {
+  const noteId = note.id;
+  const place = `focus ${sessionId} item ${noteId}`;
+  const text = useUnsentText(place);
+  const add = useAction(rpc.focus.addChecklistItem, {
+    onDone: keepSession,
+    onFailed: (error, { text: refused }) => {
+      showToast(errorSentence(error), "error");
+      // Something else may be typed there by now.
+      if (!unsentText(place)) keepUnsentText(place, refused);
+    },
+  });
+  const isFull = note.items.length >= MAX_CHECKLIST_ITEMS;
+  const send = () => {
+    const item = text.trim();
+    if (!item || isFull) return;
+    keepUnsentText(place, "");
+    add.run({ sessionId, noteId, text: item });
+  };
+  return (
+    <Input
+      aria-label="New item"
+      placeholder={isFull ? "Checklist is full" : "Add item…"}
+      disabled={isFull}
+      value={text}
+      onChange={(event) => keepUnsentText(place, event.target.value)}
+      onKeyDown={(event) => {
+        if (event.key === "Enter" && !event.nativeEvent.isComposing) send();
+      }}
+      className="mt-1 mr-2 w-auto!"
+    />
+  );
+}

@@ -1,0 +1,82 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+import type { FocusTurnState } from "../../../common/focus/live-events.js";
+
+type Attention = "finished" | "needs-you";
+
+/** What a change of the agent's state means for a user who looks elsewhere. */
+export function turnAttention(previous: FocusTurnState, next: FocusTurnState): Attention | null {
+  if (next === previous) return null;
+  if (next === "waiting") return "needs-you";
+  return previous === "working" && next === "idle" ? "finished" : null;
+}
+
+const texts = {
+  finished: { mark: "✓", title: "Claude finished", body: (name: string) => `${name} is ready for you.` },
+  "needs-you": {
+    mark: "●",
+    title: "Claude needs you",
+    body: (name: string) => `${name} is waiting on a prompt.`,
+  },
+} as const;
+
+export function flaggedTitle(title: string, kind: Attention, name: string): string {
+  return `${texts[kind].mark} ${name.trim() || texts[kind].title} · ${title}`;
+}
+
+export function notifyTurnChange(kind: Attention, name: string, onNeedsYou: () => void): void {
+  if (typeof Notification === "undefined" || Notification.permission !== "granted") return;
+  const { title, body } = texts[kind];
+  try {
+    const notification = new Notification(title, {
+      body: body(name || "The Focus session"),
+      icon: "/favicon.ico",
+      tag: `focus-${name}`,
+    });
+    notification.onclick = () => {
+      window.focus();
+      if (kind === "needs-you") onNeedsYou();
+    };
+  } catch {
+    // Some browsers offer them and then refuse; the title tells all the same.
+  }
+}
+
+const isInSight = () => !document.hidden && document.hasFocus();
+
+/** Calls back a user who looks elsewhere, by a notification and the window's title. */
+export function useTurnNotifications(
+  name: string,
+  turn: FocusTurnState,
+  running: boolean,
+  onNeedsYou: () => void,
+): void {
+  const previous = useRef<FocusTurnState>("none");
+  const savedTitle = useRef<string | null>(null);
+  const isFlagged = useRef(false);
+  const answer = useEffectEvent(onNeedsYou);
+  useEffect(() => {
+    const attention = running ? turnAttention(previous.current, turn) : null;
+    previous.current = running ? turn : "none";
+    if (!attention || isInSight()) return;
+    notifyTurnChange(attention, name, () => answer());
+    savedTitle.current ??= document.title;
+    isFlagged.current = true;
+    document.title = flaggedTitle(savedTitle.current, attention, name);
+  }, [name, turn, running]);
+
+  useEffect(() => {
+    const clear = () => {
+      if (!isFlagged.current || savedTitle.current === null) return;
+      isFlagged.current = false;
+      document.title = savedTitle.current;
+    };
+    const look = () => isInSight() && clear();
+    document.addEventListener("visibilitychange", look);
+    window.addEventListener("focus", look);
+    return () => {
+      document.removeEventListener("visibilitychange", look);
+      window.removeEventListener("focus", look);
+      clear();
+    };
+  }, []);
+}

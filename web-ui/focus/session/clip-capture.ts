@@ -1,0 +1,37 @@
+import { useEffect } from "react";
+import { MAX_SHELLS } from "../../../common/records/focus-session.js";
+import { server } from "../../kit/rpc.js";
+import { isCopyableText } from "../../shell/terminal/copied-text.js";
+import {
+  registerTerminalSelection,
+  unregisterTerminalSelection,
+} from "../../shell/terminal/selection-registry.js";
+import { focusAgentId, focusShellId } from "../../shell/terminal/terminal-id.js";
+import { keepSession } from "./session-cache.js";
+
+/** Keeps what is copied on the session's page, or selected in its terminals, among its clips. */
+export function useClipCapture(sessionId: string): void {
+  useEffect(() => {
+    let last: string | null = null;
+    const capture = (text: string) => {
+      if (!isCopyableText(text) || text === last) return;
+      last = text;
+      server.focus.addClip.mutate({ sessionId, label: "", text }).then(keepSession, () => {
+        // A clip is a by-product: whoever copied has the text all the same.
+      });
+    };
+    const onCopy = ({ clipboardData }: ClipboardEvent) =>
+      capture(clipboardData?.getData("text/plain") || String(document.getSelection() ?? ""));
+
+    const shells = Array.from({ length: MAX_SHELLS }, (_, at) => focusShellId(sessionId, at + 1));
+    const terminals = [focusAgentId(sessionId), ...shells];
+    for (const terminal of terminals) registerTerminalSelection(terminal, capture);
+    document.addEventListener("copy", onCopy);
+    document.addEventListener("cut", onCopy);
+    return () => {
+      for (const terminal of terminals) unregisterTerminalSelection(terminal);
+      document.removeEventListener("copy", onCopy);
+      document.removeEventListener("cut", onCopy);
+    };
+  }, [sessionId]);
+}

@@ -1,0 +1,75 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { keepSession } from "./session-cache.js";
+import { storeSetup } from "./setup-changes.js";
+
+/**
+ * What is done with a session as a whole. It goes on when its page has gone, and nobody begins it twice. False when it
+ * failed, which the user was told.
+ */
+async function act(name: string, work: () => Promise<unknown>): Promise<boolean> {
+  let isDone = false;
+  try {
+    await onceAtATime(name, async () => {
+      await work();
+      isDone = true;
+    });
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+    offerFolderTrust(error);
+  }
+  return isDone;
+}
+
+const refresh = (sessionId: string) =>
+  Promise.all([pageCache.focus.get.invalidate({ sessionId }), pageCache.focus.list.invalidate()]);
+
+export function spawnAgent(sessionId: string, mode: "fresh" | "resume"): Promise<boolean> {
+  return act(`spawn ${sessionId}`, async () => {
+    await storeSetup(sessionId);
+    await server.focus.spawn.mutate({ sessionId, mode }, longCall);
+    await refresh(sessionId);
+  });
+}
+
+export function useIsSpawning(sessionId: string): boolean {
+  return useIsUnderWay(`spawn ${sessionId}`);
+}
+
+export function endSession(sessionId: string): Promise<boolean> {
+  return act(`end ${sessionId}`, async () => {
+    await server.focus.kill.mutate({ sessionId }, longCall);
+    await refresh(sessionId);
+  });
+}
+
+export function saveSession(sessionId: string): Promise<boolean> {
+  return act(`save ${sessionId}`, async () => {
+    await storeSetup(sessionId);
+    keepSession(await server.focus.save.mutate({ sessionId }));
+  });
+}
+
+export function saveAsTemplate(sessionId: string): Promise<boolean> {
+  return act(`template ${sessionId}`, async () => {
+    await storeSetup(sessionId);
+    keepSession(await server.focus.saveAsTemplate.mutate({ sessionId }));
+    showToast("Saved as template", "success");
+  });
+}
+
+/** "save" or "template". */
+export function useIsSaving(sessionId: string, what: "save" | "template"): boolean {
+  return useIsUnderWay(`${what} ${sessionId}`);
+}
+
+export function discardSession(sessionId: string): Promise<boolean> {
+  return act(`discard ${sessionId}`, async () => {
+    await server.focus.discard.mutate({ sessionId }, longCall);
+    await pageCache.focus.list.invalidate();
+  });
+}
