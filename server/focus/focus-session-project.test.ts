@@ -12,7 +12,7 @@ it("finds the project that a session in Focus works for", async () => {
   const projects = [
     { id: "1", name: "Shop", repoPath: `${root}/shop/` },
     { id: "2", name: "Inner", repoPath: join(root, "shop", "inner") },
-    { id: "3", name: "Browsed", repoPath: "" },
+    { id: "3", slug: "browsed", name: "Browsed", repoPath: "" },
   ];
   const projectOf = async (workingProjectDir: string, projectSlug = "") =>
     (await focusSessionProject({ workingProjectDir, cardLink: { projectSlug, cardId: "c" } }, projects))
@@ -21,6 +21,8 @@ it("finds the project that a session in Focus works for", async () => {
   expect(await projectOf(join(root, "shop", "inner", "src"))).toBe("Inner");
   expect(await projectOf(join(root, "shopping"))).toBe("shopping");
   expect(await projectOf(worktree)).toBe("Shop");
-  expect(await projectOf(worktree, "3")).toBe("Browsed");
+  expect([await projectOf(worktree, "3"), await projectOf(worktree, "browsed")]).toEqual(
+    Array(2).fill("Browsed"),
+  );
   expect(await projectOf("")).toBe("Focus");
 });

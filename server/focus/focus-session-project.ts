@@ -1,9 +1,9 @@
 import { basename, join, resolve, sep } from "node:path";
-import type { FocusSession } from "../../common/records/focus-session.js";
+import type { FocusCardLink, FocusSession } from "../../common/records/focus-session.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import { mainCheckoutOf } from "../agents/git/main-checkout.js";
 
-type Project = Pick<ProjectMeta, "id" | "name" | "repoPath">;
+type Project = Pick<ProjectMeta, "id" | "name" | "repoPath"> & { slug?: string };
 
 export interface FocusProject {
   /** The id of a registered project, which counts as its slug; empty for any other folder. */
@@ -18,15 +18,21 @@ export async function focusSessionProject(
 ): Promise<FocusProject> {
   const folder = workingProjectDir ? resolve(workingProjectDir) : null;
   const checkout = folder && !projectAround(folder, projects) ? await mainCheckoutOf(folder) : folder;
-  const project =
-    projects.find(({ id }) => id === cardLink?.projectSlug) ??
-    (checkout && projectAround(checkout, projects));
+  const project = linkedProject(cardLink, projects) ?? (checkout && projectAround(checkout, projects));
   if (project) return { projectSlug: project.id, projectName: project.name };
   return { projectSlug: "", projectName: folder ? basename(folder) : "Focus" };
 }
 
+/** A link names its project by its slug; those of older sessions have its id. */
+export function linkedProject<T extends Project>(
+  link: Pick<FocusCardLink, "projectSlug"> | undefined,
+  projects: readonly T[],
+): T | undefined {
+  return link && projects.find(({ id, slug }) => id === link.projectSlug || slug === link.projectSlug);
+}
+
 /** The innermost one. */
-function projectAround(folder: string, projects: readonly Project[]): Project | undefined {
+export function projectAround<T extends Project>(folder: string, projects: readonly T[]): T | undefined {
   return projects
     .filter(({ repoPath }) => repoPath && `${folder}${sep}`.startsWith(join(resolve(repoPath), sep)))
     .sort((a, b) => resolve(b.repoPath).length - resolve(a.repoPath).length)[0];

@@ -5,12 +5,17 @@ import { toFocusRpcError } from "./errors.js";
 import type { FocusManager } from "./manager/focus-manager.js";
 import type { FocusSessionStore } from "./store/focus-session-store.js";
 
-/** The session's working folder, as its record names it. */
-export async function focusWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
+/** A session that has a working folder. */
+export async function focusSession(ctx: FocusContext, sessionId: string): Promise<FocusSession> {
   const session = await (await ctx.getFocusStore()).get(sessionId);
   if (!session) throw new RpcError("NOT_FOUND", "Session not found");
   if (!session.workingProjectDir) throw new RpcError("BAD_REQUEST", "No working project directory");
-  return session.workingProjectDir;
+  return session;
+}
+
+/** The session's working folder, as its record names it. */
+export async function focusWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
+  return (await focusSession(ctx, sessionId)).workingProjectDir;
 }
 
 /** For what changes the whole folder or its repository: refused while an agent works there. */

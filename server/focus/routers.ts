@@ -15,6 +15,7 @@ import {
   switchTimer,
 } from "./agent-procedures.js";
 import { deleteAttachedFile, listAttachedFiles } from "./attached-files.js";
+import { cardProcedures } from "./cards/procedures.js";
 import { probeLocalLlm } from "./chats/local-model.js";
 import { filesRouter } from "./files/router.js";
 import { commitPatch } from "./git/commit-patch.js";
@@ -25,6 +26,8 @@ import { searchTranscript, transcriptEntry } from "./lists/transcript-procedures
 import type { FocusManager } from "./manager/focus-manager.js";
 import { materialProcedures } from "./material-procedures.js";
 import { cardStates, listSessionSummaries, sessionState } from "./session-procedures.js";
+
+import { sharedTemplatesRouter } from "./templates/router.js";
 
 const MAX_CARD_STATES = 12;
 
@@ -40,6 +43,8 @@ const asks = <T>(question: (manager: FocusManager, id: string) => T | Promise<T>
 export const focusRouter = router({
   files: filesRouter,
   git: gitRouter,
+  sharedTemplates: sharedTemplatesRouter,
+  ...cardProcedures,
   ...materialProcedures,
 
   list: procedure.query(({ ctx }) => listSessionSummaries(ctx)),

@@ -18,6 +18,9 @@ export function getDefaultWorktreeDir(): string {
   );
 }
 
+/** The worktrees of sessions in Focus lie beside those of cards. */
+export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()), "focus-worktrees");
+
 /** An empty variable counts as unset: read as a path it would mean the current folder. */
 function folderFromEnvironment(...names: string[]): string | null {
   for (const name of names) {

@@ -64,6 +64,11 @@ export class FocusManager {
     });
   }
 
+  /** For a change that no start or end of the session may come between. */
+  inTurn<T>(sessionId: string, change: () => Promise<T>): Promise<T> {
+    return this.lives.start(sessionId, change);
+  }
+
   private async end(sessionId: string): Promise<void> {
     await endSession(this.parts, sessionId);
     this.upkeep.forget(sessionId);

@@ -1,5 +1,4 @@
-import type { FocusSession } from "../../../../common/records/focus-session.js";
-import { focusSessionProject } from "../../../focus/focus-session-project.js";
+import { focusSessionProject, linkedProject } from "../../../focus/focus-session-project.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 import type { ActiveSessionSummary } from "./active-sessions.js";
@@ -14,9 +13,7 @@ export async function runningFocusSessions(
     ctx.getFocusManager(),
     ctx.getFocusWorkspace(),
   ]);
-  const running = (await store.list())
-    .filter((session) => !session.isTemplate && manager.isRunning(session))
-    .map((session) => withProjectId(session, projects));
+  const running = (await store.list()).filter((session) => !session.isTemplate && manager.isRunning(session));
   const rows = running.map(async (session): Promise<ActiveSessionSummary> => {
     const turn = workspace.turnState(session.id);
     const { createdAt = "", updatedAt = "", lastSpawnedAt } = session;
@@ -32,16 +29,9 @@ export async function runningFocusSessions(
       startedAt: lastSpawnedAt ?? createdAt,
     };
   });
-  const links = running.flatMap(({ cardLink }) => (cardLink ? [cardLink] : []));
-  return {
-    rows: await Promise.all(rows),
-    cardKeys: new Set(links.map(({ projectSlug, cardId }) => `${projectSlug}:${cardId}`)),
-  };
-}
-
-/** The link to a card names the project by its slug. */
-function withProjectId(session: FocusSession, projects: readonly ProjectWithSlug[]): FocusSession {
-  const { cardLink } = session;
-  const project = projects.find(({ slug }) => slug === cardLink?.projectSlug);
-  return cardLink && project ? { ...session, cardLink: { ...cardLink, projectSlug: project.id } } : session;
+  const keys = running.flatMap(({ cardLink }) => {
+    const project = linkedProject(cardLink, projects);
+    return cardLink && project ? [`${project.id}:${cardLink.cardId}`] : [];
+  });
+  return { rows: await Promise.all(rows), cardKeys: new Set(keys) };
 }

@@ -1,0 +1,40 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { slugify } from "../../../common/slug.js";
+import { GitCommandError } from "../../agents/git/git-call.js";
+import { readRefs } from "../../agents/git/read-refs.js";
+import { gitRead } from "../../agents/git/run-git.js";
+import { addTaskWorktree } from "../../agents/git/worktrees.js";
+import { getFocusWorktreesDir } from "../../store/paths.js";
+
+export interface FocusWorktree {
+  path: string;
+  branch: string;
+}
+
+const MAX_SLUG_CHARACTERS = 40;
+
+/** Gives a worktree of the folder's repository, on a branch of its own. One of that name that is there is used again. */
+export async function createFocusWorktree(
+  folder: string,
+  { name, base }: { name: string; base: string },
+  root = getFocusWorktreesDir(),
+): Promise<FocusWorktree> {
+  const top = await gitRead(folder, ["rev-parse", "--show-toplevel"], { timeoutMs: 5_000 });
+  if (top.code !== 0) throw new Error("This folder is not a Git repository.");
+  if (base.startsWith("-")) throw new Error("Invalid base branch");
+  const repo = top.stdout.replace(/\n$/, "");
+  const known = await readRefs(repo, [`refs/heads/${base}`, `refs/remotes/origin/${base}`]);
+  if (known.size === 0) throw new Error(`No branch named ${base}.`);
+
+  const slug = slugify(name).slice(0, MAX_SLUG_CHARACTERS).replace(/-+$/, "") || "session";
+  const worktree = { path: join(root, slug), branch: `focus/${slug}` };
+  await mkdir(root, { recursive: true });
+  try {
+    await addTaskWorktree(repo, { ...worktree, baseRef: base });
+  } catch (error) {
+    if (!(error instanceof GitCommandError)) throw error;
+    throw new Error(error.stderr.trim() || "git worktree add failed");
+  }
+  return worktree;
+}

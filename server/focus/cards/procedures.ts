@@ -1,0 +1,64 @@
+import { join } from "node:path";
+import { z } from "zod";
+import { RpcError } from "../../lib/rpc-error.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import type { FocusContext } from "../context.js";
+import { edited, focusSession, withFileErrors } from "../guards.js";
+import { onSession, procedure } from "../input.js";
+import { createFocusWorktree, type FocusWorktree } from "./focus-worktree.js";
+import { adoptCard, completeTrackedCard, linkCard } from "./track-card.js";
+
+const onProject = onSession.input(
+  z.object({ projectSlug: z.string(), ownerName: z.string().max(200).optional() }),
+);
+
+/** A session's card on a board, and its worktree. */
+export const cardProcedures = {
+  boardProjects: procedure.query(({ ctx }) => listBoardProjects(ctx)),
+  createWorktree: onSession
+    .input(z.object({ name: z.string().min(1).max(200), base: z.string().min(1).max(255) }))
+    .mutation(({ ctx, input }) => moveToWorktree(ctx, input)),
+  linkCard: onProject
+    .input(z.object({ newCardTitle: z.string().min(1) }))
+    .mutation(({ ctx, input }) => linkCard(ctx, input)),
+  adoptCard: onProject
+    .input(z.object({ cardId: z.string() }))
+    .mutation(({ ctx, input }) => adoptCard(ctx, input)),
+  unlinkCard: onSession.mutation(({ ctx, input }) =>
+    edited(ctx, (store) => store.clearCardLink(input.sessionId)),
+  ),
+  completeTrackedCard: onSession.mutation(({ ctx, input }) => completeTrackedCard(ctx, input)),
+};
+
+/** The projects that have a repository, by name. */
+async function listBoardProjects({ registry }: FocusContext) {
+  const projects = await registry.list();
+  const hasRepo = await Promise.all(
+    projects.map(({ repoPath }) => repoPath !== "" && exists(join(repoPath, ".git"))),
+  );
+  return projects
+    .filter((_, at) => hasRepo[at])
+    .map(({ id, name, repoPath }) => ({ id, name, repoPath }))
+    .sort((a, b) => a.name.localeCompare(b.name));
+}
+
+async function moveToWorktree(
+  ctx: FocusContext,
+  { sessionId, ...wanted }: { sessionId: string; name: string; base: string },
+): Promise<FocusWorktree> {
+  const { workingProjectDir } = await endedSession(ctx, sessionId);
+  const worktree = await withFileErrors(() => createFocusWorktree(workingProjectDir, wanted));
+  return (await ctx.getFocusManager()).inTurn(sessionId, async () => {
+    // Making the files may have taken minutes, and the session may run by now, in its old folder.
+    await endedSession(ctx, sessionId);
+    await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: worktree.path });
+    return worktree;
+  });
+}
+
+async function endedSession(ctx: FocusContext, sessionId: string) {
+  const session = await focusSession(ctx, sessionId);
+  if ((await ctx.getFocusManager()).isRunning(session))
+    throw new RpcError("BAD_REQUEST", "End the session before moving it to a worktree");
+  return session;
+}

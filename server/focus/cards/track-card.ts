@@ -1,0 +1,175 @@
+import type { Card } from "../../../common/records/board.js";
+import { BACKLOG_COLUMN, DONE_COLUMN } from "../../../common/records/columns.js";
+import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
+import { assertDesignCardClosable } from "../../agents/designs/design-gate.js";
+import { withCard } from "../../agents/session/card-queue.js";
+import { logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import { logHistory } from "../../store/projects/task-history.js";
+import type { FocusContext } from "../context.js";
+
+interface OnProject {
+  sessionId: string;
+  /** A project's slug or id. */
+  projectSlug: string;
+  /** Who works on the card from now on. */
+  ownerName?: string;
+}
+
+/** Makes a card for what the session does. An earlier one stays on its board, untracked. */
+export async function linkCard(
+  ctx: FocusContext,
+  { sessionId, projectSlug, newCardTitle, ownerName }: OnProject & { newCardTitle: string },
+): Promise<FocusSession> {
+  const session = await existing(ctx, sessionId, "Focus session not found");
+  const slug = await slugOf(ctx, projectSlug);
+  const board = await ctx.getBoardManager(slug);
+  const [column] = await board.getColumns();
+  if (!column) throw new RpcError("BAD_REQUEST", "Project board has no columns");
+  const card = await board.createCard({
+    title: newCardTitle.trim(),
+    prompt: `Tracked by Focus session "${nameOf(session)}"`,
+    columnId: column.id,
+    isolation: "direct",
+    baseRef: "",
+  });
+  await board.updateCard(card.id, marksOf(sessionId, ownerName));
+  const store = await ctx.getFocusStore();
+  const linked = await store.setCardLink(sessionId, { projectSlug: slug, cardId: card.id });
+  await note(slug, card, `Focus session "${nameOf(session)}" tracking card ${card.id}`, "linked");
+  return linked;
+}
+
+/** Takes a card over from the board, which leaves it alone from then on. */
+export async function adoptCard(
+  ctx: FocusContext,
+  { sessionId, projectSlug, cardId, ownerName }: OnProject & { cardId: string },
+): Promise<FocusSession> {
+  const session = await existing(ctx, sessionId, "Focus session not found");
+  assertTracksNone(session);
+  const slug = await slugOf(ctx, projectSlug);
+  // A start of the card that is under way is over by then, and known.
+  return withCard(cardId, async () => {
+    const board = await ctx.getBoardManager(slug);
+    const card = await assertAdoptable(ctx, slug, await board.getCard(cardId));
+    const store = await ctx.getFocusStore();
+    const adopted = await store.mutate(sessionId, (current) => {
+      // Another window may have chosen another card meanwhile.
+      assertTracksNone(current);
+      current.cardLink = { projectSlug: slug, cardId, adopted: true };
+    });
+    await board
+      .updateCard(cardId, marksOf(sessionId, ownerName))
+      .catch((error: unknown) =>
+        logFailure("focus", `failed to mark focusSessionId on adopted card ${cardId}`, error),
+      );
+    await note(slug, card, `Focus session "${nameOf(session)}" adopted card ${cardId}`, "linked");
+    return adopted;
+  });
+}
+
+function assertTracksNone({ cardLink }: FocusSession): void {
+  if (cardLink) throw new RpcError("BAD_REQUEST", "Session already tracks a card");
+}
+
+async function assertAdoptable(
+  ctx: FocusContext,
+  slug: string,
+  card: Readonly<Card> | null,
+): Promise<Readonly<Card>> {
+  if (!card) throw new RpcError("NOT_FOUND", "Card not found");
+  if (card.columnId !== BACKLOG_COLUMN)
+    throw new RpcError("BAD_REQUEST", "Only Backlog cards can be adopted");
+  const [sessions, project] = await Promise.all([
+    ctx.getFocusStore().then((store) => store.list()),
+    ctx.registry.get(slug),
+  ]);
+  const isItsOwn = ({ projectSlug, cardId }: FocusCardLink) =>
+    cardId === card.id && (projectSlug === slug || projectSlug === project?.id);
+  if (sessions.some(({ cardLink }) => cardLink && isItsOwn(cardLink)))
+    throw new RpcError("BAD_REQUEST", "Card is already tracked by another Focus session");
+  const record = await ctx
+    .getSessionManager(slug)
+    .then((records) => records.get(card.id))
+    .catch(() => null);
+  if (record?.state === "running") throw new RpcError("BAD_REQUEST", "Card has a running board session");
+  return card;
+}
+
+/** Puts the session's card into Done, and tracks it no longer. */
+export async function completeTrackedCard(
+  ctx: FocusContext,
+  { sessionId }: { sessionId: string },
+): Promise<{ ok: true }> {
+  const { cardLink } = await existing(ctx, sessionId, "Session not found");
+  if (!cardLink) throw noCard();
+  return withCard(cardLink.cardId, async () => {
+    // Another window may have completed it meanwhile.
+    const session = await existing(ctx, sessionId, "Session not found");
+    if (session.cardLink?.cardId !== cardLink.cardId) throw noCard();
+    await complete(ctx, session, cardLink);
+    return { ok: true };
+  });
+}
+
+function noCard(): RpcError {
+  return new RpcError("BAD_REQUEST", "Session has no tracked card");
+}
+
+async function complete(
+  ctx: FocusContext,
+  session: FocusSession,
+  { projectSlug, cardId }: FocusCardLink,
+): Promise<void> {
+  const board = await ctx.getBoardManager(projectSlug);
+  const card = await board.getCard(cardId);
+  if (!card) throw new RpcError("NOT_FOUND", "Tracked card not found");
+  await assertDesignCardClosable(ctx, projectSlug, cardId);
+  await board.moveCard(cardId, DONE_COLUMN);
+  await note(board.slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");
+  await board
+    .updateCard(cardId, { focusSessionId: undefined })
+    .catch((error: unknown) =>
+      logFailure("focus", `failed to clear focusSessionId on card ${cardId}`, error),
+    );
+  await (await ctx.getFocusStore()).clearCardLink(session.id);
+  await keepDone(board, cardId).catch((error: unknown) =>
+    logFailure("focus", `done-move verification failed for card ${cardId}`, error),
+  );
+}
+
+/** The session's end, or the upkeep, may just have been taking the card back to the backlog. */
+async function keepDone(board: BoardStore, cardId: string): Promise<void> {
+  const card = await board.getCard(cardId);
+  if (card && card.columnId !== DONE_COLUMN) await board.moveCard(cardId, DONE_COLUMN);
+}
+
+async function existing(ctx: FocusContext, sessionId: string, otherwise: string): Promise<FocusSession> {
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  if (!session) throw new RpcError("NOT_FOUND", otherwise);
+  return session;
+}
+
+async function slugOf(ctx: FocusContext, project: string): Promise<string> {
+  const slug = await ctx.registry.resolveSlug(project);
+  if (slug === null) throw new RpcError("NOT_FOUND", "Project not found");
+  return slug;
+}
+
+function nameOf({ id, name }: FocusSession): string {
+  return name || id;
+}
+
+function marksOf(focusSessionId: string, ownerName = ""): Partial<Card> {
+  const assignee = ownerName.trim();
+  return { focusSessionId, ...(assignee && { assignee }) };
+}
+
+/** The card is where it was wanted; a history that can't be written is no reason to say otherwise. */
+async function note(slug: string, card: Readonly<Card>, cardPrompt: string, action: string): Promise<void> {
+  const event = { projectSlug: slug, cardTitle: card.title, cardPrompt, action };
+  await logHistory(slug, event).catch((error: unknown) =>
+    logFailure("focus", `card ${card.id} was not noted in its project's history`, error),
+  );
+}

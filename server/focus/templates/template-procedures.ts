@@ -1,0 +1,170 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import {
+  type CloudConnection,
+  cloudGet,
+  cloudRequest,
+  requireCloudConnection,
+  unreadableAnswer,
+} from "../../store/cloud/cloud-api.js";
+import type { FocusContext } from "../context.js";
+import { sessionFromTemplate } from "./session-from-template.js";
+import { shareFocusTemplate } from "./share-template.js";
+import { type FocusTemplatePayload, focusTemplatePayloadSchema } from "./template-payload.js";
+import { gitProjects, templateProject } from "./template-project.js";
+
+const PATH = "/api/focus-templates";
+const LIST_MS = 10_000;
+
+const sharedTemplatesSchema = z.object({
+  templates: z.array(
+    z.object({
+      id: z.string(),
+      name: z.string(),
+      author: z.string().catch(""),
+      mine: z.boolean().catch(false),
+      canDelete: z.boolean().catch(false),
+      updatedAt: z.union([z.string(), z.number()]).catch(""),
+      payload: z.unknown(),
+    }),
+  ),
+});
+
+async function fetchTemplates(connection: CloudConnection) {
+  const answer = sharedTemplatesSchema.safeParse(await cloudGet(connection, PATH, { timeoutMs: LIST_MS }));
+  if (!answer.success) throw unreadableAnswer();
+  return answer.data.templates;
+}
+
+export async function listSharedTemplates(ctx: FocusContext) {
+  if (!ctx.getCloudConfig()) return { enabled: false, templates: [] };
+  const templates = await fetchTemplates(requireCloudConnection(ctx));
+  return {
+    enabled: true,
+    templates: templates.map(({ payload, ...template }) => ({ ...template, ...summaryOf(payload) })),
+  };
+}
+
+/** A template of a newer version can't be read, and still has a name and an author. */
+function summaryOf(value: unknown) {
+  const { success, data } = focusTemplatePayloadSchema.safeParse(value);
+  if (!success) return { valid: false, model: null, runtime: null, project: null, skillCount: 0, mcp: [] };
+  const { model, runtime, project = null, skills, mcpServers } = data;
+  return { valid: true, model, runtime, project, skillCount: skills.length, mcp: mcpServers.map(runOf) };
+}
+
+/** What a server would run here, or where it is. */
+function runOf({
+  name,
+  transport,
+  command = "",
+  args,
+  url = "",
+}: FocusTemplatePayload["mcpServers"][number]) {
+  return { name, run: transport === "http" ? url : [command, ...args].join(" ").trim() };
+}
+
+export async function previewSharing(ctx: FocusContext, { sessionId }: { sessionId: string }) {
+  const { session, payload, removed } = await toShare(ctx, sessionId);
+  return {
+    update: session.sharedTemplateId !== undefined,
+    project: payload.project ?? null,
+    mcp: payload.mcpServers.map(runOf),
+    removed,
+  };
+}
+
+async function toShare(ctx: FocusContext, sessionId: string) {
+  const session = await (await ctx.getFocusStore()).get(sessionId);
+  if (!session) throw new RpcError("NOT_FOUND", "Session not found");
+  if (!session.isTemplate) throw new RpcError("BAD_REQUEST", "Save it as a template before sharing it");
+  const project = await templateProject(ctx.registry, session.workingProjectDir);
+  return { session, ...shareFocusTemplate(session, project) };
+}
+
+const sharing = new KeyedQueue();
+
+/** Gives the team the template, in the place of what it had of it. */
+export async function shareTemplate(
+  ctx: FocusContext,
+  { sessionId }: { sessionId: string },
+): Promise<{ id: string; removed: string[] }> {
+  const connection = requireCloudConnection(ctx);
+  // A second click replaces what the first one shared.
+  return sharing.run(sessionId, async () => {
+    const { session, payload, removed } = await toShare(ctx, sessionId);
+    assertReadable(payload);
+    const body = { name: session.name.trim() || "Untitled template", payload };
+    const replaced = await replaceShared(connection, session.sharedTemplateId, body);
+    if (replaced !== null) return { id: replaced, removed };
+    const answer = createdSchema.safeParse(await cloudRequest(connection, PATH, "POST", body));
+    if (!answer.success) throw unreadableAnswer();
+    const { id } = answer.data;
+    await (await ctx.getFocusStore()).setSharedTemplateId(sessionId, id);
+    return { id, removed };
+  });
+}
+
+const createdSchema = z.object({ id: z.string().min(1) });
+
+/** What others can't read would be shared for nothing. */
+function assertReadable(payload: FocusTemplatePayload): void {
+  const [problem] = focusTemplatePayloadSchema.safeParse(payload).error?.issues ?? [];
+  if (problem)
+    throw new RpcError(
+      "BAD_REQUEST",
+      `This template can't be shared: ${problem.path.join(".")}: ${problem.message}`,
+    );
+}
+
+/** Null when the team has no copy, or has one no longer. */
+async function replaceShared(
+  connection: CloudConnection,
+  id: string | undefined,
+  body: object,
+): Promise<string | null> {
+  if (id === undefined) return null;
+  try {
+    await cloudRequest(connection, pathOf(id), "PUT", body);
+    return id;
+  } catch (error) {
+    if (error instanceof RpcError && error.code === "NOT_FOUND") return null;
+    throw error;
+  }
+}
+
+const pathOf = (id: string) => `${PATH}/${encodeURIComponent(id)}`;
+
+export async function removeSharedTemplate(ctx: FocusContext, { id }: { id: string }): Promise<{ ok: true }> {
+  await cloudRequest(requireCloudConnection(ctx), pathOf(id), "DELETE");
+  const store = await ctx.getFocusStore();
+  for (const session of await store.list())
+    if (session.sharedTemplateId === id) await store.setSharedTemplateId(session.id, null);
+  return { ok: true };
+}
+
+/** Begins a session with a colleague's template, in this computer's own clone of its project. */
+export async function useSharedTemplate(
+  ctx: FocusContext,
+  { id, includeMcp }: { id: string; includeMcp: boolean },
+): Promise<{ id: string }> {
+  const templates = await fetchTemplates(requireCloudConnection(ctx));
+  const template = templates.find((one) => one.id === id);
+  if (!template) throw new RpcError("NOT_FOUND", "This template is no longer shared");
+  const { data: payload } = focusTemplatePayloadSchema.safeParse(template.payload);
+  if (!payload) {
+    const sentence = "This version of Voxbury cannot read the template. Update Voxbury and try again.";
+    throw new RpcError("BAD_REQUEST", sentence);
+  }
+  const slug = payload.project?.slug;
+  const project = (await gitProjects(ctx.registry)).find((one) => one.slug === slug);
+  const setup = sessionFromTemplate(payload, {
+    workingProjectDir: project?.repoPath ?? "",
+    includeMcp,
+    now: new Date().toISOString(),
+    newId: randomUUID,
+  });
+  return { id: (await (await ctx.getFocusStore()).createFrom(template.name, setup)).id };
+}

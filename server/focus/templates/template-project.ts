@@ -1,0 +1,33 @@
+import { realpath } from "node:fs/promises";
+import { join } from "node:path";
+import { mainCheckoutOf } from "../../agents/git/main-checkout.js";
+import type { ProjectRegistry, ProjectWithSlug } from "../../store/projects/project-registry.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { projectAround } from "../focus-session-project.js";
+import type { TemplateProject } from "./share-template.js";
+
+type Registry = Pick<ProjectRegistry, "listWithSlugs">;
+
+/** The registered projects with a repository, by the real paths of their folders. */
+export async function gitProjects(registry: Registry): Promise<ProjectWithSlug[]> {
+  const projects = await registry.listWithSlugs();
+  const found = await Promise.all(
+    projects.map(async (project) => {
+      if (!project.repoPath || !(await exists(join(project.repoPath, ".git")))) return [];
+      const repoPath = await realpath(project.repoPath).catch(() => null);
+      return repoPath === null ? [] : [{ ...project, repoPath }];
+    }),
+  );
+  return found.flat();
+}
+
+/** The project whose repository holds the folder, or the repository that the folder is a worktree of. */
+export async function templateProject(registry: Registry, folder: string): Promise<TemplateProject | null> {
+  const real = folder && (await realpath(folder).catch(() => null));
+  if (!real) return null;
+  const projects = await gitProjects(registry);
+  const checkout = projectAround(real, projects) ? null : await mainCheckoutOf(real);
+  const place = checkout === null ? real : await realpath(checkout).catch(() => checkout);
+  const project = projectAround(place, projects);
+  return project ? { slug: project.slug, name: project.name } : null;
+}

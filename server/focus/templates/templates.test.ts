@@ -1,0 +1,205 @@
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { isObject } from "../../../common/json.js";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { FocusMcpServer } from "../../../common/records/focus-session.js";
+import {
+  git,
+  makeRepo,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  type TeamCloud,
+} from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { aSession } from "../session.fixture.js";
+import { cleanArguments } from "./clean-arguments.js";
+import { shareFocusTemplate } from "./share-template.js";
+
+const variable = (name: string) => `\${${name}}`;
+const aServer = (fields: Partial<FocusMcpServer>): FocusMcpServer => ({
+  ...{ name: "db", transport: "stdio", args: [], env: {}, headers: {} },
+  ...fields,
+});
+
+describe("arguments", () => {
+  it.each<[string[], string[], string[]]>([
+    [["--api-key", "k", "--verbose"], ["--api-key", "", "--verbose"], ["argument after --api-key"]],
+    [["--password=pw"], ["--password="], ["value of --password"]],
+    [
+      ["--token", variable("TOKEN"), `--auth=Bearer ${variable("TOKEN")}`],
+      ["--token", variable("TOKEN"), `--auth=Bearer ${variable("TOKEN")}`],
+      [],
+    ],
+    [["--header", "Authorization: Bearer sk"], ["--header", "Authorization:"], ["header Authorization"]],
+    [
+      ["-H", `X-Who:${variable("ME")}`, "--header=X-Me: me"],
+      ["-H", `X-Who:${variable("ME")}`, "--header=X-Me:"],
+      ["header X-Me"],
+    ],
+    [["-e", "GITHUB_TOKEN=ghp"], ["-e", "GITHUB_TOKEN="], ["value of GITHUB_TOKEN"]],
+    [
+      ["-e", "DB=postgres://u:pw@h/db?x=1"],
+      ["-e", "DB=postgres://h/db"],
+      ["sign-in and query removed from the address"],
+    ],
+    [
+      ["jdbc:postgresql://u:pw@h/db"],
+      ["jdbc:postgresql://h/db"],
+      ["sign-in and query removed from the address"],
+    ],
+    [["Server=h;Password=pw;Port=1"], ["Server=h;Password=;Port=1"], ["value of Password"]],
+    [
+      ["--config", '{"apiKey":"k","port":1,"auth":{"user":"u"},"args":["--token","t"]}'],
+      ["--config", '{"apiKey":"","port":1,"auth":{"user":""},"args":["--token",""]}'],
+      ["value of apiKey", "value of auth.user", "argument after --token"],
+    ],
+    [
+      ["-c", "npx server --key k 'Authorization: Bearer sk' --port 1"],
+      ["-c", "npx server --key \"\" 'Authorization:' --port 1"],
+      ["argument after --key", "value of Authorization"],
+    ],
+    ...[
+      ["--port=8080", "-p", "3000:3000", "-v", "/home/a b:/data", "ghcr.io/acme/auth-proxy:1.2"],
+      ["-y", "@acme/server@latest", "--mode", "a=b", '{ "depth": 2 }', "https://h/p", ""],
+    ].map((args): [string[], string[], string[]] => [args, args, []]),
+  ])("%j are shared as %j", (args, expected, removed) => {
+    const notes: string[] = [];
+    expect(cleanArguments(args, (what) => notes.push(what))).toEqual(expected);
+    expect(notes).toEqual(removed);
+  });
+});
+
+it("shares no key, and names each that it takes out", () => {
+  const env = { TOKEN: "s1", REGION: "s2", OTHER: variable("OTHER") };
+  const url = "https://s3:s4@h:1/mcp?key=s5#s6";
+  const session = aSession({
+    workingProjectDir: "/home/s7",
+    localLlm: { baseUrl: "http://s8@h/", model: "m", apiKey: "s9" },
+    mcpServers: [
+      aServer({ command: "npx", args: ["--token", "s10"], env }),
+      aServer({
+        name: "web",
+        transport: "http",
+        url,
+        headers: { Accept: "s11", Authorization: `Bearer ${variable("T")}` },
+      }),
+    ],
+    injections: [{ id: "1", name: "Look", description: "", body: "b", images: ["s12.png"], createdAt: "" }],
+  });
+  const { payload, removed } = shareFocusTemplate(session, null);
+  expect(JSON.stringify(payload)).not.toMatch(/s\d/);
+  expect(payload.mcpServers[1]).toMatchObject({
+    url: "https://h:1/mcp",
+    headers: { Authorization: `Bearer ${variable("T")}` },
+  });
+  expect(removed).toEqual([
+    "Folder: not a registered board project, so teammates choose their own",
+    "Local model: API key",
+    "Local model: sign-in and query removed from the address",
+    "MCP server db: argument after --token",
+    "MCP server db: env TOKEN",
+    "MCP server db: env REGION",
+    "MCP server web: sign-in and query removed from the address",
+    "MCP server web: header Accept",
+    "Saved prompt Look: 1 image",
+  ]);
+});
+
+describe("the team's templates", () => {
+  let place: Place;
+  let cloud: TeamCloud;
+  let shared: Map<string, object>;
+
+  beforeEach(async () => {
+    place = openPlace({ apply: true });
+    cloud = await openTeamCloud();
+    shared = new Map();
+    const facts = { author: "Ann", mine: true, canDelete: true, updatedAt: "2026-01-01T00:00:00.000Z" };
+    cloud.handle("GET /api/focus-templates", () => ({
+      json: { templates: [...shared].map(([id, entry]) => ({ id, ...entry, ...facts })) },
+    }));
+    cloud.handle("POST /api/focus-templates", ({ body }) => {
+      const id = `t${cloud.requestsTo("POST /api/focus-templates").length}`;
+      shared.set(id, isObject(body) ? body : {});
+      return { json: { id } };
+    });
+    cloud.handle("PUT /api/focus-templates/*", ({ body }, id = "") => {
+      if (!shared.has(id)) return { status: 404, json: { error: "Not found" } };
+      shared.set(id, isObject(body) ? body : {});
+      return { json: { id } };
+    });
+    cloud.handle("DELETE /api/focus-templates/*", (_, id = "") => ({ json: { ok: shared.delete(id) } }));
+  });
+
+  /** A computer of the team, with a clone of its own. */
+  async function openComputer(withCloud = true) {
+    openPlace({ apply: true });
+    const access = withCloud ? { workersUrl: cloud.url, apiToken: cloud.token } : null;
+    const ctx = { ...createServerContext(defaultConfig()), getCloudConfig: () => access };
+    const repo = await makeRepo({ place });
+    await ctx.registry.add(repo, "Site");
+    return { repo, ctx, store: await ctx.getFocusStore(), app: createAppCaller(ctx).focus };
+  }
+
+  it("start in a colleague's own clone, and are replaced when they are shared again", async () => {
+    const { repo, store, app } = await openComputer();
+    const worktree = join(place.root, "tree");
+    await git(repo, "worktree", "add", "-q", worktree);
+    const setup = {
+      workingProjectDir: worktree,
+      mcpServers: [aServer({ command: "npx", args: ["-y", "x"] })],
+    };
+    const { id: sessionId } = await store.createFrom("Review", setup);
+    await store.addNote(sessionId, { title: "Steps", kind: "checklist", text: "" });
+    const note = (await store.get(sessionId))?.notes[0]?.id ?? "";
+    await store.addChecklistItem(sessionId, note, "Look");
+    await expect(app.sharedTemplates.share({ sessionId })).rejects.toThrow(
+      "Save it as a template before sharing it",
+    );
+    await store.saveAsTemplate(sessionId);
+    expect(await app.sharedTemplates.preview({ sessionId })).toEqual({
+      ...{ update: false, project: { slug: "site", name: "Site" }, removed: [] },
+      mcp: [{ name: "db", run: "npx -y x" }],
+    });
+    const share = () => app.sharedTemplates.share({ sessionId });
+    const [first, again] = await Promise.all([share(), share()]);
+    expect([first.id, again.id, shared.size]).toEqual(["t1", "t1", 1]);
+    shared.clear();
+    expect(await share()).toEqual({ id: "t2", removed: [] });
+
+    const other = await openComputer();
+    const { templates } = await other.app.sharedTemplates.list();
+    expect(templates).toMatchObject([{ id: "t2", name: "Review", valid: true, project: { slug: "site" } }]);
+    const { id } = await other.app.sharedTemplates.use({ id: "t2", includeMcp: false });
+    expect(await other.store.get(id)).toMatchObject({
+      ...{ name: "Review", workingProjectDir: other.repo, mcpServers: [], isTemplate: false },
+      notes: [{ title: "Steps", items: [{ text: "Look", done: false }] }],
+    });
+    await other.app.sharedTemplates.remove({ id: "t2" });
+    await expect(other.app.sharedTemplates.use({ id: "t2", includeMcp: false })).rejects.toMatchObject({
+      code: "NOT_FOUND",
+      message: "This template is no longer shared",
+    });
+  });
+
+  it("of a newer version are listed and not used", async () => {
+    shared.set("n1", { name: "New", payload: { v: 2 } });
+    const { app } = await openComputer();
+    expect((await app.sharedTemplates.list()).templates).toMatchObject([
+      { valid: false, model: null, mcp: [] },
+    ]);
+    await expect(app.sharedTemplates.use({ id: "n1", includeMcp: true })).rejects.toThrow(
+      "This version of Voxbury cannot read the template. Update Voxbury and try again.",
+    );
+  });
+
+  it("are none without a team cloud", async () => {
+    const { app } = await openComputer(false);
+    expect(await app.sharedTemplates.list()).toEqual({ enabled: false, templates: [] });
+    await expect(app.sharedTemplates.share({ sessionId: "a" })).rejects.toMatchObject({
+      code: "PRECONDITION_FAILED",
+    });
+  });
+});

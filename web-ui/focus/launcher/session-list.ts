@@ -1,0 +1,32 @@
+import { rpc } from "../../kit/rpc.js";
+import { pageCache } from "../../shell/page-cache.js";
+
+const POLL_MS = 5_000;
+const STATES_POLL_MS = 30_000;
+/** Each costs the server a look into a folder and a question to GitHub. */
+const MAX_STATES = 12;
+const PROJECTS_FRESH_MS = 60_000;
+const TEMPLATES_FRESH_MS = 30_000;
+
+export function useSessionRows() {
+  return rpc.focus.list.useQuery(undefined, { refetchInterval: POLL_MS });
+}
+
+export function useCardStates(ids: readonly string[]) {
+  const sessionIds = ids.slice(0, MAX_STATES);
+  const options = { enabled: sessionIds.length > 0, refetchInterval: STATES_POLL_MS };
+  return rpc.focus.cardStates.useQuery({ sessionIds }, options).data ?? [];
+}
+
+export function useBoardProjects() {
+  return rpc.focus.boardProjects.useQuery(undefined, { staleTime: PROJECTS_FRESH_MS }).data ?? [];
+}
+
+export function useTeamTemplates() {
+  return rpc.focus.sharedTemplates.list.useQuery(undefined, { staleTime: TEMPLATES_FRESH_MS });
+}
+
+export async function refreshTemplates(): Promise<void> {
+  const { list, sharedTemplates } = pageCache.focus;
+  await Promise.all([list.invalidate(), sharedTemplates.list.invalidate()]);
+}

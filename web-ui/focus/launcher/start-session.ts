@@ -1,0 +1,42 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { onceAtATime, useUnderWay } from "../../shell/under-way.js";
+
+const SPAWNING = "spawn from template ";
+
+/** The template that a session is made of at the moment. */
+export function useSpawningTemplate(): string | null {
+  return useUnderWay(SPAWNING)[0] ?? null;
+}
+
+export async function duplicateSession(sessionId: string): Promise<string | null> {
+  try {
+    const copy = await onceAtATime(`duplicate ${sessionId}`, () =>
+      server.focus.duplicate.mutate({ sessionId }),
+    );
+    void pageCache.focus.list.invalidate();
+    return copy?.id ?? null;
+  } catch (error) {
+    showToast(errorSentence(error, "Could not create session"), "error");
+    return null;
+  }
+}
+
+/** Gives the new session's id, also when its agent could not be started: its page says more. */
+export function spawnFromTemplate(templateId: string): Promise<string | null> {
+  return onceAtATime(SPAWNING + templateId, async () => {
+    const id = await duplicateSession(templateId);
+    if (!id) return null;
+    try {
+      await server.focus.spawn.mutate({ sessionId: id, mode: "fresh" }, longCall);
+    } catch (error) {
+      showToast(errorSentence(error, "Could not spawn session"), "error");
+      offerFolderTrust(error);
+    }
+    void pageCache.focus.list.invalidate();
+    return id;
+  });
+}
