@@ -46,6 +46,7 @@ export const focusRouter = router({
   sharedTemplates: sharedTemplatesRouter,
   ...cardProcedures,
   ...materialProcedures,
+  ...cardProcedures,
 
   list: procedure.query(({ ctx }) => listSessionSummaries(ctx)),
   cardStates: procedure

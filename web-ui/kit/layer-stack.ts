@@ -11,6 +11,8 @@ export interface LayerEntry {
   onEscape(): void;
   /** Gets what was pressed. */
   onPressOutside(target: unknown): void;
+  /** Part of a screen, such as a drawer: whatever lies over the screen closes first, also when it opened before. */
+  isPartOfScreen?: boolean;
 }
 
 type KeyPress = Pick<
@@ -32,7 +34,9 @@ export class LayerStack<Entry extends LayerEntry> {
   /** Returns the function that closes the layer again. */
   open(layer: Entry): () => void {
     // Of layers that open in one drawing, React reports the inner one first.
-    const inner = this.layers.findIndex((other) => holds(layer, other));
+    const inner = this.layers.findIndex(
+      (other) => holds(layer, other) || (layer.isPartOfScreen && !other.isPartOfScreen),
+    );
     this.layers.splice(inner === -1 ? this.layers.length : inner, 0, layer);
     return () => {
       this.layers = this.layers.filter((other) => other !== layer);

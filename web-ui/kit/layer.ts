@@ -9,6 +9,8 @@ export interface Layer {
   /** Without it, Escape ends here and does nothing. */
   onEscape?: () => void;
   onPressOutside?: (target: unknown) => void;
+  /** Whatever lies over the screen closes first, also when it opened before. */
+  isPartOfScreen?: boolean;
 }
 
 interface OpenLayer extends LayerEntry {
@@ -45,7 +47,7 @@ function listen(): void {
  * would otherwise remember a row that is gone.
  */
 export function useLayer(layer: Layer): void {
-  const { isOpen, element, trigger } = layer;
+  const { isOpen, element, trigger, isPartOfScreen } = layer;
   const openers = useRef<HTMLElement[] | null>(null);
   // While drawing, since a field that asks for the focus has it before any effect runs.
   if (isOpen) openers.current ??= focusTrail();
@@ -71,6 +73,7 @@ export function useLayer(layer: Layer): void {
       openers: openers.current ?? [],
       onEscape,
       onPressOutside,
+      isPartOfScreen,
     };
     const close = stack.open(entry);
     return () => {
@@ -81,7 +84,7 @@ export function useLayer(layer: Layer): void {
       // What got the focus may itself go in this drawing, with a dialog that closes along with this layer.
       queueMicrotask(() => isFocusLost() && giveFocusBack(entry));
     };
-  }, [isOpen, element, trigger]);
+  }, [isOpen, element, trigger, isPartOfScreen]);
 }
 
 /** Gives the focus to what opened a list or menu, without scrolling to it. */

@@ -1,5 +1,6 @@
 import { useId, useRef, useState } from "react";
 import { classNames } from "./class-names.js";
+import { useClosedWhenDisabled } from "./closed-when-disabled.js";
 import { FloatingPanel } from "./floating-panel.js";
 import { Input } from "./input.js";
 import { returnFocus } from "./layer.js";
@@ -42,6 +43,7 @@ export function SearchableSelect(props: SearchableSelectProps) {
     setOpen(false);
     if (query) search("");
   };
+  useClosedWhenDisabled(trigger, isOpen, close);
   const choose = (choice: string | null) => {
     returnFocus(trigger);
     close();

@@ -1,15 +1,18 @@
 import type { FocusSetupPatch } from "../../../common/records/focus-session.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
 import { keepSession } from "./session-cache.js";
 
-/** A text in a field of the setup, which is sent when the field is left. */
+/** What somebody types into the setup. It is sent when its field is left, or goes. */
 export interface TypedText {
-  /** Ends when what is typed is stored, or refused. */
-  send(): Promise<unknown>;
-  /** What a page that closes at this moment would lose; null when all is sent. */
-  unsent(): FocusSetupPatch | null;
+  leave(): void;
+  /** Ends when all that is typed is stored. Throws the server's sentence when it is refused, each time anew. */
+  store(): Promise<void>;
+  /** The page closes at this moment, and no answer will reach it. */
+  sendLastWords(): void;
 }
 
 /**
@@ -18,10 +21,8 @@ export interface TypedText {
  */
 class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
   readonly typed = new Set<TypedText>();
-  /** Not sent yet, since others go first. */
-  readonly waiting = new Set<FocusSetupPatch>();
+  private readonly unanswered = new Set<Promise<void>>();
   private last: Promise<unknown> = Promise.resolve();
-  private refusals: unknown[] = [];
 
   constructor(private readonly sessionId: string) {
     super({ patches: [] });
@@ -29,27 +30,21 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
 
   add(patch: FocusSetupPatch): Promise<void> {
     this.change({ patches: [...this.get().patches, patch] });
-    this.waiting.add(patch);
     const sent = this.last.then(() => this.send(patch));
-    this.last = sent.catch((reason: unknown) => this.refusals.push(reason));
+    this.unanswered.add(sent);
+    const settle = () => this.unanswered.delete(sent);
+    this.last = sent.then(settle, settle);
     return sent;
   }
 
   async store(): Promise<void> {
-    this.refusals = [];
-    await Promise.all([...this.typed].map((text) => text.send()));
-    let last: unknown;
+    await Promise.all([...this.typed].map((text) => text.store()));
     // What is changed meanwhile counts too.
-    while (last !== this.last) {
-      last = this.last;
-      await last;
-    }
-    if (this.refusals.length > 0) throw this.refusals[0];
+    while (this.unanswered.size > 0) await Promise.all(this.unanswered);
   }
 
   private async send(patch: FocusSetupPatch): Promise<void> {
     const { sessionId } = this;
-    this.waiting.delete(patch);
     try {
       keepSession(await server.focus.updateSetup.mutate({ sessionId, patch }));
     } finally {
@@ -77,23 +72,37 @@ export function changeSetup(sessionId: string, patch: FocusSetupPatch): Promise<
   return changesOf(sessionId).add(patch);
 }
 
+/** For a control, which goes back when the server refuses. */
+export function chooseSetup(sessionId: string, patch: FocusSetupPatch): void {
+  changeSetup(sessionId, patch).catch((error: unknown) => showToast(errorSentence(error), "error"));
+}
+
 /** To be awaited before anything that reads the stored record. Throws the server's sentence. */
 export function storeSetup(sessionId: string): Promise<void> {
   return changesOf(sessionId).store();
 }
 
-/** For a field, while it is on the page. Returns the function that takes it back. */
-export function registerTypedText(sessionId: string, text: TypedText): () => void {
-  const { typed } = changesOf(sessionId);
-  typed.add(text);
-  return () => void typed.delete(text);
+/** For the life of the page: a text can be refused when its field has gone. */
+export function registerTypedText(sessionId: string, text: TypedText): void {
+  changesOf(sessionId).typed.add(text);
+}
+
+/** When the form is locked under the typing hand: browsers tell no field of that. */
+export function leaveTypedTexts(sessionId: string): void {
+  for (const text of changesOf(sessionId).typed) text.leave();
 }
 
 /** A page that closes has no time to wait for answers, and leaves no field. */
 function sendUnsent(): void {
-  for (const [sessionId, { typed, waiting }] of sessions) {
-    const unsent = [...waiting, ...[...typed].map((text) => text.unsent())];
-    const patch = Object.assign({}, ...unsent);
-    if (Object.keys(patch).length > 0) sendLastWords("focus", "updateSetup", { sessionId, patch });
+  for (const [sessionId, { typed, get }] of sessions) {
+    sendLastPatch(sessionId, Object.assign({}, ...get().patches));
+    for (const text of typed) text.sendLastWords();
+  }
+}
+
+/** Field by field, so that none is lost with another that the server refuses. */
+export function sendLastPatch(sessionId: string, patch: FocusSetupPatch): void {
+  for (const [field, value] of Object.entries(patch)) {
+    sendLastWords("focus", "updateSetup", { sessionId, patch: { [field]: value } });
   }
 }

@@ -12,12 +12,14 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
   isMultiline?: boolean;
   placeholder?: string;
   type?: "text" | "url" | "email";
+  /** Kept by the caller, so that a refused text is there again when the field is. */
+  text?: SavedText;
 }
 
 /** A text that is saved when its field is left, or with Enter. Shows the server's sentence when it is refused. */
 export function SavedField(props: SavedFieldProps) {
-  const { stored, onSave, isMultiline, placeholder, type, ...field } = props;
-  const { error, control } = useSavedText(stored, onSave);
+  const { stored, onSave, isMultiline, placeholder, type, text, ...field } = props;
+  const { error, control } = useSavedText(stored, onSave, text);
   const common = { placeholder, ...control };
   return (
     <Field {...field} error={error}>
@@ -37,8 +39,10 @@ export function SavedField(props: SavedFieldProps) {
   );
 }
 
-export function useSavedText(stored: string, save: SavedTextRules["save"]) {
-  const [text] = useState(() => new SavedText());
+/** Without `kept`, the text goes with the component. */
+export function useSavedText(stored: string, save: SavedTextRules["save"], kept?: SavedText) {
+  const [own] = useState(() => new SavedText());
+  const text = kept ?? own;
   const read = () => text.state;
   const { draft, error, isSaving } = useSyncExternalStore(text.subscribe, read, read);
   // Only when it changes: a drawing between the answer of a save and the new value still has the old one.
@@ -55,10 +59,14 @@ export function useSavedText(stored: string, save: SavedTextRules["save"]) {
   return {
     error,
     isSaving,
+    /** As if typed, and the field left: for a value that was picked. */
+    choose(value: string): void {
+      text.type(value);
+      void text.send();
+    },
     /** Waits until what is typed is stored. False when it was refused. */
     async send(): Promise<boolean> {
-      await text.send();
-      return text.state.error === null;
+      return (await text.send()) === null;
     },
     control: {
       value: draft ?? stored,

@@ -15,20 +15,30 @@ export interface SavedTextState {
   isSaving: boolean;
 }
 
+/** Thrown by a save that the user has thought better of: the field then shows again what is stored. */
+export class TakenBack extends Error {}
+
 /**
- * The text of a field that saves when it is left. It belongs to the user from the focus on until it is stored: no
- * answer that comes meanwhile replaces it, and it is sent even when the field goes without being left.
+ * The text of a field that saves when it is left. It belongs to the user from the first key on until it is stored: no
+ * answer that comes meanwhile replaces it, and it is sent even when the field goes without being left. Whoever keeps
+ * this longer than the field finds a refused text here again, with the reason.
  */
 export class SavedText {
   state: SavedTextState = { draft: null, error: null, isSaving: false };
   stored = "";
   rules: SavedTextRules | null = null;
   private hasFocus = false;
+  private isTyped = false;
   private isGone = false;
+  /** How many wait for it, and tell a failure themselves. */
+  private waiting = 0;
   /** What was sent last, and how it went. */
   private sent: { text: string; result: "open" | "stored" | "refused" } | null = null;
-  private answer: Promise<void> = Promise.resolve();
+  private answer: Promise<string | null> | null = null;
   private readonly listeners = new Listeners();
+
+  /** What is not complete waits in its field, unsaved. */
+  constructor(private readonly isComplete: (text: string) => boolean = () => true) {}
 
   subscribe = this.listeners.add;
 
@@ -38,6 +48,7 @@ export class SavedText {
   }
 
   type(text: string): void {
+    this.isTyped = true;
     if (this.sent?.result === "stored") this.sent = null;
     this.change({ draft: text });
   }
@@ -50,50 +61,89 @@ export class SavedText {
   /** Sends what was typed last: a field that is taken away while it has the focus is never left. */
   close(): void {
     this.isGone = true;
-    if (this.state.draft !== this.sent?.text) void this.send();
+    this.hasFocus = false;
+    const isRefused = this.sent?.result === "refused" && this.sent.text === this.state.draft;
+    if (!isRefused) void this.send();
   }
 
   open(): void {
     this.isGone = false;
   }
 
-  /** Ends with the answer to what was typed last. */
-  send(): Promise<void> {
+  /** What has been typed and is neither stored nor on its way; null when there is nothing. */
+  get unsent(): string | null {
     const { draft } = this.state;
-    if (draft === null) return this.answer;
+    const isSent = this.sent?.text === draft && this.sent.result !== "refused";
+    if (draft === null || !this.isTyped || isSent || !this.isComplete(draft)) return null;
+    return draft.trim() === this.stored.trim() ? null : draft.trim();
+  }
+
+  /** Ends with the answer to what was typed last: why it is not stored, or null. */
+  async send(): Promise<string | null> {
+    const { draft } = this.state;
+    if (draft === null || !this.isComplete(draft)) return this.answer;
     const { text, result } = this.sent ?? {};
     const coming = result === "open" && text !== undefined ? text : this.stored;
     // The server may have put a stored text into another form.
-    if (draft.trim() === coming.trim() || (result === "stored" && text === draft)) {
+    const isStored = draft.trim() === coming.trim() || (result === "stored" && text === draft);
+    if (isStored || !this.isTyped) {
       if (result !== "open") this.follow();
       return this.answer;
     }
-    this.answer = this.transmit(draft);
-    return this.answer;
+    const answer = this.transmit(draft).finally(() => {
+      if (this.answer === answer) this.answer = null;
+    });
+    this.answer = answer;
+    return answer;
   }
 
-  private async transmit(draft: string): Promise<void> {
+  /** For what goes on only once the text is stored. */
+  async store(): Promise<void> {
+    this.waiting += 1;
+    const error = await this.send();
+    this.waiting -= 1;
+    if (error !== null) throw new Error(error);
+  }
+
+  private async transmit(draft: string): Promise<string | null> {
     const sent: NonNullable<typeof this.sent> = { text: draft, result: "open" };
     this.sent = sent;
     this.change({ error: null, isSaving: true });
-    let error: string | null = null;
+    let reason: unknown = null;
     try {
       await this.rules?.save(draft.trim());
       sent.result = "stored";
-    } catch (reason) {
+    } catch (failure) {
       sent.result = "refused";
-      error = errorSentence(reason);
+      reason = failure;
     }
     // Only the newest call's answer counts.
-    if (this.sent !== sent) return;
-    // The page learns of it a moment later, and the next text may be typed by then.
-    if (!error) this.stored = draft.trim();
+    if (this.sent !== sent) return null;
+    const error = sent.result === "refused" ? errorSentence(reason) : null;
+    if (reason instanceof TakenBack) this.takeBack();
+    else if (error !== null) this.refuse(error);
+    else {
+      // The page learns of it a moment later, and the next text may be typed by then.
+      this.stored = draft.trim();
+      this.change({ isSaving: false });
+      if (this.state.draft === draft) this.follow();
+    }
+    return error;
+  }
+
+  private refuse(error: string): void {
     this.change({ error, isSaving: false });
-    if (error && this.isGone) this.rules?.reportLost(error);
-    if (!error && this.state.draft === draft) this.follow();
+    if (this.isGone && this.waiting === 0) this.rules?.reportLost(error);
+  }
+
+  private takeBack(): void {
+    this.sent = null;
+    this.change({ draft: this.stored, isSaving: false });
+    this.follow();
   }
 
   private follow(): void {
+    this.isTyped = false;
     this.change({ error: null, draft: this.hasFocus ? this.state.draft : null });
   }
 

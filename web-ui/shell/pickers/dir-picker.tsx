@@ -1,5 +1,7 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { type Ref, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
+import { useClosedWhenDisabled } from "../../kit/closed-when-disabled.js";
+import type { useSavedText } from "../../kit/forms/saved-field.js";
 import { Input } from "../../kit/input.js";
 import { DirDialog } from "./dir-dialog.js";
 
@@ -11,37 +13,69 @@ export interface DirPickerProps {
   placeholder?: string;
 }
 
-/** A folder of the server's machine: typed, or looked for. */
-export function DirPicker({ label, value, onCommit, placeholder }: DirPickerProps) {
+/** A folder of the server's machine: typed, or looked for. A field that Escape takes away gives up what is typed. */
+export function DirPicker({ value, onCommit, ...names }: DirPickerProps) {
   const [text, setText] = useState(value);
-  const [isOpen, setOpen] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
     if (document.activeElement !== field.current) setText(value);
   }, [value]);
+  const control = {
+    ref: field,
+    value: text,
+    onChange: (event: { target: { value: string } }) => setText(event.target.value),
+    onBlur: () => onCommit(text.trim()),
+  };
+  const pick = (path: string) => {
+    setText(path);
+    onCommit(path);
+  };
+  return <FolderEntry {...names} control={control} onPick={pick} />;
+}
+
+interface SavedDirPickerProps extends Pick<DirPickerProps, "label" | "placeholder"> {
+  text: ReturnType<typeof useSavedText>;
+}
+
+/** The same for a form that saves field by field: what is typed is sent even when Escape takes the field away. */
+export function SavedDirPicker({ text, ...names }: SavedDirPickerProps) {
+  return <FolderEntry {...names} control={text.control} onPick={text.choose} />;
+}
+
+interface FolderEntryProps extends Pick<DirPickerProps, "label" | "placeholder"> {
+  control: {
+    ref?: Ref<HTMLInputElement>;
+    value: string;
+    onFocus?: () => void;
+    onChange: (event: { target: { value: string } }) => void;
+    onBlur: () => void;
+  };
+  onPick: (path: string) => void;
+}
+
+function FolderEntry({ label, placeholder, control, onPick }: FolderEntryProps) {
+  const [isOpen, setOpen] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  useClosedWhenDisabled(button, isOpen, () => setOpen(false));
   return (
     <div className="flex min-w-0 items-center gap-2">
       <Input
-        ref={field}
-        value={text}
+        {...control}
         aria-label={label}
         placeholder={placeholder}
         spellCheck={false}
-        onChange={(event) => setText(event.target.value)}
-        onBlur={() => onCommit(text.trim())}
         className="font-mono"
       />
-      <Button type="button" onClick={() => setOpen(true)}>
+      <Button ref={button} type="button" onClick={() => setOpen(true)}>
         Browse
       </Button>
       {isOpen && (
         <DirDialog
           title={`Select ${label.toLowerCase()}`}
-          startPath={text.trim()}
+          startPath={control.value.trim()}
           onClose={() => setOpen(false)}
           onPick={(path) => {
-            setText(path);
-            onCommit(path);
+            onPick(path);
             setOpen(false);
           }}
         />

@@ -1,18 +1,20 @@
+import { useEffect } from "react";
 import type { FocusCardLink, FocusSession } from "../../../../common/records/focus-session.js";
 
 export interface FocusTeamworkLogDialogProps {
   session: FocusSession;
-  /** What is marked as logged. */
   entryIds: readonly string[];
   unloggedMs: number;
-  cardContext: FocusCardLink | null;
-  /** The session's card has just been completed. */
-  fromCompletion: boolean;
-  /** True when logging has failed: the time must not be lost with its session. */
+  /** The card that the time belongs to, also when the session tracks it no longer. */
+  cardContext?: FocusCardLink;
+  fromCompletion?: boolean;
+  /** Gets true when the time could not be logged, so that nobody throws it away. */
   onClose: (hasFailed?: boolean) => void;
 }
 
-/** Logs a session's time to Teamwork, once that can be connected. */
-export function FocusTeamworkLogDialog(_: FocusTeamworkLogDialogProps) {
+/** Writes a session's time to the user's time tracker. As long as none can be connected, there is nothing to ask. */
+export function FocusTeamworkLogDialog({ onClose }: FocusTeamworkLogDialogProps) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it answers once, as a person does.
+  useEffect(() => onClose(true), []);
   return null;
 }

@@ -1,6 +1,6 @@
-import type { AppConfig } from "../../../common/records/config.js";
-import { server } from "../../kit/rpc.js";
-import { pageCache } from "../../shell/page-cache.js";
+import type { AppConfig } from "../../common/records/config.js";
+import { server } from "../kit/rpc.js";
+import { pageCache } from "./page-cache.js";
 
 let lastWrite: Promise<unknown> = Promise.resolve();
 

@@ -1,0 +1,92 @@
+import { selectableModels } from "../../../common/claude-models.js";
+import type { FocusEffort, FocusMcpServer } from "../../../common/records/focus-session.js";
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+interface Choice {
+  value: string;
+  label: string;
+}
+
+const modelChoices: readonly Choice[] = selectableModels.map(({ value, label }) => ({ value, label }));
+
+const familyChoices: readonly Choice[] = [
+  { value: "", label: "Each agent's own, else the session's" },
+  { value: "haiku", label: "Haiku (latest)" },
+  { value: "sonnet", label: "Sonnet (latest)" },
+  { value: "opus", label: "Opus (latest)" },
+];
+
+/** Somebody may have stored a model that is in no list. */
+function withStored(choices: readonly Choice[], stored: string): readonly Choice[] {
+  const isListed = choices.some(({ value }) => value === stored);
+  return isListed ? choices : [...choices, { value: stored, label: stored }];
+}
+
+export function modelChoicesWith(stored: string): readonly Choice[] {
+  return withStored(modelChoices, stored);
+}
+
+export function subagentModelChoices(stored = ""): readonly Choice[] {
+  const families = new Set(familyChoices.map(({ value }) => value));
+  const others = modelChoices.filter(({ value }) => !families.has(value));
+  return withStored([...familyChoices, ...others], stored);
+}
+
+export const efforts: readonly FocusEffort[] = ["low", "medium", "high", "xhigh", "max"];
+
+/** Null for the user's global setting. */
+export function effortOf(choice: string): FocusEffort | null {
+  return efforts.find((effort) => effort === choice) ?? null;
+}
+
+export type AgentSkill = RpcOutputs["focus"]["listSkills"][number];
+
+export interface SkillGroup {
+  label: string;
+  skills: AgentSkill[];
+}
+
+const sourceLabels = new Map<string, string>([
+  ["user", "Your skills"],
+  ["project", "Project skills"],
+  ["bundled", "Bundled"],
+]);
+
+/** By where they come from. */
+export function skillGroups(skills: readonly AgentSkill[]): SkillGroup[] {
+  const groups = new Map<string, AgentSkill[]>();
+  for (const skill of [...skills].sort((a, b) => a.id.localeCompare(b.id))) {
+    const { source, plugin } = skill;
+    const label = source === "plugin" ? plugin || "Plugin" : (sourceLabels.get(source) ?? source);
+    groups.set(label, [...(groups.get(label) ?? []), skill]);
+  }
+  return [...groups]
+    .map(([label, own]) => ({ label, skills: own }))
+    .sort((a, b) => a.label.localeCompare(b.label));
+}
+
+export interface TypedMcpServer {
+  name: string;
+  transport: FocusMcpServer["transport"];
+  /** A command with its arguments, or an address. */
+  target: string;
+}
+
+/** Null for what can't be added: it lacks something, or its name is taken. */
+export function customMcpServer(
+  typed: TypedMcpServer,
+  stored: readonly FocusMcpServer[],
+): FocusMcpServer | null {
+  const name = typed.name.trim();
+  const target = typed.target.trim();
+  if (!name || !target || stored.some((server) => server.name === name)) return null;
+  const common = { name, env: {}, headers: {} };
+  if (typed.transport === "http") return { ...common, transport: "http", url: target, args: [] };
+  const [command, ...args] = target.split(/\s+/);
+  return { ...common, transport: "stdio", command, args };
+}
+
+export function mcpServerText({ name, transport, url, command, args }: FocusMcpServer): string {
+  const target = transport === "http" ? url : [command, ...args].join(" ").trim();
+  return `${name} · ${target ?? ""}`;
+}

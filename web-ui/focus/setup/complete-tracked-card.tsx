@@ -1,0 +1,91 @@
+import { unloggedEntriesMs, unloggedEntryIds } from "../../../common/time/entries.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { largeAnswer, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCards } from "../../shell/cards/card-lists.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { askInDialog } from "../../shell/page-dialogs.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import {
+  FocusTeamworkLogDialog,
+  type FocusTeamworkLogDialogProps,
+} from "../rail/timer/focus-teamwork-log-dialog.js";
+import { CompletingCardDialog } from "./completing-card-dialog.js";
+
+export interface CompletedCard {
+  /** Ends when the user has been asked for the session's time. False: it is still to be logged, though they wanted to. */
+  isTimeSettled: Promise<boolean>;
+}
+
+const workName = (sessionId: string) => `complete tracked card ${sessionId}`;
+
+/**
+ * Moves the card that a session tracks to Done, and then asks for the time that was not logged yet. All of it is told
+ * and asked wherever the user is by then. `complete` answers null when the card is not done.
+ */
+export function useCompleteTrackedCard(sessionId: string) {
+  const isCompleting = useIsUnderWay(workName(sessionId));
+  const complete = () => onceAtATime(workName(sessionId), () => completeTrackedCard(sessionId));
+  return { isCompleting, complete };
+}
+
+async function completeTrackedCard(sessionId: string): Promise<CompletedCard | null> {
+  try {
+    // The completion takes the card from the session, and time goes on.
+    const time = await timeToLog(sessionId);
+    if (!time) {
+      showToast("No tracked card to complete — it may already be unlinked.", "error");
+      void pageCache.focus.get.invalidate({ sessionId });
+      return null;
+    }
+    const willOfferLog = time.unloggedMs > 0 && (await isTeamworkConfigured());
+    await whileShowing(willOfferLog, () => server.focus.completeTrackedCard.mutate({ sessionId }));
+    showToast("Card completed", "success");
+    void pageCache.focus.get.invalidate({ sessionId });
+    void pageCache.focus.list.invalidate();
+    void refreshCards();
+    return { isTimeSettled: willOfferLog ? askForTime(time) : Promise.resolve(true) };
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+    return null;
+  }
+}
+
+type TimeToLog = Omit<FocusTeamworkLogDialogProps, "onClose">;
+
+async function timeToLog(sessionId: string): Promise<TimeToLog | null> {
+  const { session } = await server.focus.get.query({ sessionId }, largeAnswer);
+  if (!session?.cardLink) return null;
+  const { cardLink, timeEntries, activeTimeEntryId } = session;
+  return {
+    session,
+    entryIds: unloggedEntryIds(timeEntries, activeTimeEntryId),
+    unloggedMs: unloggedEntriesMs(timeEntries, activeTimeEntryId),
+    cardContext: cardLink,
+    fromCompletion: true,
+  };
+}
+
+async function isTeamworkConfigured(): Promise<boolean> {
+  const answer = await pageCache.teamwork.isConfigured.fetch().catch(() => null);
+  return answer?.configured ?? false;
+}
+
+async function whileShowing(willOfferLog: boolean, complete: () => Promise<unknown>): Promise<void> {
+  let close = () => {};
+  void askInDialog<void>((answer) => {
+    close = answer;
+    return <CompletingCardDialog willOfferLog={willOfferLog} />;
+  });
+  try {
+    await complete();
+  } finally {
+    close();
+  }
+}
+
+function askForTime(time: TimeToLog): Promise<boolean> {
+  return askInDialog((answer) => (
+    <FocusTeamworkLogDialog {...time} onClose={(hasFailed = false) => answer(!hasFailed)} />
+  ));
+}

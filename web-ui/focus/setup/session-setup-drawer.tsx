@@ -1,0 +1,56 @@
+import { useEffect, useLayoutEffect, useRef } from "react";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
+import { useLayer } from "../../kit/layer.js";
+import { Notice } from "../../shell/cards/notice.js";
+import { isEditableTarget } from "../../shell/shortcuts.js";
+import { leaveTypedTexts } from "../session/setup-changes.js";
+import { SessionSetupForm } from "./session-setup-form.js";
+
+interface SessionSetupDrawerProps {
+  session: FocusSession;
+  running: boolean;
+  onClose: () => void;
+}
+
+/** Lies over the right side of the element around it. */
+export function SessionSetupDrawer({ session, running, onClose }: SessionSetupDrawerProps) {
+  const { id } = session;
+  const drawer = useRef<HTMLElement>(null);
+  useLayer({ isOpen: true, element: drawer, onEscape: onClose, isPartOfScreen: true });
+  useLayoutEffect(() => {
+    if (!isEditableTarget(document.activeElement)) drawer.current?.focus({ preventScroll: true });
+  }, []);
+  // The agent may be started from another window while somebody types here.
+  useEffect(() => {
+    if (running) leaveTypedTexts(id);
+  }, [running, id]);
+  return (
+    <aside
+      ref={drawer}
+      tabIndex={-1}
+      aria-label="Session setup"
+      className="absolute inset-y-0 right-0 z-20 flex w-[min(30rem,100%)] animate-appear flex-col border-l border-hairline-strong bg-surface-1 shadow-float outline-none"
+    >
+      <header className="flex h-11 shrink-0 items-center justify-between border-b border-hairline pr-1.5 pl-4">
+        <h2 className="text-title">Session setup</h2>
+        <IconButton label="Close" onClick={onClose}>
+          <Icon name="close" />
+        </IconButton>
+      </header>
+      {running && (
+        <Notice>
+          Claude is running. Setup changes take effect the next time it starts, so the form is locked until
+          you end the session.
+        </Notice>
+      )}
+      <fieldset
+        disabled={running}
+        className="flex min-h-0 min-w-0 flex-1 flex-col disabled:opacity-60 disabled:**:disabled:opacity-100"
+      >
+        <SessionSetupForm key={id} session={session} />
+      </fieldset>
+    </aside>
+  );
+}

@@ -1,0 +1,35 @@
+import { useState } from "react";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { type Tab, Tabs } from "../../kit/tabs.js";
+import { GeneralTab } from "./general-tab.js";
+import { McpServersTab } from "./mcp-servers-tab.js";
+import { SkillsTab } from "./skills-tab.js";
+
+type SetupTab = "general" | "skills" | "mcp";
+
+const tabs: readonly Tab<SetupTab>[] = [
+  { key: "general", label: "General" },
+  { key: "skills", label: "Skills", dataTour: "skills-tab" },
+  { key: "mcp", label: "MCP servers" },
+];
+
+/** Every change is stored at once, and takes effect when the agent starts the next time. */
+export function SessionSetupForm({ session }: { session: FocusSession }) {
+  const [chosen, choose] = useState<SetupTab>("general");
+  const [openGroups, setOpenGroups] = useState<ReadonlySet<string>>(new Set());
+  // A local model has neither skills nor servers.
+  const isClaude = session.runtime === "claude";
+  const tab = isClaude ? chosen : "general";
+  return (
+    <>
+      {isClaude && <Tabs tabs={tabs} active={tab} onChange={choose} className="shrink-0 px-4" />}
+      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+        {tab === "general" && <GeneralTab session={session} />}
+        {tab === "skills" && (
+          <SkillsTab session={session} openGroups={openGroups} onOpenGroups={setOpenGroups} />
+        )}
+        {tab === "mcp" && <McpServersTab session={session} />}
+      </div>
+    </>
+  );
+}

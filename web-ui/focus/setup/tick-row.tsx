@@ -1,0 +1,25 @@
+import type { ReactNode } from "react";
+
+interface TickRowProps {
+  isTicked: boolean;
+  onToggle: () => void;
+  title?: string;
+  children: ReactNode;
+}
+
+export function TickRow({ isTicked, onToggle, title, children }: TickRowProps) {
+  return (
+    <label
+      title={title}
+      className="flex min-h-8 cursor-pointer items-center gap-2 rounded-control px-2 hover:bg-surface-2 has-disabled:pointer-events-none"
+    >
+      <input
+        type="checkbox"
+        checked={isTicked}
+        onChange={onToggle}
+        className="size-3.5 shrink-0 accent-accent"
+      />
+      {children}
+    </label>
+  );
+}

@@ -1,0 +1,102 @@
+import { skipToken } from "@tanstack/react-query";
+import { useState } from "react";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { useSavedText } from "../../kit/forms/saved-field.js";
+import { TakenBack } from "../../kit/forms/saved-text.js";
+import { rpc } from "../../kit/rpc.js";
+import { Select } from "../../kit/select.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { SavedDirPicker } from "../../shell/pickers/dir-picker.js";
+import type { BoardProject } from "../model/session-list.js";
+import { changeSetup } from "../session/setup-changes.js";
+import { confirmFolderChange } from "./confirm-folder-change.js";
+import { savedTextOf } from "./typed-texts.js";
+import { WorktreeDialog } from "./worktree-dialog.js";
+
+interface WorkingFolderProps {
+  session: FocusSession;
+  projects: readonly BoardProject[];
+  /** That the folder belongs to. */
+  project: BoardProject | null;
+}
+
+export function WorkingFolder({ session, projects, project }: WorkingFolderProps) {
+  const { stored, text } = savedTextOf(session, "workingProjectDir");
+  const folder = useSavedText(stored, (path) => changeFolder(session.id, path), text);
+  return (
+    <>
+      {projects.length > 0 && (
+        <Field
+          label="Project"
+          help="A Voxbury board project with a git repository. The session runs in its folder, and the tracked card comes from its board. Choose None to pick any folder below."
+        >
+          <Select
+            value={project?.id ?? ""}
+            onChange={({ target }) =>
+              folder.choose(projects.find(({ id }) => id === target.value)?.repoPath ?? "")
+            }
+          >
+            <option value="">None (choose a folder)</option>
+            {projects.map(({ id, name }) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+          </Select>
+        </Field>
+      )}
+      <div data-tour="setup-workdir" className="flex flex-col gap-2">
+        <Field
+          label="Working project directory"
+          error={folder.error}
+          help="The folder the session runs in (its working directory). Skills and MCP servers are also discovered from here and its parent folders. Required to spawn a Claude session."
+        >
+          <SavedDirPicker label="Working project directory" text={folder} />
+        </Field>
+        <WorktreeOffer session={session} />
+      </div>
+    </>
+  );
+}
+
+async function changeFolder(sessionId: string, path: string): Promise<void> {
+  if (!(await confirmFolderChange())) {
+    throw new TakenBack("The working project directory was not changed.");
+  }
+  await changeSetup(sessionId, { workingProjectDir: path });
+  void pageCache.focus.git.status.invalidate({ sessionId });
+}
+
+/** Only for a folder in a repository. */
+function WorktreeOffer({ session }: { session: FocusSession }) {
+  const { id: sessionId, workingProjectDir } = session;
+  const [isOpen, setOpen] = useState(false);
+  const status = rpc.focus.git.status.useQuery(workingProjectDir ? { sessionId } : skipToken, {
+    retry: false,
+  });
+  if (!workingProjectDir || status.isError || !status.data?.isRepo) return null;
+  const { branch } = status.data;
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      <Button
+        type="button"
+        size="sm"
+        title="Claude works on a branch of its own in a folder of its own; this checkout stays as you left it."
+        onClick={() => setOpen(true)}
+      >
+        Work in a new worktree
+      </Button>
+      {branch && <span className="min-w-0 truncate text-label text-muted">currently on {branch}</span>}
+      {isOpen && (
+        <WorktreeDialog
+          session={session}
+          branch={branch}
+          onClose={() => setOpen(false)}
+          onMoved={() => setOpen(false)}
+        />
+      )}
+    </div>
+  );
+}

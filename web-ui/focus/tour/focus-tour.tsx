@@ -1,0 +1,179 @@
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { topmostModal, useLayer } from "../../kit/layer.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { isEditableTarget } from "../../shell/shortcuts.js";
+import { storeSetup } from "../session/setup-changes.js";
+import { Dim } from "./dim.js";
+import {
+  isGateOpen,
+  lacksFolder,
+  nextState,
+  stepOf,
+  summaryStart,
+  type TouredSession,
+  tourStart,
+} from "./tour-state.js";
+import { stepsOf } from "./tour-steps.js";
+import { anchorElement, useTourPlace } from "./use-tour-place.js";
+import { walkTour } from "./walk-tour.js";
+
+interface FocusTourProps {
+  isOpen: boolean;
+  onClose: () => void;
+  /** All of them; none until they are read. */
+  sessions: readonly TouredSession[];
+  /** The one on the screen. */
+  sessionId: string | null;
+  onCreate: () => void;
+}
+
+/** Lights one element of the Focus screens after the other, and says what it is for. */
+export function FocusTour({ isOpen, ...rest }: FocusTourProps) {
+  return isOpen ? <OpenTour {...rest} /> : null;
+}
+
+function OpenTour({ onClose, sessions, sessionId, onCreate }: Omit<FocusTourProps, "isOpen">) {
+  const [state, setState] = useState(tourStart);
+  const [countBefore, setCountBefore] = useState(sessions.length);
+  const card = useRef<HTMLDivElement>(null);
+  const id = useId();
+  const steps = stepsOf(state.phase);
+  const step = stepOf(state);
+  const { phase, index, isSpawning } = state;
+  const anchor = step?.anchor;
+  const place = useTourPlace(anchor, card);
+  const active = sessions.find((session) => session.id === sessionId) ?? null;
+
+  useLayer({ isOpen: true, element: card, onEscape: onClose });
+
+  const moveOn = () => {
+    const next = nextState(state);
+    setCountBefore(sessions.length);
+    if (next) setState(next);
+    else onClose();
+  };
+  const facts = { active, sessionId, count: sessions.length, countBefore };
+  const isReached = isSpawning ? active?.running === true : isGateOpen(step?.gate, facts);
+  const follow = useEffectEvent(moveOn);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the next step's gate may be open already.
+  useEffect(() => {
+    if (isReached) follow();
+  }, [isReached, phase, index]);
+
+  const onPress = useEffectEvent((event: MouseEvent) => {
+    const { target } = event;
+    if (step?.gate === "click" && target instanceof Node && anchorElement(anchor)?.contains(target)) moveOn();
+  });
+  const onTab = useEffectEvent((event: KeyboardEvent) =>
+    walkTour(event, card.current, anchorElement(anchor)),
+  );
+  useEffect(() => {
+    const press = (event: MouseEvent) => onPress(event);
+    const tab = (event: KeyboardEvent) => onTab(event);
+    // Before the element itself, which may stop it.
+    document.addEventListener("click", press, true);
+    document.addEventListener("keydown", tab);
+    return () => {
+      document.removeEventListener("click", press, true);
+      document.removeEventListener("keydown", tab);
+    };
+  }, []);
+
+  // Not out of a field or a dialog: the tour moves on while somebody types.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at each step.
+  useLayoutEffect(() => {
+    if (topmostModal() || isEditableTarget(document.activeElement)) return;
+    card.current?.querySelector<HTMLElement>("[data-next]")?.focus({ preventScroll: true });
+  }, [phase, index]);
+
+  const spawn = async (session: TouredSession) => {
+    setState({ phase: "live", index, isSpawning: true });
+    if (session.running) return;
+    try {
+      await storeSetup(session.id);
+      await server.focus.spawn.mutate({ sessionId: session.id, mode: "fresh" }, longCall);
+    } catch (error) {
+      offerFolderTrust(error);
+      showToast(errorSentence(error), "error");
+      setState((current) => (current.isSpawning ? summaryStart : current));
+    }
+    void pageCache.focus.get.invalidate({ sessionId: session.id });
+    void pageCache.focus.list.invalidate();
+  };
+  const finish = () => setState(summaryStart);
+
+  if (!step) return null;
+  const isFolderMissing = active !== null && lacksFolder(active);
+  const isLast = index === steps.length - 1;
+  return createPortal(
+    <>
+      <Dim spotlight={place.spotlight} />
+      <div
+        ref={card}
+        role="dialog"
+        aria-labelledby={`${id}-title`}
+        aria-describedby={`${id}-body`}
+        style={place.card}
+        className="fixed z-tour flex w-[min(20rem,100vw-1rem)] flex-col gap-2 rounded-card border border-hairline-strong bg-elev p-4 text-body text-ink shadow-float"
+      >
+        <header className="flex items-center justify-between gap-2 text-label text-muted">
+          <span className="digits">
+            {index + 1} / {steps.length}
+          </span>
+          <Button type="button" variant="ghost" size="sm" onClick={onClose}>
+            Skip tour
+          </Button>
+        </header>
+        <h2 id={`${id}-title`} className="text-title">
+          {step.title}
+        </h2>
+        <p id={`${id}-body`} className="text-muted">
+          {isSpawning ? "Spawning the session…" : step.body}
+        </p>
+        {step.isDecision && !isSpawning && (!active || isFolderMissing) && (
+          <p className="text-label text-warn">
+            Set a working project directory on the General tab first — the dim is click-through, go ahead —
+            and this button enables itself.
+          </p>
+        )}
+        <footer className="mt-1 flex flex-wrap justify-end gap-2">
+          {step.isDecision ? (
+            <>
+              <Button type="button" size="sm" onClick={finish}>
+                Finish
+              </Button>
+              <Button
+                type="button"
+                variant="primary"
+                size="sm"
+                data-next=""
+                disabled={isSpawning}
+                obstacle={isFolderMissing && !isSpawning ? "Set a working project directory first" : null}
+                onClick={() => (active ? void spawn(active) : finish())}
+              >
+                {isSpawning ? "Spawning…" : "Spawn & continue"}
+              </Button>
+            </>
+          ) : (
+            <Button
+              type="button"
+              variant="primary"
+              size="sm"
+              data-next=""
+              onClick={step.createsSession && sessionId === null ? onCreate : moveOn}
+            >
+              {isLast ? "Done" : "Next"}
+            </Button>
+          )}
+        </footer>
+      </div>
+    </>,
+    document.body,
+  );
+}

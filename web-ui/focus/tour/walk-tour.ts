@@ -1,0 +1,18 @@
+import { tabStops } from "../../kit/hold-tab.js";
+
+/**
+ * Leads Tab from the tour's card to the element that it lights, and back: they lie far apart in the page, and nothing
+ * else can be used meanwhile. Dialogs and lists that the element opens keep their keys.
+ */
+export function walkTour(event: KeyboardEvent, card: HTMLElement | null, lit: HTMLElement | null): void {
+  if (event.key !== "Tab" || event.defaultPrevented || !card || !lit?.parentElement) return;
+  const litStops = tabStops(lit.parentElement).filter((stop) => lit.contains(stop));
+  const stops = [...tabStops(card), ...litStops];
+  const focused = document.activeElement;
+  const at = stops.findIndex((stop) => stop === focused);
+  const isLost = !focused || focused === document.body;
+  if (at === -1 && !isLost) return;
+  event.preventDefault();
+  const step = event.shiftKey ? -1 : 1;
+  stops.at((at + step) % stops.length)?.focus();
+}
