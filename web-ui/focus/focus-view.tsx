@@ -1,6 +1,119 @@
-import { NotYet } from "../shell/not-yet.js";
+import { useState } from "react";
+import { Button } from "../kit/button.js";
+import { Icon } from "../kit/icon.js";
+import { Modal } from "../kit/modal.js";
+import { rpc } from "../kit/rpc.js";
+import { useAction } from "../kit/use-action.js";
+import { onDemand } from "../shell/on-demand.js";
+import { pageCache } from "../shell/page-cache.js";
+import { forgetOwnStored, readOwnStored, readStored, writeOwnStored, writeStored } from "../shell/stored.js";
+import { LAST_FOCUS_SESSION_KEY } from "../shell/window-events.js";
+import { SessionsGrid } from "./launcher/sessions-grid.js";
+import { FocusTour } from "./tour/focus-tour.js";
 
-/** Opens with the session that the browser's storage names. */
+const TOUR_SEEN_KEY = "focus:tourSeen";
+const TOUR_POLL_MS = 2_000;
+
+const FocusSessionPage = onDemand(() =>
+  import("./session/focus-session-page.js").then((file) => file.FocusSessionPage),
+);
+
+/** The sessions, or the one that this window works with. */
 export function FocusView() {
-  return <NotYet name="Focus" />;
+  const [sessionId, setSessionId] = useState(() => readOwnStored(LAST_FOCUS_SESSION_KEY) || null);
+  const [isTourOpen, setTourOpen] = useState(false);
+  const [isWelcome, setWelcome] = useState(() => readStored(TOUR_SEEN_KEY) === null);
+  const open = (id: string) => {
+    writeOwnStored(LAST_FOCUS_SESSION_KEY, id);
+    setSessionId(id);
+  };
+  const exit = () => {
+    forgetOwnStored(LAST_FOCUS_SESSION_KEY);
+    setSessionId(null);
+    void pageCache.focus.list.invalidate();
+  };
+  const create = useAction(rpc.focus.create, { onDone: (session) => open(session.id) });
+  const endWelcome = () => {
+    writeStored(TOUR_SEEN_KEY, "1");
+    setWelcome(false);
+  };
+  return (
+    <>
+      {sessionId ? (
+        <FocusSessionPage key={sessionId} sessionId={sessionId} onExit={exit} />
+      ) : (
+        <div className="min-h-0 flex-1 overflow-y-auto p-6">
+          <div className="mb-6 flex items-center gap-2">
+            <Button
+              type="button"
+              variant="primary"
+              size="sm"
+              data-tour="new-session"
+              disabled={create.isBusy}
+              onClick={() => create.run()}
+            >
+              {create.isBusy ? "Creating…" : "New session"}
+            </Button>
+            <Button type="button" variant="ghost" size="sm" onClick={() => setTourOpen(true)}>
+              <Icon name="sparkles" />
+              Take a tour
+            </Button>
+          </div>
+          <div data-tour="sessions-grid">
+            <SessionsGrid onOpen={open} />
+          </div>
+        </div>
+      )}
+      {isTourOpen && (
+        <Tour
+          sessionId={sessionId}
+          onClose={() => setTourOpen(false)}
+          onCreate={() => !create.isBusy && create.run()}
+        />
+      )}
+      {isWelcome && (
+        <Modal
+          open
+          size="sm"
+          title="Welcome to Focus"
+          onClose={endWelcome}
+          footer={
+            <>
+              <Button type="button" variant="ghost" size="sm" onClick={endWelcome}>
+                Maybe later
+              </Button>
+              <Button
+                type="button"
+                variant="primary"
+                size="sm"
+                onClick={() => {
+                  endWelcome();
+                  setTourOpen(true);
+                }}
+              >
+                Take the tour
+              </Button>
+            </>
+          }
+        >
+          <p className="text-muted">
+            Focus is a standalone launcher for Claude Code and local-LLM sessions — saved setups, reusable
+            prompt injections, headless children, and templates. Want a quick guided tour of what it can do?
+          </p>
+        </Modal>
+      )}
+    </>
+  );
+}
+
+interface TourProps {
+  sessionId: string | null;
+  onClose: () => void;
+  onCreate: () => void;
+}
+
+/** It watches the sessions closer than the list does. */
+function Tour(props: TourProps) {
+  const { data: sessions = [] } = rpc.focus.list.useQuery(undefined, { refetchInterval: TOUR_POLL_MS });
+  return <FocusTour {...props} isOpen sessions={sessions} />;
 }

@@ -9,7 +9,7 @@ export function walkTour(event: KeyboardEvent, card: HTMLElement | null, lit: HT
   const litStops = tabStops(lit.parentElement).filter((stop) => lit.contains(stop));
   const stops = [...tabStops(card), ...litStops];
   const focused = document.activeElement;
-  const at = stops.findIndex((stop) => stop === focused);
+  const at = focused instanceof HTMLElement ? stops.indexOf(focused) : -1;
   const isLost = !focused || focused === document.body;
   if (at === -1 && !isLost) return;
   event.preventDefault();

@@ -117,7 +117,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
           session={session}
           entryIds={unloggedEntryIds(timeEntries, activeTimeEntryId)}
           unloggedMs={unloggedMs}
-          cardContext={cardLink ?? null}
+          cardContext={cardLink}
           fromCompletion={false}
           onClose={() => setLogging(false)}
         />
@@ -191,9 +191,8 @@ function Readout({ label, title, value, isPaused }: ReadoutProps) {
 
 function Lifetime({ session, running }: TimerPanelProps) {
   const now = useNow(running);
-  const activeId = running ? session.activeTimeEntryId : null;
-  const finished = session.timeEntries.filter(({ id }) => running || id !== session.activeTimeEntryId);
-  return <SummaryRow label="Lifetime" value={formatElapsed(entriesTotalMs(finished, activeId, now))} />;
+  const total = entriesTotalMs(session.timeEntries, session.activeTimeEntryId, now);
+  return <SummaryRow label="Lifetime" value={formatElapsed(total)} />;
 }
 
 function SummaryRow({ label, value }: { label: string; value: string }) {

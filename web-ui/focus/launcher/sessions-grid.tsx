@@ -1,0 +1,149 @@
+import { useState } from "react";
+import { CountBadge } from "../../kit/badge.js";
+import { Failure } from "../../kit/failure.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { Switch } from "../../kit/switch.js";
+import { Waiting } from "../../shell/on-demand.js";
+import { readStored, writeStored } from "../../shell/stored.js";
+import { groupByProject, type SessionRow, splitSessionsAndTemplates } from "../model/session-list.js";
+import { DeleteSessionDialog } from "./delete-session-dialog.js";
+import { SectionHeading } from "./section-heading.js";
+import { useBoardProjects, useCardStates, useSessionRows, useTeamTemplates } from "./session-list.js";
+import { PlayButton, SessionTile, type TileAction } from "./session-tile.js";
+import { ShareTemplateDialog } from "./share-template-dialog.js";
+import { duplicateSession, spawnFromTemplate, useSpawningTemplate } from "./start-session.js";
+import { TeamTemplatesSection } from "./team-templates-section.js";
+
+const GROUP_KEY = "voxbury:focusGroupBy";
+
+/** At least 250 px wide each, but never fewer than three nor more than seven in a row. */
+const COLUMNS =
+  "grid grid-cols-[repeat(auto-fill,minmax(max(min(250px,(100%-2rem)/3),(100%-6rem)/7),1fr))] gap-x-4 gap-y-6";
+
+interface SessionsGridProps {
+  onOpen: (sessionId: string) => void;
+}
+
+/** Everything that can be gone on with: sessions, own templates and the team's. */
+export function SessionsGrid({ onOpen }: SessionsGridProps) {
+  const list = useSessionRows();
+  const failure = useReadFailure(list);
+  const [isGrouped, setGrouped] = useState(() => readStored(GROUP_KEY) === "project");
+  const [deletedId, setDeletedId] = useState<string | null>(null);
+  const [shared, setShared] = useState<SessionRow | null>(null);
+  const { sessions, templates } = splitSessionsAndTemplates(list.data ?? []);
+  const states = useCardStates(sessions.map(({ id }) => id));
+  const projects = useBoardProjects();
+  const isTeamEnabled = useTeamTemplates().data?.enabled ?? false;
+  const spawningId = useSpawningTemplate();
+  if (!list.data) return failure ? <Failure>{failure}</Failure> : <Waiting />;
+
+  const openWhenThere = async (id: Promise<string | null>) => {
+    const sessionId = await id;
+    if (sessionId) onOpen(sessionId);
+  };
+  const sessionActions = ({ id, running, saved }: SessionRow): TileAction[] => {
+    const remove: TileAction = { label: "", icon: "trash", isDanger: true, run: () => setDeletedId(id) };
+    return [
+      {
+        label: "Duplicate as a new session",
+        icon: "copy",
+        run: () => void openWhenThere(duplicateSession(id)),
+      },
+      ...(running ? [] : [{ ...remove, label: "Delete session" }]),
+      ...(running && !saved ? [{ ...remove, label: "End & delete session" }] : []),
+    ];
+  };
+  const templateActions = (row: SessionRow): TileAction[] => [
+    ...(isTeamEnabled
+      ? [
+          {
+            label: row.sharedTemplateId ? "Update the team's copy" : "Share with team",
+            icon: "users" as const,
+            run: () => setShared(row),
+          },
+        ]
+      : []),
+    { label: "Delete template", icon: "trash", isDanger: true, run: () => setDeletedId(row.id) },
+  ];
+  const tiles = (rows: readonly SessionRow[]) => (
+    <ul className={COLUMNS}>
+      {rows.map((row) => (
+        <SessionTile
+          key={row.id}
+          row={row}
+          state={states.find(({ id }) => id === row.id)}
+          actions={sessionActions(row)}
+          onOpen={() => onOpen(row.id)}
+        />
+      ))}
+    </ul>
+  );
+  return (
+    <div className="flex flex-col gap-8">
+      <section>
+        <SectionHeading title="Saved Sessions" count={sessions.length}>
+          {sessions.length > 0 && (
+            <Switch
+              label="Group by project"
+              checked={isGrouped}
+              onChange={(isOn) => {
+                setGrouped(isOn);
+                writeStored(GROUP_KEY, isOn ? "project" : "none");
+              }}
+            />
+          )}
+        </SectionHeading>
+        {sessions.length === 0 && (
+          <p className="text-muted">Sessions you save show up here. Start one with New session.</p>
+        )}
+        {isGrouped
+          ? groupByProject(sessions, projects).map(({ label, rows }) => (
+              <section key={label} className="mb-6">
+                <h4 className="mb-2 flex items-center gap-2 font-semibold text-muted">
+                  {label} <CountBadge>{rows.length}</CountBadge>
+                </h4>
+                {tiles(rows)}
+              </section>
+            ))
+          : tiles(sessions)}
+      </section>
+      <section>
+        <SectionHeading title="Reusable Templates" count={templates.length} />
+        {templates.length === 0 && (
+          <p className="text-muted">No templates yet. Open a saved session and choose Save as template.</p>
+        )}
+        <ul className={COLUMNS}>
+          {templates.map((row) => (
+            <SessionTile
+              key={row.id}
+              row={row}
+              state={undefined}
+              actions={templateActions(row)}
+              onOpen={() => onOpen(row.id)}
+              play={
+                <PlayButton
+                  name={row.name}
+                  isSpawning={spawningId === row.id}
+                  isBusy={spawningId !== null}
+                  onPlay={() => void openWhenThere(spawnFromTemplate(row.id))}
+                />
+              }
+            />
+          ))}
+        </ul>
+      </section>
+      <TeamTemplatesSection onOpen={onOpen} />
+      {deletedId && (
+        <DeleteSessionDialog
+          sessionId={deletedId}
+          row={list.data.find(({ id }) => id === deletedId)}
+          onClose={() => setDeletedId(null)}
+        />
+      )}
+      {shared && (
+        <ShareTemplateDialog sessionId={shared.id} name={shared.name} onClose={() => setShared(null)} />
+      )}
+    </div>
+  );
+}

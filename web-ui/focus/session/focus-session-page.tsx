@@ -1,0 +1,241 @@
+import { useEffect, useRef, useState } from "react";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { Button } from "../../kit/button.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { openExternalLink } from "../../kit/external-link.js";
+import { Failure } from "../../kit/failure.js";
+import { Modal } from "../../kit/modal.js";
+import { Waiting } from "../../shell/on-demand.js";
+import { childLabel } from "../console/chats/child-tab.js";
+import { type ConsoleTarget, SessionConsole } from "../console/session-console.js";
+import { SessionHeader, type SessionHeaderProps } from "../header/session-header.js";
+import { type FocusLayout, readFocusLayout, writeFocusLayout } from "../model/layout.js";
+import { useLegacyBlueprintConversion } from "../rail/legacy-blueprints.js";
+import { railPanels } from "../rail/panels.js";
+import { ToolRail } from "../rail/tool-rail.js";
+import { useTurnNotifications } from "../rail/turn-notifications.js";
+import { useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
+import { NotRunningPanel } from "../setup/not-running-panel.js";
+import { SessionSetupDrawer } from "../setup/session-setup-drawer.js";
+import type { WorkspaceController } from "../workspace/controller.js";
+import { FocusWorkspaceView, type ReviewTarget } from "../workspace/focus-workspace-view.js";
+import { useClipCapture } from "./clip-capture.js";
+import { CardName, useLeaving } from "./leaving.js";
+import { useLiveState } from "./live-feed.js";
+import {
+  endSession,
+  saveAsTemplate,
+  saveSession,
+  spawnAgent,
+  useIsSaving,
+  useIsSpawning,
+} from "./session-actions.js";
+import { type FocusSessionState, useFocusSession, useSessionUsage } from "./session-record.js";
+
+interface FocusSessionPageProps {
+  sessionId: string;
+  onExit: () => void;
+}
+
+/** One session, with everything around its agent. */
+export function FocusSessionPage({ sessionId, onExit }: FocusSessionPageProps) {
+  const state = useFocusSession(sessionId);
+  const { session, isGone, failure } = state;
+  if (isGone) {
+    return (
+      <div className="m-auto flex flex-col items-center gap-3 p-6">
+        <p>This session no longer exists.</p>
+        <Button type="button" size="sm" onClick={onExit}>
+          Back to sessions
+        </Button>
+      </div>
+    );
+  }
+  if (!session) return failure ? <Failure className="m-auto p-6">{failure}</Failure> : <Waiting />;
+  return <OpenSession session={session} state={state} onExit={onExit} />;
+}
+
+interface OpenSessionProps {
+  session: FocusSession;
+  state: FocusSessionState;
+  onExit: () => void;
+}
+
+/** Nobody has set it up yet. */
+const isNew = ({ isTemplate, lastSpawnedAt, workingProjectDir }: FocusSession) =>
+  !isTemplate && lastSpawnedAt === null && workingProjectDir === "";
+
+function OpenSession({ session, state, onExit }: OpenSessionProps) {
+  const { id: sessionId, workingProjectDir: folder, cardLink } = session;
+  const { running, canResume, failure } = state;
+  const { turn } = useLiveState(sessionId);
+  const isWaiting = running && turn === "waiting";
+  const [target, setTarget] = useState<ConsoleTarget>("main");
+  const [layout, setLayout] = useState(readFocusLayout);
+  const [isSetupOpen, setSetupOpen] = useState(() => isNew(session));
+  const [isPromptOpen, setPromptOpen] = useState(false);
+  const [hasEnded, setEnded] = useState(false);
+  const workspace = useRef<WorkspaceController>(null);
+  const isSpawning = useIsSpawning(sessionId);
+  const leaving = useLeaving(session, running, onExit);
+  useClipCapture(sessionId);
+  useLegacyBlueprintConversion(folder);
+  useTurnNotifications(session.name, turn, running, () => setPromptOpen(true));
+  useEffect(() => {
+    if (!isWaiting) setPromptOpen(false);
+  }, [isWaiting]);
+
+  const changeLayout = (change: Partial<FocusLayout>) => {
+    const next = { ...layout, ...change };
+    setLayout(next);
+    writeFocusLayout(next);
+  };
+  const end = async () => {
+    if ((await endSession(sessionId)) && cardLink) setEnded(true);
+  };
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <HeaderWithUsage
+        session={session}
+        running={running}
+        turn={turn}
+        branch={state.branch}
+        worktree={state.worktree}
+        setupOpen={isSetupOpen}
+        orientation={layout.orientation}
+        saving={useIsSaving(sessionId, "save")}
+        savingTemplate={useIsSaving(sessionId, "template")}
+        promptOpen={isPromptOpen}
+        onBack={leaving.leave}
+        onSave={() => void saveSession(sessionId)}
+        onSaveAsTemplate={() => void turnIntoTemplate(session)}
+        onKill={() => void end()}
+        onOpenSetup={() => setSetupOpen(!isSetupOpen)}
+        onToggleLayout={() =>
+          changeLayout({ orientation: layout.orientation === "stacked" ? "side" : "stacked" })
+        }
+        onTogglePrompt={() => setPromptOpen(!isPromptOpen)}
+        onOpenPreview={(url) => void openExternalLink(url)}
+      />
+      {state.sequencerTimedOut && (
+        <Strip>Setup commands may not all have been delivered — check the terminal.</Strip>
+      )}
+      {failure && <Strip>{failure}</Strip>}
+      <div className="relative flex min-h-0 min-w-0 flex-1">
+        <FocusWorkspaceView
+          key={`${sessionId} ${folder}`}
+          sessionId={sessionId}
+          folder={folder}
+          layout={layout}
+          onLayout={changeLayout}
+          slot={workspace}
+          claudeRunning={running && session.runtime === "claude"}
+          reviewTarget={reviewTargetOf(session, target)}
+          console={
+            <SessionConsole
+              session={session}
+              running={running}
+              active={target}
+              onChange={setTarget}
+              orientation={layout.orientation}
+              split={layout.consoleSplit}
+              splitRatio={layout.consoleRatio}
+              onSplit={(consoleSplit) => changeLayout({ consoleSplit })}
+              onSplitRatio={(consoleRatio) => changeLayout({ consoleRatio })}
+              onMinimize={() => changeLayout({ minimized: "console" })}
+              notRunning={
+                <NotRunningPanel
+                  session={session}
+                  canResume={canResume}
+                  spawning={isSpawning}
+                  onSpawn={(mode) => void spawnAgent(sessionId, mode)}
+                  onEditSetup={() => setSetupOpen(true)}
+                />
+              }
+            />
+          }
+        />
+        <ToolRail panels={railPanels(session, running, target)} />
+        {isSetupOpen && (
+          <SessionSetupDrawer session={session} running={running} onClose={() => setSetupOpen(false)} />
+        )}
+      </div>
+      {leaving.question}
+      {hasEnded && cardLink && (
+        <SessionEndedDialog sessionId={sessionId} cardLink={cardLink} onClose={() => setEnded(false)} />
+      )}
+    </div>
+  );
+}
+
+function Strip({ children }: { children: string }) {
+  return (
+    <p role="alert" className="shrink-0 border-b border-hairline bg-warn/14 px-3 py-1.5 text-warn-badge">
+      {children}
+    </p>
+  );
+}
+
+/** The figures change all the time, and only the header shows them. */
+function HeaderWithUsage(props: Omit<SessionHeaderProps, "usage">) {
+  return <SessionHeader {...props} usage={useSessionUsage(props.session.id)} />;
+}
+
+function reviewTargetOf({ children }: FocusSession, target: ConsoleTarget): ReviewTarget {
+  const index = children.findIndex(({ id }) => id === target);
+  const child = children[index];
+  return child ? { kind: "child", childId: child.id, label: childLabel(child, index) } : { kind: "main" };
+}
+
+/** The session itself becomes the template, and a template's conversation can't be gone on with. */
+async function turnIntoTemplate({ id, claudeSessionId }: FocusSession): Promise<void> {
+  const isSure =
+    !claudeSessionId ||
+    (await confirmDialog(
+      "The session itself becomes the template, so its conversation can't be resumed any more. Duplicate the session first to keep both.",
+      { title: "Save as template?", confirmLabel: "Save as template", danger: true },
+    ));
+  if (isSure) await saveAsTemplate(id);
+}
+
+interface SessionEndedDialogProps {
+  sessionId: string;
+  cardLink: NonNullable<FocusSession["cardLink"]>;
+  onClose: () => void;
+}
+
+function SessionEndedDialog({ sessionId, cardLink, onClose }: SessionEndedDialogProps) {
+  const { complete, isCompleting } = useCompleteTrackedCard(sessionId);
+  return (
+    <Modal
+      open
+      size="sm"
+      title="Session ended"
+      isBusy={isCompleting}
+      onClose={onClose}
+      footer={
+        <>
+          <Button type="button" variant="ghost" size="sm" disabled={isCompleting} onClick={onClose}>
+            Send to Backlog
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            size="sm"
+            disabled={isCompleting}
+            onClick={async () => {
+              if (await complete()) onClose();
+            }}
+          >
+            {isCompleting ? "Completing…" : "Complete card & log time"}
+          </Button>
+        </>
+      }
+    >
+      <p className="text-muted">
+        Tracked card <CardName {...cardLink} /> went back to the Backlog. Complete it instead — it moves to
+        Done, the card is unlinked from this session, and you can log the tracked time to Teamwork.
+      </p>
+    </Modal>
+  );
+}
