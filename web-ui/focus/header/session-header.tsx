@@ -108,7 +108,7 @@ export function SessionHeader(props: SessionHeaderProps) {
         </Button>
         <SaveButtons {...props} />
         {running && (
-          <Button type="button" variant="ghost" size="sm" className="text-blocked" onClick={props.onKill}>
+          <Button type="button" variant="ghost" size="sm" className="text-blocked!" onClick={props.onKill}>
             End session
           </Button>
         )}

@@ -11,7 +11,7 @@ interface ColorSwatchesProps {
 export function ColorSwatches({ value, onChange }: ColorSwatchesProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would take a legend of its own.
-    <div role="group" aria-label="Color" className="flex flex-wrap gap-1.5">
+    <div role="group" aria-label="Color" className="flex flex-wrap gap-1">
       {sessionColors.map((color) => (
         <button
           key={color}
@@ -21,7 +21,7 @@ export function ColorSwatches({ value, onChange }: ColorSwatchesProps) {
           aria-pressed={color === value}
           onClick={() => onChange(color === value ? null : color)}
           className={classNames(
-            "size-6 rounded-pill disabled:opacity-50",
+            "size-5.5 rounded-pill disabled:opacity-50",
             colorFill(color),
             color === value && "ring-2 ring-accent ring-offset-2 ring-offset-surface-1",
           )}

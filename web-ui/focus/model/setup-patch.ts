@@ -1,6 +1,9 @@
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
 
-/** The record as it will be. Null removes a field. */
+/**
+ * The record as it will be; null removes a field. Its folder is that of the server until the change is stored, since
+ * all that the page asks about it would be answered for the old one.
+ */
 export function withChanges(session: FocusSession, patches: readonly FocusSetupPatch[]): FocusSession {
   if (patches.length === 0) return session;
   const next = { ...session };
@@ -10,5 +13,5 @@ export function withChanges(session: FocusSession, patches: readonly FocusSetupP
       else if (value !== undefined) Reflect.set(next, field, value);
     }
   }
-  return next;
+  return { ...next, workingProjectDir: session.workingProjectDir };
 }

@@ -91,14 +91,18 @@ class LiveFeed extends KeptState<LiveState> {
         this.change({ locked: event.locked, paths: new Set(event.paths) });
         break;
       case "turn":
-        // Number 0 tells that the agent has ended.
-        this.change({ turn: event.turnId === 0 ? "none" : event.state });
+        this.change({ turn: this.hasEnded(event) ? "none" : event.state });
         break;
       case "watch":
         this.tellWatch(event.mode, event.reason);
         break;
     }
     for (const hear of this.hearers) hear(event);
+  }
+
+  /** Each turn has a number, so a working agent that idles without one is gone. Before the first, it can only ask. */
+  private hasEnded({ state, turnId }: Extract<FocusLiveEvent, { kind: "turn" }>): boolean {
+    return state === "idle" && turnId === 0 && this.get().turn === "working";
   }
 
   private tellWatch(mode: "ok" | "polling" | "off", reason = "the folder is not watched."): void {

@@ -130,7 +130,7 @@ function ChildOptions({ trigger, sessionId, child, index, onClose, onRemoved }: 
           type="button"
           variant="ghost"
           size="sm"
-          className="text-blocked"
+          className="text-blocked!"
           disabled={remove.isBusy}
           onClick={() => remove.run({ sessionId, childId }, onRemoved)}
         >

@@ -137,7 +137,7 @@ function ClipPreview({ clip, onInject, onAddNote, onDelete, ...card }: ClipPrevi
             type="button"
             variant="ghost"
             size="sm"
-            className="ml-auto text-blocked"
+            className="ml-auto text-blocked!"
             onClick={closeThen(onDelete)}
           >
             Delete
