@@ -1,0 +1,100 @@
+import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
+import type { Extension } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { tags as t } from "@lezer/highlight";
+
+const color = (role: string) => `var(--syntax-${role})`;
+const tint = (tone: string, percent: number) => `color-mix(in srgb, ${tone} ${percent}%, transparent)`;
+
+const BACKGROUND = "var(--editor-bg, var(--color-bg))";
+const TEXT = "var(--editor-fg, var(--text-color-ink))";
+const SELECTION = "var(--editor-selection, var(--color-accent-soft))";
+
+const look = EditorView.theme({
+  "&": { height: "100%", fontSize: "12.5px", backgroundColor: BACKGROUND, color: TEXT },
+  "&.cm-focused": { outline: "none" },
+  ".cm-scroller": { fontFamily: "var(--font-mono)", lineHeight: "1.6", fontVariantLigatures: "none" },
+  ".cm-content": { caretColor: "var(--editor-cursor, var(--color-accent))" },
+  ".cm-cursor, .cm-dropCursor": { borderLeftColor: "var(--editor-cursor, var(--color-accent))" },
+  "&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground": { background: SELECTION },
+  ".cm-selectionBackground": { background: tint(SELECTION, 22) },
+  ".cm-content ::selection": { backgroundColor: SELECTION },
+  ".cm-activeLine": { backgroundColor: tint(TEXT, 4) },
+  ".cm-activeLineGutter": { backgroundColor: tint(TEXT, 4), color: TEXT },
+  ".cm-gutters": {
+    backgroundColor: BACKGROUND,
+    color: "var(--editor-gutter, var(--text-color-faint))",
+    border: "none",
+  },
+  "&.cm-focused .cm-matchingBracket": {
+    backgroundColor: "var(--color-accent-soft)",
+    outline: "1px solid var(--color-accent)",
+  },
+  ".cm-selectionMatch": { backgroundColor: tint("var(--color-review)", 18) },
+  ".cm-searchMatch": { backgroundColor: tint("var(--color-warn)", 25) },
+  ".cm-searchMatch-selected": { backgroundColor: tint("var(--color-warn)", 45) },
+  ".cm-panels": {
+    backgroundColor: "var(--color-surface-1)",
+    color: "var(--text-color-ink)",
+    borderColor: "var(--color-hairline)",
+  },
+  ".cm-panel.cm-search": { fontFamily: "var(--font-sans)", fontSize: "0.75rem", padding: "0.375rem 0.5rem" },
+  ".cm-textfield": {
+    backgroundColor: "var(--color-surface-2)",
+    color: "var(--text-color-ink)",
+    border: "1px solid var(--color-hairline-strong)",
+    borderRadius: "var(--radius-control)",
+  },
+  ".cm-button": {
+    backgroundImage: "none",
+    backgroundColor: "var(--color-surface-2)",
+    color: "var(--text-color-ink)",
+    border: "1px solid var(--color-hairline-strong)",
+    borderRadius: "var(--radius-control)",
+  },
+  ".cm-tooltip": {
+    backgroundColor: "var(--color-elev)",
+    color: "var(--text-color-ink)",
+    border: "1px solid var(--color-hairline-strong)",
+    borderRadius: "var(--radius-control)",
+  },
+  ".cm-foldPlaceholder": { backgroundColor: "var(--color-surface-2)", color: "inherit", border: "none" },
+});
+
+const highlighting = HighlightStyle.define([
+  {
+    tag: [t.keyword, t.controlKeyword, t.moduleKeyword, t.operatorKeyword, t.definitionKeyword, t.modifier],
+    color: color("keyword"),
+  },
+  { tag: [t.string, t.special(t.string), t.regexp, t.character], color: color("string") },
+  {
+    tag: [t.function(t.variableName), t.function(t.propertyName), t.macroName],
+    color: color("function"),
+  },
+  { tag: [t.typeName, t.className, t.namespace, t.standard(t.typeName)], color: color("type") },
+  {
+    tag: [t.comment, t.lineComment, t.blockComment, t.docComment],
+    color: color("comment"),
+    fontStyle: "italic",
+  },
+  { tag: [t.number, t.bool, t.null, t.atom, t.unit], color: color("number") },
+  {
+    tag: [t.operator, t.derefOperator, t.arithmeticOperator, t.logicOperator, t.compareOperator],
+    color: color("operator"),
+  },
+  { tag: [t.propertyName, t.attributeName], color: color("property") },
+  { tag: [t.tagName, t.special(t.variableName)], color: color("tag") },
+  { tag: [t.variableName, t.self], color: color("variable") },
+  { tag: [t.meta, t.annotation, t.processingInstruction], color: color("meta") },
+  { tag: t.heading, color: color("function"), fontWeight: "bold" },
+  { tag: t.labelName, color: color("function"), fontWeight: "600" },
+  { tag: t.link, color: color("string"), textDecoration: "underline" },
+  { tag: t.emphasis, fontStyle: "italic" },
+  { tag: t.strong, fontWeight: "bold" },
+  { tag: t.inserted, color: "var(--text-color-running)" },
+  { tag: t.deleted, color: "var(--text-color-blocked)" },
+  { tag: t.invalid, color: color("invalid"), backgroundColor: tint(color("invalid"), 22) },
+]);
+
+/** How every editor of the Focus screen looks. */
+export const focusEditorTheme: Extension = [look, syntaxHighlighting(highlighting)];
