@@ -45,8 +45,14 @@ function forThePage(ctx: ServerContext): ListeningJob[] {
   ];
 }
 
-function forLater({ config }: ServerContext): ListeningJob[] {
+function forLater(ctx: ServerContext): ListeningJob[] {
+  const { config } = ctx;
   return [
+    {
+      tag: "worktree",
+      failure: "unfinished merges could not be looked for",
+      run: async () => (await import("./jobs/left-merges.js")).clearLeftMerges(ctx),
+    },
     {
       tag: "mcp",
       failure: "the agent's servers could not be listed",

@@ -79,8 +79,14 @@ describe("the branch", () => {
     repo.refusal = "error: Your local changes to the following files would be overwritten by checkout";
     expectPageError(page, "500");
     await chooseBranch(page, "feat");
+    const notice = bar(page)
+      .getByRole("status")
+      .filter({ hasText: /switch/i });
+    const colour = () => notice.evaluate((element) => getComputedStyle(element).color);
+    const ofFailure = await colour();
     await page.getByRole("button", { name: "Stash + switch" }).press("Enter");
     await page.getByText("Switched. Your prior working changes are stashed").waitFor();
+    expect(await colour()).not.toBe(ofFailure);
     await expect.poll(() => branch.innerText()).toBe("feature");
     expect(await hasFocus()).toBe(true);
 

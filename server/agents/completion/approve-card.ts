@@ -103,13 +103,17 @@ async function landAndClose(
   return answerOf(landing, workspace);
 }
 
-function answerOf({ merged, push, files, unlanded }: Landing, workspace: string | undefined): Completed {
+function answerOf(
+  { merged, push, files, unlanded, editsCopies }: Landing,
+  workspace: string | undefined,
+): Completed {
   return {
     ok: true,
     ...(merged?.length && { merged }),
     ...(push && { push }),
     ...(workspace && files?.length && { leftBehind: { path: workspace, files } }),
     ...(unlanded && { unlanded }),
+    ...(editsCopies?.length && { editsCopies }),
   };
 }
 

@@ -1,3 +1,4 @@
+import type { EditsCopy } from "../../../common/edits-copy.js";
 import type { MergedWork } from "../../../common/merged-work.js";
 import type { Card } from "../../../common/records/board.js";
 import { auditMergeResults, recordAudit } from "../../store/cloud/audit.js";
@@ -27,6 +28,7 @@ export interface Landing {
   /** What stayed in the worktree and is on no branch. */
   files?: string[];
   unlanded?: Unlanded;
+  editsCopies?: EditsCopy[];
   /** The card's own commits, where somebody wants to know them. */
   commits?: BranchCommit[];
 }

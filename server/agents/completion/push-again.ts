@@ -2,7 +2,7 @@ import { dirname } from "node:path";
 import { fetchBranch } from "../git/land.js";
 import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
 import { pushBranch } from "../git/push.js";
-import { gitRemotes } from "../git/refs.js";
+import { gitRemotes, refExists } from "../git/refs.js";
 import type { PushResult } from "../git/results.js";
 
 interface Refusal {
@@ -52,7 +52,12 @@ async function mergeAndPush(repository: string, branch: string): Promise<PushRes
   const [remote] = remotes;
   if (remote) {
     await fetchBranch(repository, remote, branch);
-    await mergeBaseIntoBranch(repository, branch, `${remote}/${branch}`);
+    const copy = `refs/remotes/${remote}/${branch}`;
+    // A branch may never have been pushed.
+    const merge =
+      (await refExists(repository, copy)) && (await mergeBaseIntoBranch(repository, branch, copy));
+    // Without what others pushed the remote would refuse it again, and not say why.
+    if (merge && !merge.merged) return { state: "rejected", branch, error: merge.error };
   }
   return pushBranch(repository, branch, remotes);
 }

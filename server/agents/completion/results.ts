@@ -1,3 +1,4 @@
+import type { EditsCopy } from "../../../common/edits-copy.js";
 import type { MergedWork } from "../../../common/merged-work.js";
 import type { Card } from "../../../common/records/board.js";
 import type { PushResult } from "../git/results.js";
@@ -37,6 +38,7 @@ export interface Completed {
   push?: PushResult;
   leftBehind?: LeftBehind;
   unlanded?: Unlanded;
+  editsCopies?: EditsCopy[];
 }
 
 /** Nothing was closed: a person has to choose first. `message` is a complete sentence. */

@@ -1,4 +1,5 @@
 import { giveLabFilesBack, HOOK_FILE, withoutHookFile } from "./exclude.js";
+import { ignoredFilesOf } from "./ignored-files.js";
 import {
   type Carry,
   ensureLocalBase,
@@ -63,7 +64,7 @@ export async function bringOntoBase(task: Task, base: Base | null, options: Brin
   const refs = base && (await lookAtBase(task, base));
   if (!base || !refs) {
     const landedOn = await checkedOutBranch(task.repo);
-    const stop = landedOn ? await mergeWhereRepoIs(task, landedOn) : await askForBranch(task, base);
+    const stop = landedOn ? await landWhereRepoIs(task, landedOn, options) : await askForBranch(task, base);
     return { base: null, landedOn, stop };
   }
   return { base: base.name, landedOn: base.name, stop: await landOn(base, refs, task, options) };
@@ -164,13 +165,31 @@ function stopOf(base: string, landing: LandResult): Stop | null {
   return { conflict: false, landBlocked, error };
 }
 
-async function mergeWhereRepoIs({ repo, branch }: Task, current: string): Promise<Stop | null> {
-  const ref = `refs/heads/${branch}`;
-  if (await holdsWorkOf(repo, "HEAD", ref)) return null;
-  const held = await whatHolds(repo, current, repo);
+/**
+ * For a card without a base. The work comes to the branch that is checked out as it would to a base: git spares ignored
+ * files, which exist only there, in fast-forwards alone.
+ */
+async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Stop | null> {
+  const base = { name, remotes: [], isFetched: false };
+  const refs = await lookAtBase(task, base);
+  return refs ? landOn(base, refs, task, options) : beginBranch(task, name);
+}
+
+/** Gives the work to a branch that has no commit yet. */
+async function beginBranch({ repo, branch }: Task, name: string): Promise<Stop | null> {
+  const held = await whatHolds(repo, name, repo);
   if (held) return notReady(held);
-  const message = ["-m", `Merge branch '${branch}' into ${current}`];
-  const failed = await tryMerge(repo, ref, [...KEEP_OPEN_EDITS, ...message]);
+  const ref = `refs/heads/${branch}`;
+  const ignored = await ignoredFilesOf(repo, ref);
+  if (ignored.length > 0) {
+    const landBlocked = { base: name, checkout: repo, files: ignored, clashing: ignored };
+    return {
+      conflict: false,
+      landBlocked,
+      error: `Ignored files would be overwritten: ${ignored.join(", ")}`,
+    };
+  }
+  const failed = await tryMerge(repo, ref, KEEP_OPEN_EDITS);
   return failed && settleMerge(repo, failed);
 }
 

@@ -7,13 +7,16 @@ interface EnvironmentOptions {
   prompt?: boolean;
 }
 
+/** Git tells of its progress when a command takes longer, and dies of it where the server is gone by then. */
+const NEVER_S = "1000000";
+
 export function gitEnvironment(
   args: readonly string[],
   { env = process.env, keepSelectors = false, prompt = false }: EnvironmentOptions,
 ): NodeJS.ProcessEnv {
   return {
     ...(keepSelectors ? env : withoutRepoSelectors(env)),
-    ...(prompt ? {} : { GIT_TERMINAL_PROMPT: "0", ...languageFor(args) }),
+    ...(prompt ? {} : { GIT_TERMINAL_PROMPT: "0", GIT_PROGRESS_DELAY: NEVER_S, ...languageFor(args) }),
     GIT_OPTIONAL_LOCKS: "0",
   };
 }

@@ -1,3 +1,4 @@
+import type { EditsCopy } from "../../../common/edits-copy.js";
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { carryLocalChanges, FAST_FORWARD, prepareCarry } from "./carry.js";
@@ -6,6 +7,7 @@ import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { isBranchName } from "./refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
 import { gitRunPastLock, lockRefusal } from "./run-past-lock.js";
+import { undoHalfMove } from "./undo-half-move.js";
 import { whatHolds } from "./unfinished.js";
 
 const FETCH_MS = 30_000;
@@ -14,6 +16,8 @@ const FETCH_MS = 30_000;
 export interface Carry {
   /** Where copies of the edited files lie meanwhile. */
   backupRoot: string;
+  /** Told of copies that stay. */
+  onCopyLeft?: (copy: EditsCopy) => void;
 }
 
 export interface BlockedLanding {
@@ -30,8 +34,8 @@ export interface BlockedLanding {
 }
 
 /**
- * "checkoutBusy": another git kept the base's checkout locked. "checkoutNotReady": a person has to finish something in a
- * checkout first, such as a rebase of the base; the error says what, where and how.
+ * "checkoutBusy": another git kept the base's checkout locked, or its files could not be written. "checkoutNotReady": a
+ * person has to finish something in a checkout first, such as a rebase of the base; the error says what, where and how.
  */
 export type LandResult =
   | { landed: true }
@@ -131,6 +135,10 @@ async function mergeForward(
   if (refused.stderr.includes("Not possible to fast-forward")) return null;
   const lock = lockRefusal(refused);
   if (lock) return { landed: false, reason: "checkoutBusy", error: lock };
+  const trouble = await undoHalfMove(checkout, commit, refused);
+  if (trouble) {
+    return { landed: false, reason: "checkoutBusy", error: `Git could not update ${checkout}: ${trouble}.` };
+  }
 
   const files = refused.stderr
     .split("\n")
@@ -152,7 +160,9 @@ async function mergeForward(
     const { carried, clashing } = await prepareCarry(checkout, commit, files);
     if (clashing.length > 0) return { ...blocked, clashing };
     const result = await carryLocalChanges(checkout, commit, carried, carry.backupRoot);
-    return result.ok ? { landed: true } : { ...blocked, carryError: result.error };
+    if (!result.ok) return { ...blocked, carryError: result.error };
+    if (result.copy) carry.onCopyLeft?.(result.copy);
+    return { landed: true };
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     return { ...blocked, carryError: errorMessage(error) };

@@ -10,15 +10,10 @@ import { gitNew, gitRead } from "./run-git.js";
 export interface CarriedFile {
   /** Relative to the checkout. */
   file: string;
-  /** Whether HEAD holds the file. */
-  tracked: boolean;
   /** The checkout's own bytes and mode. */
   original: Buffer;
   mode: number;
-  /** What git puts there for HEAD; null when it holds no such file. */
-  base: string | null;
-  /** What git will put there for the incoming commit. */
-  incoming: string;
+  /** The same on top of the incoming commit's text. */
   merged: string;
 }
 
@@ -59,8 +54,7 @@ export async function mergeCarriedFile(
   if (code !== 0 || text === null || !base || !incoming || incoming.text === null) return null;
   const merged = await mergeTexts(file, { local: text, base: base.text ?? "", incoming: incoming.text });
   if (merged === null) return null;
-  const versions = { base: base.text, incoming: incoming.text, merged };
-  return { file, tracked: base.text !== null, original, mode: stats.mode & 0o777, ...versions };
+  return { file, original, mode: stats.mode & 0o777, merged };
 }
 
 /**

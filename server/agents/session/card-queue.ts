@@ -5,11 +5,15 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 interface Turn {
   cardId: string;
   isOver: boolean;
+  /** A person has stopped the card since the turn was asked for. */
+  isStopped: boolean;
   outer: Turn | undefined;
 }
 
 const queue = new KeyedQueue();
 const turns = new AsyncLocalStorage<Turn>();
+/** Of each card those that are under way or still wait. */
+const openTurns = new Map<string, Set<Turn>>();
 
 /**
  * Start, resume and completion of a card run one after another: two starts at one moment would replace each
@@ -17,14 +21,30 @@ const turns = new AsyncLocalStorage<Turn>();
  */
 export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   const outer = turns.getStore();
-  if (isWithinTurnOf(cardId, outer)) return task();
-  return queue.run(cardId, () => {
-    const turn: Turn = { cardId, isOver: false, outer };
-    return turns.run(turn, task).finally(() => {
+  if (turnOf(cardId, outer)) return task();
+  const turn: Turn = { cardId, isOver: false, isStopped: false, outer };
+  const open = openTurns.get(cardId) ?? new Set();
+  openTurns.set(cardId, open.add(turn));
+  return queue.run(cardId, () =>
+    turns.run(turn, task).finally(() => {
       // What the task left running behind it (a listener, a timer) has no part in the next turn.
       turn.isOver = true;
-    });
-  });
+      open.delete(turn);
+      if (open.size === 0) openTurns.delete(cardId);
+    }),
+  );
+}
+
+/** Lets the starts of a card end that are under way or wait. False when nothing is done with the card. */
+export function stopCardTurns(cardId: string): boolean {
+  const open = openTurns.get(cardId) ?? [];
+  for (const turn of open) turn.isStopped = true;
+  return openTurns.has(cardId);
+}
+
+/** Whether a person has stopped the card in whose turn this is asked. */
+export function isCardStopped(cardId: string): boolean {
+  return turnOf(cardId, turns.getStore())?.isStopped ?? false;
 }
 
 /** For what follows from a turn without being a part of it. Nobody within that turn may wait for it. */
@@ -37,9 +57,9 @@ export function isCardInTurn(cardId: string): boolean {
   return queue.isBusy(cardId);
 }
 
-function isWithinTurnOf(cardId: string, turn: Turn | undefined): boolean {
+function turnOf(cardId: string, turn: Turn | undefined): Turn | null {
   for (let current = turn; current; current = current.outer) {
-    if (current.cardId === cardId && !current.isOver) return true;
+    if (current.cardId === cardId && !current.isOver) return current;
   }
-  return false;
+  return null;
 }

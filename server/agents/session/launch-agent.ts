@@ -10,6 +10,7 @@ import { type AgentOrigin, followAgent } from "./follow-agent.js";
 import { moveCardToInProgress } from "./move-card.js";
 import { deliverPrompts } from "./owed-prompt.js";
 import { watchAgentSessionId } from "./prompt-delivery.js";
+import { endIfStopped } from "./stopped-start.js";
 
 export interface Launch {
   workspace: string;
@@ -27,6 +28,7 @@ export async function launchAgent(
 ): Promise<boolean> {
   const { cardId, card, project, board, sessions } = session;
   const { agent, args, env, newSessionId } = command;
+  await endIfStopped(ctx, session);
   // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
   const before = (await sessions.get(cardId))?.state ?? "idle";
   await sessions.setLaunched(cardId, {
@@ -49,6 +51,7 @@ export async function launchAgent(
 
   // Before anything is typed: what a quick agent reports of its turn must not be overwritten.
   await sessions.setState(cardId, "running", { pid: ctx.terminalManager.getPid(cardId) ?? null });
+  await endIfStopped(ctx, session);
   const isThere = isInProgress(card.columnId) || (await moveCardToInProgress(board, cardId));
   invalidateActiveSessionCards(project.id);
   void deliverPrompts(ctx, session);

@@ -19,6 +19,7 @@ import { createWorktree, worktreeExists } from "../git/worktrees.js";
 import type { CardSession } from "./card-session.js";
 import { injectSessionFiles } from "./context-files.js";
 import { bringDesign } from "./design-source.js";
+import { endIfStopped } from "./stopped-start.js";
 
 /** Fetches a repository's base; several cards that start together ask for it once. */
 export type BaseFetch = typeof fetchBaseRef;
@@ -40,6 +41,16 @@ export async function prepareWorkspace(
   ctx: AgentsContext,
   session: CardSession,
   fetchBase: BaseFetch = fetchBaseRef,
+): Promise<string> {
+  const workspace = await makeWorkspace(ctx, session, fetchBase);
+  await endIfStopped(ctx, session);
+  return workspace;
+}
+
+async function makeWorkspace(
+  ctx: AgentsContext,
+  session: CardSession,
+  fetchBase: BaseFetch,
 ): Promise<string> {
   const { project, card } = session;
   if (card.isolation !== "worktree") return project.repoPath;

@@ -7,6 +7,7 @@ import { isTokenRejected, tokenFingerprint, tokenFingerprintState } from "../../
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
+import { stopCardTurns } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
 import { contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
 import { shownState } from "./shown-state.js";
@@ -84,10 +85,13 @@ export async function compactSession(ctx: AgentsContext, task: Task & { tokens?:
   return OK;
 }
 
-/** Ends the agent for good. Its conversation can be resumed. */
+/** Ends the agent for good, or its start. Its conversation can be resumed. */
 export async function stopSession(ctx: AgentsContext, { slug, taskId }: Task) {
+  const isAtWork = stopCardTurns(taskId);
   await ctx.terminalManager.killSession(taskId);
-  await (await ctx.getSessionManager(slug)).setState(taskId, "paused");
+  const sessions = await ctx.getSessionManager(slug);
+  // A card whose worktree is still being made has no session yet.
+  if (!isAtWork || (await sessions.get(taskId))) await sessions.setState(taskId, "paused");
   void followPause(ctx, slug, taskId);
   return OK;
 }

@@ -14,7 +14,7 @@ import { cardWorktreeDir } from "../git/worktrees.js";
 import { adoptSession } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { findAgentProblem } from "./agent-problem.js";
-import { withCard } from "./card-queue.js";
+import { isCardStopped, withCard } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, type SessionPlace, sessionPlace } from "./card-session.js";
 import { type AccessLines, composeBatchPrompt, prepareAccessLines } from "./compose-prompt.js";
 import { launchAgent } from "./launch-agent.js";
@@ -139,7 +139,12 @@ async function startOne(
     const reason = "its branch changes Claude settings; review the folder first";
     return { reason, notAllowedFolder: workspace };
   }
-  await start(ctx, session, workspace, batch);
+  try {
+    await start(ctx, session, workspace, batch);
+  } catch (error) {
+    if (!isCardStopped(cardId)) throw error;
+    return { reason: errorMessage(error) };
+  }
   batch.freeSlots -= 1;
   return null;
 }

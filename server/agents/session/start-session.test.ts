@@ -6,7 +6,10 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import type { AgentsContext } from "../context.js";
+import { withRepoLock } from "../git/run-git.js";
+import { isCardInTurn } from "./card-queue.js";
 import { resumeSession } from "./resume-session.js";
+import { stopSession } from "./session-procedures.js";
 import { startAllSessions } from "./start-all.js";
 import { startSession } from "./start-session.js";
 
@@ -126,6 +129,35 @@ describe("a card that may not start", () => {
     expect(await (await ctx.getBoardManager("site")).getCard(cardId)).toMatchObject(primary);
   });
 });
+
+it.each<[string, (cardId: string) => Promise<unknown>, object]>([
+  [
+    "alone",
+    (cardId) => startSession(ctx, { slug: "site", cardId }),
+    { message: "The start was stopped.", cause: { type: "START_STOPPED" } },
+  ],
+  [
+    "with others",
+    () => startAllSessions(ctx, { slug: "site" }),
+    { started: [], skipped: [{ reason: "The start was stopped." }] },
+  ],
+])(
+  "a card that was started %s and stopped during the making of its worktree gets no agent",
+  async (_, start, answer) => {
+    const cardId = await addCard();
+    let letGo = () => {};
+    const held = withRepoLock(repo, () => new Promise<void>((resolve) => (letGo = resolve)));
+    const started = start(cardId).catch((error: unknown) => error);
+    await expect.poll(() => isCardInTurn(cardId)).toBe(true);
+    expect(await stopSession(ctx, { slug: "site", taskId: cardId })).toEqual({ ok: true });
+    letGo();
+    await held;
+    expect(await started).toMatchObject(answer);
+    expect(ctx.terminalManager.has(cardId)).toBe(false);
+    const [board, sessions] = [await ctx.getBoardManager("site"), await ctx.getSessionManager("site")];
+    expect([(await board.getCard(cardId))?.columnId, await sessions.get(cardId)]).toEqual(["backlog", null]);
+  },
+);
 
 describe("a session that can't be resumed", () => {
   it.each<[string, (id: string) => Promise<unknown>]>([

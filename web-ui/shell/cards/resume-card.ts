@@ -5,7 +5,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { offerFolderTrust, refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { refreshCards } from "./card-lists.js";
-import { startCard, withTakeOver } from "./start-card.js";
+import { isStartStopped, startCard, withTakeOver } from "./start-card.js";
 
 const CHAT_ELSEWHERE =
   "This card's chat lives on another machine. Start a fresh session here? " +
@@ -24,6 +24,7 @@ export async function resumeCard(slug: string, taskId: string, feedback?: string
       const call = () => server.session.resume.mutate(input, longCall);
       return (await withTakeOver(slug, taskId, call)) !== null;
     } catch (error) {
+      if (isStartStopped(error)) return false;
       if (refusalCause(error, "NO_LOCAL_TRANSCRIPT")) return startAfresh(slug, taskId, feedback, error);
       showToast(errorSentence(error), "error");
       offerFolderTrust(error);

@@ -37,6 +37,7 @@ export async function startCard(
       );
       return session !== null;
     } catch (error) {
+      if (isStartStopped(error)) return false;
       onFailed(error);
       offerFolderTrust(error);
       return false;
@@ -45,6 +46,9 @@ export async function startCard(
   if (isStarted) void refreshCards();
   return isStarted ?? false;
 }
+
+/** The user has stopped the card meanwhile, and needs no word of it. */
+export const isStartStopped = (error: unknown) => refusalCause(error, "START_STOPPED") !== null;
 
 function tellFailure(error: unknown): void {
   showToast(startFailureMessage(error), "error");

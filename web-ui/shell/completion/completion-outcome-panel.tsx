@@ -93,12 +93,14 @@ function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: Com
 
 function RetryPush({ slug, label, branch }: Extract<FollowUp, { kind: "retryPush" }> & { slug: string }) {
   const [answer, setAnswer] = useState<"sending" | "sent" | "failed" | null>(null);
+  const [reason, setReason] = useState("");
   const send = async () => {
     setAnswer("sending");
     const push = await completionClient.retryPush({ slug, branch }).catch((error: unknown) => {
       offerFolderTrust(error);
       return null;
     });
+    setReason(push?.error ?? "");
     setAnswer(push?.state === "pushed" ? "sent" : "failed");
   };
   return (
@@ -107,7 +109,9 @@ function RetryPush({ slug, label, branch }: Extract<FollowUp, { kind: "retryPush
         {answer === "sending" ? "Sending…" : label}
       </Button>
       {answer === "sent" && <p className="text-running">Sent up.</p>}
-      {answer === "failed" && <p className="text-blocked">Still could not send it up.</p>}
+      {answer === "failed" && (
+        <p className="wrap-anywhere text-blocked">Still could not send it up.{reason && ` ${reason}`}</p>
+      )}
     </>
   );
 }

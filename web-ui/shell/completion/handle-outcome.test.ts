@@ -84,6 +84,13 @@ describe("handleCompletionOutcome", () => {
       "Still could not send 'main' up.",
     ],
     [
+      "still behind",
+      rejected,
+      "Fetch and send 'main' up",
+      { state: "rejected", branch: "main", error: "It conflicts in a.ts." },
+      "Still could not send 'main' up. It conflicts in a.ts.",
+    ],
+    [
       "not reached",
       rejected,
       "Fetch and send 'main' up",

@@ -56,9 +56,12 @@ async function approveAgain(
 
 async function sendUp(slug: string, branch: string, client: CompletionClient): Promise<void> {
   try {
-    const { state } = await client.retryPush({ slug, branch });
+    const { state, error } = await client.retryPush({ slug, branch });
     if (state === "pushed") showToast("Sent up.", "success");
-    else showToast(`Still could not send '${branch}' up.`, "error", { sticky: true });
+    else {
+      const reason = error ? ` ${error}` : "";
+      showToast(`Still could not send '${branch}' up.${reason}`, "error", { sticky: true });
+    }
   } catch (error) {
     showToast(`Could not send '${branch}' up: ${errorSentence(error)}`, "error", { sticky: true });
     offerFolderTrust(error);

@@ -110,6 +110,13 @@ describe("completionOutcome", () => {
       [],
     ],
     [
+      "open edits whose file somebody else wrote meanwhile",
+      { ok: true, editsCopies: [{ path: "/copy", files: ["a.ts"] }] },
+      "warn",
+      "The card is complete. a.ts was changed while your edits were carried over. A copy of them is in /copy.",
+      [],
+    ],
+    [
       "work that went elsewhere, since its base was gone",
       { ok: true, merged: [{ branch: "main", goneBase: "next" }, { branch: "dev" }] },
       "warn",

@@ -1,3 +1,4 @@
+import { describeEditsCopies } from "../../../common/edits-copy.js";
 import { describeGoneBases } from "../../../common/merged-work.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
 
@@ -25,11 +26,12 @@ export function completionOutcome(result: ApproveResult | null | undefined): Com
     const parts = ["The card was not completed.", result.message, blockedAdvice(result.blocked), warning];
     return { text: joined(parts), tone: "error", followUps: followUpsOf(result) };
   }
-  const { push, unlanded, leftBehind, merged = [] } = result;
+  const { push, unlanded, leftBehind, merged = [], editsCopies = [] } = result;
   const detail = joined([
     describeGoneBases(merged),
     unlanded && `The work is on '${unlanded.branch}' and did not land on '${unlanded.base}'.`,
     leftBehind && leftBehindText(leftBehind.files, leftBehind.path),
+    describeEditsCopies(editsCopies),
     warning,
   ]);
   const pushed = pushOutcomeText(push);

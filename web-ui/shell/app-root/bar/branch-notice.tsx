@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { classNames } from "../../../kit/class-names.js";
 import { Icon } from "../../../kit/icon.js";
+import { toneBadgeClasses } from "../../../kit/tone.js";
 import type { BranchNotice } from "./branch-switch-failure.js";
 
 interface BranchNoticeBadgeProps {
@@ -11,10 +12,10 @@ interface BranchNoticeBadgeProps {
   className?: string;
 }
 
-/** Why a branch could not be switched to, with the way out. */
+/** Why a branch could not be switched to, with the way out; or what came of the changes that were in the way. */
 export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
   const { notice, isBusy, onOpenTask, onStashAndSwitch, className } = props;
-  const { message, heldByTask, blockedBranch } = notice;
+  const { message, isSwitched, heldByTask, blockedBranch } = notice;
   if (heldByTask !== undefined) {
     return (
       <Frame title={message} className={className}>
@@ -45,23 +46,31 @@ export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
     );
   }
   return (
-    <Frame title={message} className={className}>
+    <Frame title={message} isSwitched={isSwitched} className={className}>
       <Words>{message}</Words>
     </Frame>
   );
 }
 
-function Frame({ title, className, children }: { title: string; className?: string; children: ReactNode }) {
+interface FrameProps {
+  title: string;
+  isSwitched?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+function Frame({ title, isSwitched = false, className, children }: FrameProps) {
   return (
     <div
       role="status"
       title={title}
       className={classNames(
-        "flex h-6 min-w-0 items-center rounded-pill bg-blocked/14 px-2 text-label text-blocked-badge",
+        "flex h-6 min-w-0 items-center rounded-pill px-2 text-label",
+        toneBadgeClasses[isSwitched ? "done" : "blocked"],
         className,
       )}
     >
-      <Icon name="warning" className="mr-1.5 size-3.5!" />
+      <Icon name={isSwitched ? "check" : "warning"} className="mr-1.5 size-3.5!" />
       {children}
     </div>
   );

@@ -3,6 +3,8 @@ import { taskIdFromLabel } from "../../../../common/worktree-label.js";
 /** What stands in the bar after a switch of branch. */
 export interface BranchNotice {
   message: string;
+  /** The branch was switched all the same. */
+  isSwitched?: true;
   /** The card whose worktree holds the wanted branch. */
   heldByTask?: string;
   /** The branch that local changes are in the way of. */

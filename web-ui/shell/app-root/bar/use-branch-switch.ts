@@ -24,7 +24,7 @@ export function useBranchSwitch(slug: string | null) {
 
   const checkout = useAction(rpc.project.checkoutBranch, {
     onDone: ({ stashed }, { slug: changed }) => {
-      setNotice(stashed ? { message: `Switched. ${STASHED}` } : null);
+      setNotice(stashed ? { message: `Switched. ${STASHED}`, isSwitched: true } : null);
       void cache.project.branches.invalidate({ slug: changed });
       void cache.project.gitStatus.invalidate({ slug: changed });
     },

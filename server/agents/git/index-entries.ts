@@ -1,0 +1,73 @@
+import { GitCommandError, gitRead } from "./run-git.js";
+import { gitRunPastLock } from "./run-past-lock.js";
+
+/** By these people hide their own changes of a file from git. They are also the options that set them. */
+const MARKS = ["--skip-worktree", "--assume-unchanged"] as const;
+
+/** What git's index says of a file. */
+export interface IndexEntry {
+  /** As git writes it: "100755" for a file that can be run. */
+  mode: string;
+  id: string;
+  marks: readonly (typeof MARKS)[number][];
+}
+
+export type IndexEntries = ReadonlyMap<string, IndexEntry>;
+
+/** The entries that the index of a checkout has for some files. */
+export async function readIndexEntries(checkout: string, files: readonly string[]): Promise<IndexEntries> {
+  const lines = await list(checkout, ["ls-files", "--stage", "-v", "-z", "--", ...files]);
+  return new Map(
+    lines.map(({ file, fields: [tag = "", mode = "", id = ""] }) => {
+      const isMarked = { "--skip-worktree": /s/i.test(tag), "--assume-unchanged": /[a-z]/.test(tag) };
+      return [file, { mode, id, marks: MARKS.filter((mark) => isMarked[mark]) }];
+    }),
+  );
+}
+
+/** The entries that the index would have for them at a commit. */
+export async function readCommitEntries(
+  checkout: string,
+  commit: string,
+  files: readonly string[],
+): Promise<IndexEntries> {
+  const lines = await list(checkout, ["ls-tree", "-r", "-z", commit, "--", ...files]);
+  return new Map(lines.map(({ file, fields: [mode = "", , id = ""] }) => [file, { mode, id, marks: [] }]));
+}
+
+async function list(
+  checkout: string,
+  args: readonly string[],
+): Promise<{ file: string; fields: string[] }[]> {
+  const { stdout } = await gitRead(checkout, ["--literal-pathspecs", ...args], { check: true });
+  const lines = stdout.split("\0").filter(Boolean);
+  return lines.map((line) => {
+    const end = line.indexOf("\t");
+    return { file: line.slice(end + 1), fields: line.slice(0, end).split(" ") };
+  });
+}
+
+/** Changes the index alone, all files in one step. */
+export async function writeIndexEntries(checkout: string, entries: IndexEntries): Promise<void> {
+  const all = [...entries];
+  await update(
+    checkout,
+    "--index-info",
+    all.map(([file, { mode, id }]) => `${mode} ${id}\t${file}`),
+  );
+  for (const mark of MARKS) {
+    const marked = all.filter(([, { marks }]) => marks.includes(mark)).map(([file]) => file);
+    if (marked.length > 0) await update(checkout, mark, marked, ["--stdin"]);
+  }
+}
+
+async function update(
+  checkout: string,
+  option: string,
+  lines: readonly string[],
+  more: readonly string[] = [],
+): Promise<void> {
+  const args = ["update-index", "-z", option, ...more];
+  const result = await gitRunPastLock(checkout, args, { input: lines.map((line) => `${line}\0`).join("") });
+  if (result.code !== 0) throw new GitCommandError(args, result);
+}

@@ -1,0 +1,15 @@
+import { RpcError } from "../../lib/rpc-error.js";
+import type { AgentsContext } from "../context.js";
+import { isCardStopped } from "./card-queue.js";
+import type { SessionPlace } from "./card-session.js";
+
+/** Ends a start whose card a person has stopped meanwhile. To be asked before each step that takes its time. */
+export async function endIfStopped(
+  { terminalManager }: Pick<AgentsContext, "terminalManager">,
+  { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
+): Promise<void> {
+  if (!isCardStopped(cardId)) return;
+  await terminalManager.killSession(cardId);
+  if (await sessions.get(cardId)) await sessions.setState(cardId, "paused");
+  throw new RpcError("CONFLICT", "The start was stopped.", { type: "START_STOPPED" });
+}

@@ -1,0 +1,27 @@
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../create-server-context.js";
+import { clearLeftMerges } from "./left-merges.js";
+
+it("frees branches that a merge kept occupied whose server was cut off, and no others", async () => {
+  const place = openPlace({ apply: true });
+  const api = await makeRepo({ place, run: ["checkout --quiet -b other", "branch dev"] });
+  const page = await makeRepo({ place, at: join(dirname(api), "page"), run: ["branch dev", "branch old"] });
+  const folder = (name: string) => join(tmpdir(), name);
+  await git(api, "worktree", "add", "--quiet", folder("plenara-base-1"), "main");
+  await git(page, "worktree", "add", "--quiet", folder("plenara-base-2"), "dev");
+  await git(page, "worktree", "add", "--quiet", folder("mine"), "old");
+  // The system empties its temporary folder, and git goes on counting the branch as checked out.
+  await rm(folder("plenara-base-2"), { recursive: true });
+
+  const ctx = createServerContext(defaultConfig());
+  await ctx.registry.add(dirname(api), "Shop");
+  await clearLeftMerges(ctx);
+  await git(api, "checkout", "--quiet", "main");
+  await git(page, "checkout", "--quiet", "dev");
+  expect((await git(page, "worktree", "list")).split("\n")).toHaveLength(2);
+});

@@ -1,0 +1,19 @@
+import { join } from "node:path";
+import { removeLeftMerges } from "../../agents/git/merge-aside.js";
+import { repoShape } from "../../agents/git/repo-shape.js";
+import { logFailure } from "../../lib/log.js";
+import type { StoreContext } from "../../store/context.js";
+
+/** Looks in the projects' repositories for merges in which an earlier server was cut off. */
+export async function clearLeftMerges({ registry }: Pick<StoreContext, "registry">): Promise<void> {
+  for (const { repoPath } of await registry.list()) {
+    if (!repoPath) continue;
+    const shape = await repoShape(repoPath);
+    const repos = shape.kind === "multi" ? shape.repos.map((name) => join(repoPath, name)) : [repoPath];
+    for (const repo of repos) {
+      await removeLeftMerges(repo).catch((error: unknown) => {
+        logFailure("worktree", `an unfinished merge stays in ${repo}`, error);
+      });
+    }
+  }
+}
