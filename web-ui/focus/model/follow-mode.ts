@@ -1,0 +1,20 @@
+import { readStored, writeStored } from "../../shell/stored.js";
+
+/** Whether each file that the agent changes opens by itself. "paused": until the turn ends. */
+export type FollowMode = "on" | "paused" | "off";
+
+const FOLLOW_KEY = "voxbury:focusFollow";
+
+export function nextFollowMode(mode: FollowMode, action: "toggle" | "moved" | "turn-ended"): FollowMode {
+  if (action === "toggle") return mode === "off" ? "on" : "off";
+  if (action === "moved") return mode === "on" ? "paused" : mode;
+  return mode === "paused" ? "on" : mode;
+}
+
+export function readFollowMode(): FollowMode {
+  return readStored(FOLLOW_KEY) === "off" ? "off" : "on";
+}
+
+export function writeFollowMode(mode: FollowMode): void {
+  writeStored(FOLLOW_KEY, mode === "off" ? "off" : "on");
+}
