@@ -1,0 +1,124 @@
+import { Compartment, EditorState, Text } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { loadEditorKeymap, registerEditorSave } from "../../theme/editor-keymaps.js";
+import { useEditorKeymap } from "../../theme/editor-settings-hooks.js";
+import { claudeChangeMarks } from "./claude-changes.js";
+import { editingAids, readOnlyExtensions } from "./editing-aids.js";
+import { EditorController } from "./editor-controller.js";
+import { languageByName } from "./languages.js";
+import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "./review-comments.js";
+import { focusEditorTheme } from "./theme.js";
+
+export interface CodeEditorProps {
+  /** Only the first one counts: from then on the text is the editor's. */
+  initialText: string;
+  language: string | null;
+  readOnly: boolean;
+  editorRef?: RefObject<EditorController | null>;
+  onDirtyChange?: (isDirty: boolean) => void;
+  onCursor?: (line: number, column: number) => void;
+  onSave?: () => void;
+  review?: ReviewBundle;
+  label?: string;
+}
+
+const NO_COMMENTS: ReviewBundle["comments"] = [];
+
+export function CodeEditor(props: CodeEditorProps) {
+  const { initialText, language, readOnly, editorRef, review, label = "Code editor" } = props;
+  const { keys } = useEditorKeymap();
+  const frame = useRef<HTMLDivElement>(null);
+  const view = useRef<EditorView>(null);
+  const slots = useRef({
+    keys: new Compartment(),
+    language: new Compartment(),
+    readOnly: new Compartment(),
+  }).current;
+  const onSave = useEffectEvent(() => props.onSave?.());
+  const onDirty = useEffectEvent((isDirty: boolean) => props.onDirtyChange?.(isDirty));
+  const onCursor = useEffectEvent((line: number, column: number) => props.onCursor?.(line, column));
+  /** Those of the newest drawing. */
+  const handlers = useEffectEvent(() => props.review?.handlers);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: made once, it keeps its history, caret and place.
+  useEffect(() => {
+    const save = () => onSave();
+    const editor = new EditorView({
+      parent: frame.current ?? undefined,
+      state: EditorState.create({
+        // The editor itself would also break lines at carriage returns.
+        doc: Text.of(initialText.split("\n")),
+        extensions: [
+          slots.keys.of([]),
+          EditorView.contentAttributes.of({ "aria-label": label }),
+          editingAids(save),
+          slots.language.of([]),
+          slots.readOnly.of(readOnlyExtensions(readOnly)),
+          focusEditorTheme,
+          claudeChangeMarks,
+          review
+            ? reviewCommentExtension({
+                onComment: (lines) => handlers()?.onComment(lines),
+                onEdit: (id) => handlers()?.onEdit(id),
+                onDelete: (id) => handlers()?.onDelete(id),
+                ...(review.handlers.onApply && { onApply: (id: string) => handlers()?.onApply?.(id) }),
+              })
+            : [],
+          EditorView.updateListener.of(({ docChanged, selectionSet, state }) => {
+            if (docChanged) controller.noteEdit();
+            if (!docChanged && !selectionSet) return;
+            const { head } = state.selection.main;
+            const line = state.doc.lineAt(head);
+            onCursor(line.number, head - line.from + 1);
+          }),
+        ],
+      }),
+    });
+    const controller = new EditorController(editor, (isDirty) => onDirty(isDirty));
+    view.current = editor;
+    if (editorRef) editorRef.current = controller;
+    const forgetSave = registerEditorSave(editor, save);
+    return () => {
+      forgetSave();
+      if (editorRef?.current === controller) editorRef.current = null;
+      view.current = null;
+      editor.destroy();
+    };
+  }, []);
+
+  useEffect(() => {
+    let isWanted = true;
+    loadEditorKeymap(keys).then(
+      (bindings) => isWanted && view.current?.dispatch({ effects: slots.keys.reconfigure(bindings) }),
+      (error: unknown) => console.warn(`Plenara: could not load the ${keys} key bindings`, error),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [keys, slots]);
+
+  useEffect(() => {
+    let isWanted = true;
+    const support = languageByName(language);
+    if (!support) view.current?.dispatch({ effects: slots.language.reconfigure([]) });
+    support?.load().then(
+      (loaded) => isWanted && view.current?.dispatch({ effects: slots.language.reconfigure(loaded) }),
+      (error: unknown) => console.warn(`Plenara: could not load the ${support.name} grammar`, error),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [language, slots]);
+
+  useEffect(() => {
+    view.current?.dispatch({ effects: slots.readOnly.reconfigure(readOnlyExtensions(readOnly)) });
+  }, [readOnly, slots]);
+
+  const comments = review?.comments ?? NO_COMMENTS;
+  useEffect(() => {
+    if (view.current) setReviewComments(view.current, comments);
+  }, [comments]);
+
+  return <div ref={frame} className="min-h-0 min-w-0 flex-1 overflow-hidden" />;
+}

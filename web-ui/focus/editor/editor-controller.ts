@@ -1,0 +1,84 @@
+import { Text, Transaction } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import type { LineSummary } from "../model/line-changes.js";
+import { applyExternal, clearTurnMarks, flashFrom, textOf } from "./claude-changes.js";
+
+/** Through which others drive an editor, whose text is its own. */
+export class EditorController {
+  private saved: Text;
+  private isDirty = false;
+
+  constructor(
+    readonly view: EditorView,
+    private readonly tellDirty: (isDirty: boolean) => void,
+  ) {
+    this.saved = view.state.doc;
+  }
+
+  getValue(): string {
+    return textOf(this.view.state);
+  }
+
+  /** Undo passes over it. */
+  setValue(text: string): void {
+    this.view.dispatch({
+      changes: { from: 0, to: this.view.state.doc.length, insert: Text.of(text.split("\n")) },
+      annotations: Transaction.addToHistory.of(false),
+    });
+  }
+
+  /** The text from which unsaved edits count. */
+  markSaved(text: string): void {
+    const { doc } = this.view.state;
+    const saved = Text.of(text.split("\n"));
+    this.saved = doc.eq(saved) ? doc : saved;
+    this.noteEdit();
+  }
+
+  /** After each change of the text. */
+  noteEdit(): void {
+    const isDirty = !this.view.state.doc.eq(this.saved);
+    if (isDirty === this.isDirty) return;
+    this.isDirty = isDirty;
+    this.tellDirty(isDirty);
+  }
+
+  focus(): void {
+    this.view.focus();
+  }
+
+  /** Without the caret, for what the user did not ask for. */
+  showLine(n: number): void {
+    const { from } = this.lineAt(n);
+    this.view.dispatch({ effects: EditorView.scrollIntoView(from, { y: "center" }) });
+  }
+
+  revealLine(n: number): void {
+    const { from } = this.lineAt(n);
+    this.view.dispatch({
+      selection: { anchor: from },
+      effects: EditorView.scrollIntoView(from, { y: "center" }),
+    });
+  }
+
+  applyExternal(text: string, byClaude: boolean, isMarked = true): LineSummary | null {
+    return applyExternal(this.view, text, byClaude, isMarked);
+  }
+
+  flashFrom(before: string, byClaude: boolean): LineSummary | null {
+    return flashFrom(this.view, before, byClaude);
+  }
+
+  clearTurnMarks(): void {
+    clearTurnMarks(this.view);
+  }
+
+  collapseSelection(): void {
+    this.view.dispatch({ selection: { anchor: this.view.state.selection.main.head } });
+  }
+
+  private lineAt(n: number) {
+    const { doc } = this.view.state;
+    return doc.line(Math.min(Math.max(1, n), doc.lines));
+  }
+}

@@ -1,0 +1,39 @@
+import { Change, type DiffConfig, diff } from "@codemirror/merge";
+import { lineChanges } from "../model/line-changes.js";
+
+const LETTERS = { scanLimit: 500, timeout: 200 };
+
+/**
+ * Diffs of whole texts go by their lines, so that the colours agree with hunks, counts and marks. Inside a changed
+ * block the letters that differ stand out.
+ */
+export const focusDiffConfig: DiffConfig = { override: diffByLines };
+
+function diffByLines(a: string, b: string): readonly Change[] {
+  const linesA = a.split("\n");
+  const linesB = b.split("\n");
+  const startsA = startsOf(linesA);
+  const startsB = startsOf(linesB);
+  return lineChanges(linesA, linesB).flatMap(({ fromA, toA, fromB, toB }) => {
+    const start = { a: startsA[fromA] ?? a.length, b: startsB[fromB] ?? b.length };
+    const end = { a: startsA[toA] ?? a.length, b: startsB[toB] ?? b.length };
+    return diff(a.slice(start.a, end.a), b.slice(start.b, end.b), LETTERS).map(
+      (change) =>
+        new Change(
+          start.a + change.fromA,
+          start.a + change.toA,
+          start.b + change.fromB,
+          start.b + change.toB,
+        ),
+    );
+  });
+}
+
+function startsOf(lines: readonly string[]): number[] {
+  let start = 0;
+  return lines.map((line) => {
+    const own = start;
+    start += line.length + 1;
+    return own;
+  });
+}
