@@ -1,0 +1,111 @@
+import type { RefObject } from "react";
+import { showToast } from "../../../kit/toast-store.js";
+import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import type { EditorController } from "../../editor/editor-controller.js";
+import { detectLanguage } from "../../editor/languages.js";
+import { isUnder } from "../../model/tab-keys.js";
+import { type BufferRecord, type BufferRules, FileBuffer } from "./file-buffer.js";
+import { type FilePort, serverFiles } from "./file-port.js";
+import { chooseLanguage, chosenLanguage } from "./language-choices.js";
+
+/** The open files of a session, by their paths. */
+export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, FileBuffer> }> {
+  private readonly rules: BufferRules;
+
+  constructor(
+    private readonly sessionId: string,
+    files: FilePort = serverFiles(sessionId),
+  ) {
+    super({ buffers: new Map() });
+    this.rules = {
+      files,
+      languageOf: (path, text) => {
+        const language = chosenLanguage(sessionId, path);
+        if (language !== undefined) return { language, languageSource: "override" };
+        const { name, source } = detectLanguage(path, text);
+        return { language: name, languageSource: source };
+      },
+      tellFailure: (sentence) => showToast(sentence, "error"),
+      saved: () => void pageCache.focus.files.listDir.invalidate({ sessionId }),
+    };
+  }
+
+  bufferOf(path: string): FileBuffer | undefined {
+    return this.get().buffers.get(path);
+  }
+
+  /** What is there already stays, unless it could not be read. */
+  async load(path: string, force = false): Promise<void> {
+    const known = this.bufferOf(path);
+    if (known && !force && known.record.kind !== "error") return;
+    const buffer = known ?? new FileBuffer(path, this.rules);
+    if (!known) this.change({ buffers: new Map(this.get().buffers).set(path, buffer) });
+    await buffer.load();
+  }
+
+  async save(path: string): Promise<boolean> {
+    return (await this.bufferOf(path)?.save()) ?? true;
+  }
+
+  async saveAgain(path: string): Promise<boolean> {
+    return (await this.bufferOf(path)?.saveAgain()) ?? false;
+  }
+
+  keepMine(path: string): void {
+    void this.bufferOf(path)?.keepMine();
+  }
+
+  reload(path: string): void {
+    void this.bufferOf(path)?.reload();
+  }
+
+  setLanguage(path: string, language: string | null): void {
+    chooseLanguage(this.sessionId, path, language);
+    this.bufferOf(path)?.changeText({ language, languageSource: "override" });
+  }
+
+  /** Forgets a file, or all files of a folder. */
+  drop(path: string): void {
+    const left = [...this.get().buffers].filter(([key]) => !isUnder(key, path));
+    this.change({ buffers: new Map(left) });
+  }
+
+  /** Unsaved text goes along, and what is being saved as well. */
+  move(from: string, to: string): void {
+    const moved = new Map<string, FileBuffer>();
+    for (const [path, buffer] of this.get().buffers) {
+      if (!isUnder(path, from)) {
+        if (!moved.has(path)) moved.set(path, buffer);
+        continue;
+      }
+      buffer.path = to + path.slice(from.length);
+      moved.set(buffer.path, buffer);
+    }
+    this.change({ buffers: moved });
+  }
+
+  dirtyPaths(): string[] {
+    return [...this.get().buffers].filter(([, buffer]) => buffer.isDirty()).map(([path]) => path);
+  }
+
+  editorOf(path: string): EditorController | null {
+    return this.refOf(path)?.current ?? null;
+  }
+
+  refOf(path: string): RefObject<EditorController | null> | undefined {
+    return this.bufferOf(path)?.editor;
+  }
+
+  /** The open files that are texts. */
+  textPaths(): string[] {
+    return [...this.get().buffers].filter(([, { record }]) => record.kind === "text").map(([path]) => path);
+  }
+}
+
+const unread = new KeptState<{ record: BufferRecord }>({ record: { kind: "loading" } });
+
+export function useBuffer(buffers: FileBufferSet, path: string): BufferRecord {
+  const buffer = useKeptState(buffers, (state) => state.buffers.get(path));
+  return useKeptState(buffer ?? unread, ({ record }) => record);
+}
