@@ -3,7 +3,7 @@ import { once } from "../server/lib/once.js";
 import type { Site } from "../test/flows/session-server.js";
 import { type AgentLogEntry, agentEvent } from "../test/stand-ins/claude/control.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, median, type Row, sideBySide } from "./measure.js";
+import { type Measured, middleOf, type Row, sideBySide } from "./measure.js";
 import { mergeBackRow } from "./merge-back.js";
 import { apiOf, fillRepo, run, withSite } from "./site.js";
 
@@ -78,11 +78,6 @@ const longestStop = (during: "scan" | "start" | "merge", words: string): Row => 
   unit: "ms",
   aim: { atMost: 50 },
   measure: async () => (await largeRepo())[during],
-});
-
-const middleOf = (all: readonly Measured[]): Measured => ({
-  bare: median(all.map(({ bare = 0 }) => bare)),
-  ours: median(all.map(({ ours }) => ours)),
 });
 
 export const gitRows: Row[] = [

@@ -32,6 +32,12 @@ export function quantile(values: readonly number[], share: number): number {
 
 export const median = (values: readonly number[]) => quantile(values, 0.5);
 
+/** Of several rounds the middle one. */
+export const middleOf = (all: readonly Measured[]): Measured => ({
+  bare: median(all.map(({ bare = 0 }) => bare)),
+  ours: median(all.map(({ ours }) => ours)),
+});
+
 /** In milliseconds. */
 export async function timeOf(work: () => unknown): Promise<number> {
   const start = performance.now();

@@ -1,5 +1,6 @@
 import { boardRows } from "./board.js";
 import { commandRows } from "./commands.js";
+import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
 import { labRows } from "./lab.js";
@@ -13,6 +14,7 @@ export const rows: readonly Row[] = [
   ...commandRows,
   ...boardRows,
   focusSpawnRow,
+  ...focusFolderRows,
   ...gitRows,
   ...labRows,
   ...terminalRows,

@@ -5,6 +5,7 @@ import { run } from "./run.mjs";
 /** What the tests run beside Node.js, with the Debian package that brings it. */
 const TOOLS = [
   { package: "git", isThere: () => isOnPath("git") },
+  { package: "ripgrep", isThere: () => isOnPath("rg") },
   { package: "tmux", isThere: () => isOnPath("tmux") },
   { package: "chromium", isThere: () => isOnPath("chromium") },
   { package: "procps", isThere: () => isOnPath("ps") },

@@ -23,7 +23,7 @@ export async function unlockedWorkdir(ctx: FocusContext, sessionId: string): Pro
   const folder = await focusWorkdir(ctx, sessionId);
   const workspace = await ctx.getFocusWorkspace();
   return withFileErrors(async () => {
-    workspace.assertUnlocked(folder);
+    await workspace.assertUnlocked(folder);
     return folder;
   });
 }

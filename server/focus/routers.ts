@@ -25,8 +25,9 @@ import { onSession, procedure, router, sessionId } from "./input.js";
 import { searchTranscript, transcriptEntry } from "./lists/transcript-procedures.js";
 import type { FocusManager } from "./manager/focus-manager.js";
 import { materialProcedures } from "./material-procedures.js";
+import { reviewRouter } from "./review/router.js";
 import { cardStates, listSessionSummaries, sessionState } from "./session-procedures.js";
-
+import { turnsRouter } from "./snapshots/router.js";
 import { sharedTemplatesRouter } from "./templates/router.js";
 
 const MAX_CARD_STATES = 12;
@@ -43,10 +44,11 @@ const asks = <T>(question: (manager: FocusManager, id: string) => T | Promise<T>
 export const focusRouter = router({
   files: filesRouter,
   git: gitRouter,
+  review: reviewRouter,
+  turns: turnsRouter,
   sharedTemplates: sharedTemplatesRouter,
   ...cardProcedures,
   ...materialProcedures,
-  ...cardProcedures,
 
   list: procedure.query(({ ctx }) => listSessionSummaries(ctx)),
   cardStates: procedure

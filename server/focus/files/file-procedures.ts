@@ -54,7 +54,11 @@ async function changing(
       targets.map(({ abs }) => abs),
       async () => {
         // Asked in the file's turn: waiting for it may have taken a while.
-        await writableWorkdir(ctx, sessionId, paths);
+        await writableWorkdir(
+          ctx,
+          sessionId,
+          targets.map(({ rel }) => rel),
+        );
         await change(folder);
         return { ok: true };
       },

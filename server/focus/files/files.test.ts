@@ -118,6 +118,13 @@ describe("saving", () => {
     });
   });
 
+  it("lets one of two windows make a file", async () => {
+    const answers = await Promise.allSettled(["one", "two"].map((text) => save("new", text)));
+    expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+    expect(answers).toContainEqual({ status: "fulfilled", value: { hash: hashOf("new"), formatter: null } });
+    expect(readdirSync(folder)).toEqual(["new"]);
+  });
+
   it("overwrites nothing that it has not seen, and leaves nothing of its own", async () => {
     writeFileSync(at("f"), "theirs");
     await expect(save("f", "mine")).rejects.toMatchObject({
@@ -214,6 +221,19 @@ describe("formatting on save", () => {
     expect(await format("ab")).toMatchObject({ formatter: "Prettier", content: "AB" });
     await prettier("tr a-z x");
     expect(await files.formatterFor({ sessionId, path: "x.js" })).toMatchObject({ needsApproval: true });
+  });
+
+  it.each([
+    ["that is on", '{ "formatter": {} }', "Biome"],
+    ["with comments that is off", '// no\n{ "formatter": { /* no */ "enabled": false } }', "Prettier"],
+    ["with globs that is off", '{ "a": ["x/**", "**/y"], "formatter": { "enabled": false } }', "Prettier"],
+  ])("takes the nearest formatter, with a Biome %s", async (_, settings, name) => {
+    await prettier("cat");
+    mkdirSync(at("src"));
+    writeFileSync(at("src/biome.json"), settings);
+    writeFileSync(at("node_modules/.bin/biome"), "#!/bin/sh\ncat\n", { mode: 0o755 });
+    expect((await files.formatterFor({ sessionId, path: "src/a.ts" })).name).toBe(name);
+    expect((await files.formatterFor({ sessionId, path: "src/a.md" })).name).toBe("Prettier");
   });
 
   it.each([

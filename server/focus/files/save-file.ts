@@ -35,9 +35,10 @@ export async function saveFile(ctx: FocusContext, input: SaveInput): Promise<Sav
   const { sessionId, path, content, baseHash: expected, eol } = input;
   const folder = await focusWorkdir(ctx, sessionId);
   const workspace = await ctx.getFocusWorkspace();
-  const assertWritable = () => workspace.assertFileWritable(folder, [path]);
   return withFileErrors(async () => {
     const target = await resolveInWorkspace(folder, path, { forWrite: true });
+    // Behind a link lies the file that an agent may work on.
+    const assertWritable = () => workspace.assertFileWritable(folder, [target.rel]);
     return withFiles([target.abs], async () => {
       await assertWritable();
       const notes: FormatNotes = {};

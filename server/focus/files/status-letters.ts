@@ -1,25 +1,27 @@
 import { realpath } from "node:fs/promises";
 import { relative, sep } from "node:path";
 import { gitRead } from "../../agents/git/run-git.js";
+import { threadSlices } from "../../agents/git/thread-time.js";
+import { SharedRuns } from "../../lib/shared-runs.js";
 
 /** One letter for a changed file: untracked, conflicted, modified, added, deleted or renamed. */
 export type StatusLetter = "U" | "C" | "M" | "A" | "D" | "R";
 
+/** Between so many, everybody else may get a turn: there can be tens of thousands. */
+const RECORDS_AT_ONCE = 1_000;
 const CONFLICTS = new Set(["DD", "AU", "UD", "UA", "DU", "AA", "UU"]);
 const LETTERS: Record<string, StatusLetter> = { M: "M", T: "M", A: "A", C: "A", D: "D", R: "R" };
 
-const underWay = new Map<string, Promise<ReadonlyMap<string, StatusLetter> | null>>();
+type Letters = ReadonlyMap<string, StatusLetter>;
 
-/** Null outside a repository. One run of git serves all that ask while it is under way. */
-export function gitStatusLetters(realRoot: string): Promise<ReadonlyMap<string, StatusLetter> | null> {
-  const current = underWay.get(realRoot);
-  if (current) return current;
-  const run = readLetters(realRoot).finally(() => underWay.delete(realRoot));
-  underWay.set(realRoot, run);
-  return run;
+const runs = new SharedRuns<Letters | null>();
+
+/** Null outside a repository. Every folder that is open in a tree asks at the same time. */
+export function gitStatusLetters(realRoot: string): Promise<Letters | null> {
+  return runs.ask(realRoot, () => readLetters(realRoot));
 }
 
-async function readLetters(realRoot: string): Promise<ReadonlyMap<string, StatusLetter> | null> {
+async function readLetters(realRoot: string): Promise<Letters | null> {
   const top = await gitRead(realRoot, ["rev-parse", "--show-toplevel"], { timeoutMs: 5_000 });
   const realTop = top.code === 0 && (await realpath(top.stdout.replace(/\n$/, "")).catch(() => null));
   if (!realTop) return null;
@@ -30,10 +32,12 @@ async function readLetters(realRoot: string): Promise<ReadonlyMap<string, Status
   return lettersBelow(prefix && `${prefix}/`, status.stdout);
 }
 
-export function lettersBelow(prefix: string, output: string): ReadonlyMap<string, StatusLetter> {
+async function lettersBelow(prefix: string, output: string): Promise<Letters> {
   const letters = new Map<string, StatusLetter>();
   const records = output.split("\0");
+  const slice = threadSlices();
   for (let at = 0; at < records.length; at++) {
+    if (at % RECORDS_AT_ONCE === 0 && slice.isOver()) await slice.next();
     const record = records[at] ?? "";
     if (record.length < 4) continue;
     const state = record.slice(0, 2);

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, open } from "node:fs/promises";
+import { constants, copyFile, link, mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { errorCode } from "../../lib/file-error.js";
@@ -33,18 +33,29 @@ export async function writeWorkspaceFile(
   return { hash: contentHash(bytes) };
 }
 
+/** The file appears with all of its text, and in nobody's place. */
 async function createFile(abs: string, bytes: Buffer, assertWritable: () => Promise<void>): Promise<void> {
   await mkdir(dirname(abs), { recursive: true });
-  await assertWritable();
-  const file = await open(abs, "wx", 0o666).catch(async (error: unknown) => {
+  const temporary = temporaryBeside(abs);
+  try {
+    await writeFile(temporary, bytes, { flag: "wx" });
+    await assertWritable();
+    await link(temporary, abs).catch((error: unknown) => {
+      if (errorCode(error) === "EEXIST") throw error;
+      // Not every disk knows two names for a file.
+      return copyFile(temporary, abs, constants.COPYFILE_EXCL);
+    });
+  } catch (error) {
     if (errorCode(error) !== "EEXIST") throw error;
     throw new FileConflictError(await hashOnDisk(abs).catch(() => null));
-  });
-  try {
-    await file.writeFile(bytes);
   } finally {
-    await file.close();
+    await rm(temporary, { force: true });
   }
+}
+
+/** Watchers pass over files with such a name. */
+function temporaryBeside(abs: string): string {
+  return join(dirname(abs), `.${basename(abs)}.voxbury-${randomBytes(6).toString("hex")}.tmp`);
 }
 
 async function replace(
@@ -59,7 +70,7 @@ async function replace(
   const written = await replaceFile(abs, bytes, {
     mode,
     exactMode: true,
-    temporary: join(dirname(abs), `.${basename(abs)}.voxbury-${randomBytes(6).toString("hex")}.tmp`),
+    temporary: temporaryBeside(abs),
     mayRename: async () => {
       // Writing took its time. From here to the rename nothing else happens.
       assertSame(await hashOnDisk(abs), expected);

@@ -1,10 +1,10 @@
 import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
-import { unquoteGitPath } from "../../agents/git/porcelain.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { isBinary, readRegular } from "../files/read-file.js";
+import { readPatch } from "./patch-lines.js";
 
 export interface AddedTodo {
   path: string;
@@ -20,6 +20,8 @@ const LIMIT = { timeoutMs: 15_000, check: true };
 const DIFF = [
   ...["diff", "--no-ext-diff", "--no-textconv", "--no-color", "--relative", "-U0"],
   ...["--src-prefix=a/", "--dst-prefix=b/"],
+  // Leaves out the files without a marker, which may be long.
+  "-GTODO|FIXME|XXX|HACK",
 ];
 
 interface Seen {
@@ -47,35 +49,10 @@ export async function listAddedTodos(folder: string): Promise<AddedTodo[]> {
 
 export function todosOfDiff(diff: string): AddedTodo[] {
   const todos: AddedTodo[] = [];
-  let path: string | null = null;
-  let line = 0;
-  let left = { old: 0, new: 0 };
-  for (const text of diff.split("\n")) {
-    if (left.old > 0 || left.new > 0) {
-      if (text.startsWith("+")) {
-        if (path !== null) todos.push(...todoOf(path, line, text.slice(1)));
-        line++;
-        left.new--;
-      } else if (text.startsWith("-")) left.old--;
-      else if (text.startsWith(" ")) {
-        line++;
-        left = { old: left.old - 1, new: left.new - 1 };
-      }
-      continue;
-    }
-    if (text.startsWith("+++ ")) path = pathOf(text.slice(4));
-    const hunk = /^@@ -\d+(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/.exec(text);
-    if (!hunk) continue;
-    line = Number(hunk[2]);
-    left = { old: Number(hunk[1] ?? 1), new: Number(hunk[3] ?? 1) };
-  }
+  readPatch(diff, ({ path, line, isAdded, text }) => {
+    if (isAdded) todos.push(...todoOf(path, line, text));
+  });
   return todos;
-}
-
-/** Git writes a tab behind a name that holds blanks. */
-function pathOf(name: string): string | null {
-  const path = unquoteGitPath(name.replace(/\t$/, ""));
-  return path === "/dev/null" ? null : path.replace(/^b\//, "");
 }
 
 function todoOf(path: string, line: number, text: string): AddedTodo[] {

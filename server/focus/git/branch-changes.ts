@@ -1,5 +1,6 @@
 import { realpath } from "node:fs/promises";
 import type { GitFileChange } from "../../../common/focus/git.js";
+import { revisionOf } from "../../agents/git/refs.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { parseNumstat, sortByPath } from "./parse-status.js";
 
@@ -15,14 +16,12 @@ const DIFF = ["diff", "--no-ext-diff", "--no-textconv", "-z", "--relative", "-M"
 export async function resolveBaseBranch(folder: string, base?: string): Promise<BaseBranch> {
   for (const name of base === undefined ? await defaultBases(folder) : [base]) {
     if (name.startsWith("-")) continue;
-    const commit = await gitRead(
-      folder,
-      ["rev-parse", "--verify", "-q", "--end-of-options", `${name}^{commit}`],
-      { timeoutMs: 5_000 },
-    );
+    const revision = `${await revisionOf(folder, name)}^{commit}`;
+    const args = ["rev-parse", "--verify", "-q", "--end-of-options", revision];
+    const commit = await gitRead(folder, args, { timeoutMs: 5_000 });
     if (commit.code !== 0) continue;
-    const args = ["merge-base", "--end-of-options", "HEAD", commit.stdout.trim()];
-    const common = await gitRead(folder, args, { timeoutMs: 10_000 });
+    const fork = ["merge-base", "--end-of-options", "HEAD", commit.stdout.trim()];
+    const common = await gitRead(folder, fork, { timeoutMs: 10_000 });
     return { name, mergeBase: common.code === 0 ? common.stdout.trim() : null };
   }
   return { name: null, mergeBase: null };

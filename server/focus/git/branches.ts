@@ -1,6 +1,8 @@
 import type { GitOutcome } from "../../../common/focus/git.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
-import { gitRead, gitRun } from "../../agents/git/run-git.js";
+import { revisionOf } from "../../agents/git/refs.js";
+import { gitRead } from "../../agents/git/run-git.js";
+import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { GitInputError } from "../errors.js";
 import { outcomeOf } from "./outcome.js";
 
@@ -56,7 +58,7 @@ export async function switchBranch(folder: string, name: string): Promise<GitOut
 export async function createBranch(folder: string, name: string, start?: string): Promise<GitOutcome> {
   await assertBranchName(folder, name);
   if (start !== undefined) await assertCommit(folder, start);
-  const from = start === undefined ? [] : ["--end-of-options", start];
+  const from = start === undefined ? [] : ["--end-of-options", await revisionOf(folder, start)];
   return run(folder, ["switch", KEEP_IGNORED, "-c", name, ...from], LONG_GIT_MS);
 }
 
@@ -77,5 +79,5 @@ export async function deleteBranch(
 }
 
 async function run(folder: string, args: readonly string[], timeoutMs: number): Promise<GitOutcome> {
-  return outcomeOf(await gitRun(folder, args, { timeoutMs }), timeoutMs);
+  return outcomeOf(await gitRunPastLock(folder, args, { timeoutMs }), timeoutMs);
 }

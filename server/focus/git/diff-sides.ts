@@ -70,8 +70,9 @@ export async function readDiffSides(
     conflicted,
     indexId: entry?.id ?? null,
     workingHash: working.hash ?? null,
-    indexEol: (index.text === null ? working : index).eol,
-    workingEol: (working.text === null ? index : working).eol,
+    // An empty text has no line ends, and gets those of the other one.
+    indexEol: (index.text ? index : working).eol,
+    workingEol: (working.text ? working : index).eol,
     binary,
     tooLarge,
   };

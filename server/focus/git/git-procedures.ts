@@ -2,7 +2,6 @@ import { realpath } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitOutcome } from "../../../common/focus/git.js";
 import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.js";
-import { withRepoLock } from "../../agents/git/run-git.js";
 import type { FocusContext } from "../context.js";
 import type { LineEnd } from "../files/read-file.js";
 import { withFiles } from "../files/with-files.js";
@@ -14,10 +13,10 @@ import { createBranch, deleteBranch, switchBranch } from "./branches.js";
 import { type Comparison, type DiffSides, readDiffSides } from "./diff-sides.js";
 import { writeIndexText } from "./index-text.js";
 import { sortByPath } from "./parse-status.js";
-import { pullRemote, pushBranch } from "./remotes.js";
+import { isOtherBranch, pullRemote, pushBranch } from "./remotes.js";
 import { commitIndex, discardPaths, stagePaths, unstagePaths } from "./stage.js";
 import { readWorkingTreeStatus } from "./status.js";
-import { inCommitTurn, inIndexTurn } from "./turns.js";
+import { inCommitTurn, inFolderTurn, inIndexTurn } from "./turns.js";
 
 export async function diffTexts(
   ctx: FocusContext,
@@ -85,20 +84,6 @@ export function commit(
   );
 }
 
-/** Runs what moves the folder to another state while nobody else writes files, the index or branches there. */
-async function inFolderTurn<T>(
-  ctx: FocusContext,
-  sessionId: string,
-  change: (realRoot: string) => Promise<T>,
-): Promise<T> {
-  const folder = await focusWorkdir(ctx, sessionId);
-  return withFileErrors(async () =>
-    withFiles([await realpath(folder)], () =>
-      inIndexTurn(ctx, sessionId, ({ realRoot }) => withRepoLock(realRoot, () => change(realRoot))),
-    ),
-  );
-}
-
 export function changeBranch(
   ctx: FocusContext,
   { sessionId, name, start }: { sessionId: string; name: string; start?: string },
@@ -130,10 +115,17 @@ export async function push(
 ) {
   const folder = await focusWorkdir(ctx, sessionId);
   return withFileErrors(async () => {
-    const outcome = await pushBranch(folder, setUpstream);
+    const outcome = await pushBranch(folder, setUpstream ?? (await branchToSet(folder)));
     await recordFocusGitAudit(ctx, { sessionId, folder, kind: "push" }, { ok: outcome.ok, step: "push" });
     return outcome;
   });
+}
+
+/** The current branch, if it would go to one of another name. */
+async function branchToSet(folder: string): Promise<string | undefined> {
+  const { branch, upstream } = await readWorkingTreeStatus(folder);
+  const isOther = branch !== null && upstream !== null && (await isOtherBranch(folder, branch, upstream));
+  return isOther ? branch : undefined;
 }
 
 export async function branchChanges(folder: string, wanted?: string) {

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { answerTool, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
@@ -44,7 +44,10 @@ const SETTINGS = {
   mnemonicPrefix = true
   renames = copies
   noprefix = true
+  suppressBlankEmpty = true
+  interHunkContext = 5
 [status]
+  aheadBehind = false
   showUntrackedFiles = no
   renames = false
   relativePaths = false
@@ -99,11 +102,12 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
   });
 
   it("finds the markers that came since the last commit", async () => {
-    await open({ files: { "a.ts": "// TODO old\n" } });
-    write("a.ts", "// TODO old\n\n// FIXME new\n");
+    await open({ files: { "a.ts": "// TODO old\n\nx\n", "long.ts": "x\n" } });
+    write("a.ts", "1\n// TODO old\n\nx\n// FIXME new\n");
+    write("long.ts", "y\n");
     write("b.ts", "x\n// HACK here\n");
     expect(await focus.addedTodos({ sessionId })).toEqual([
-      { path: "a.ts", line: 3, text: "// FIXME new", tag: "FIXME" },
+      { path: "a.ts", line: 5, text: "// FIXME new", tag: "FIXME" },
       { path: "b.ts", line: 2, text: "// HACK here", tag: "HACK" },
     ]);
   });
@@ -116,6 +120,7 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     write("two", "2\n");
     await focus.stage({ sessionId, paths: ["one"] });
     expect(await focus.commit({ sessionId, message: "Add one", amend: false })).toMatchObject({ ok: true });
+    expect(await focus.status({ sessionId })).toMatchObject({ upstream: "origin/main", ahead: 1 });
     const url = "https://example.test/pull/1";
     answerTool(place, { tool: "gh", args: ["pr", "create"], stdout: `Creating…\n${url}\n` });
     const opened = await focus.openPr({ sessionId, title: "One", body: "", base: "main", draft: false });
@@ -125,6 +130,18 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     expect(await focus.branches({ sessionId })).toContainEqual(
       expect.objectContaining({ name: "a/b", current: true, upstream: "origin/a/b" }),
     );
+  });
+});
+
+it("shows no empty folder where git refuses to look", async () => {
+  await open();
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  await expect(focus.status({ sessionId })).rejects.toThrow("detected dubious ownership");
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+  await expect(focus.status({ sessionId })).rejects.toMatchObject({
+    code: "NOT_FOUND",
+    message: "Working directory not found",
   });
 });
 
@@ -147,17 +164,53 @@ describe("staged text", () => {
     expect(await git(repo, "show", ":f.txt")).toBe("A\nb\nc");
   });
 
-  it("gives a new file the line ends and the mode that git would give it", async () => {
-    await open({ run: ["config core.autocrlf true"] });
-    write("new.sh", "a\r\nb\r\n");
-    chmodSync(join(folder, "new.sh"), 0o755);
-    const { workingEol: eol, modified: text } = await sides("new.sh");
-    await focus.setIndexText({ sessionId, path: "new.sh", text: text ?? "", baseId: null, eol });
-    const staged = await git(repo, "ls-files", "-s", "new.sh");
-    await git(repo, "rm", "-q", "--cached", "new.sh");
-    await git(repo, "add", "new.sh");
-    expect(staged).toBe(await git(repo, "ls-files", "-s", "new.sh"));
-  });
+  /** A part of a file before and after it was changed. */
+  const PARTS = [
+    ["one\n", "one\n"],
+    ["two\n", "TWO\n2\n"],
+    ["", "in between\n"],
+    ["three\n", ""],
+    ["end", "the end\n"],
+  ] as const;
+
+  it.each<[string, { crlf?: boolean; before?: "none" | "empty"; run?: string[]; mode?: number }]>([
+    ["a file", {}],
+    ["one with CRLF", { crlf: true }],
+    ["one with CRLF that git keeps without", { crlf: true, run: ["config core.autocrlf true"] }],
+    ["a new program", { before: "none", mode: 0o755 }],
+    ["a new file with CRLF", { before: "none", crlf: true }],
+    [
+      "a new file with CRLF that git keeps without",
+      { before: "none", crlf: true, run: ["config core.autocrlf true"] },
+    ],
+    ["a file that was empty", { before: "empty", crlf: true }],
+    ["one that git keeps without CRLF", { before: "empty", crlf: true, run: ["config core.autocrlf true"] }],
+  ])(
+    "ends as after `git add` when %s is staged hunk by hunk",
+    async (_, { crlf, before, run, mode = 0o644 }) => {
+      const textOf = (isNew: (part: number) => boolean) =>
+        PARTS.map(([old, now], part) => (isNew(part) ? now : before ? "" : old)).join("");
+      const onDisk = (text: string) => (crlf ? text.replaceAll("\n", "\r\n") : text);
+      await open({ files: { other: "" }, run });
+      if (before !== "none") {
+        write("f", onDisk(textOf(() => false)));
+        await git(repo, "add", "f");
+        await git(repo, "commit", "-qm", "Before");
+      }
+      write("f", onDisk(textOf(() => true)));
+      chmodSync(join(folder, "f"), mode);
+      const staged = new Set<number>();
+      for (const part of [3, 0, 4, 2, 1]) {
+        staged.add(part);
+        const { indexId: baseId, indexEol: eol } = await sides("f");
+        const text = textOf((one) => staged.has(one));
+        await focus.setIndexText({ sessionId, path: "f", text, baseId, eol });
+      }
+      const ours = await git(repo, "ls-files", "-s", "f");
+      await git(repo, "add", "f");
+      expect(ours).toBe(await git(repo, "ls-files", "-s", "f"));
+    },
+  );
 
   it("leaves links and filtered files whole", async () => {
     const files = {
@@ -217,7 +270,7 @@ describe("while something else is under way", () => {
     await open({ origin: true, files: { "f.txt": "a\n" }, run: ["branch other"] });
     write("f.txt", "b\n");
     const workspace = await ctx.getFocusWorkspace();
-    workspace.assertUnlocked = () => {
+    workspace.assertUnlocked = async () => {
       throw new FocusLockedError();
     };
     const paths = ["f.txt"];
@@ -261,6 +314,24 @@ describe("branches and remotes", () => {
     const remove = (force: boolean) => focus.deleteBranch({ sessionId, name: "next", force });
     expect(await remove(false)).toMatchObject({ ok: false, unmerged: true });
     expect(await remove(true)).toMatchObject({ ok: true, unmerged: false });
+  });
+
+  it("pushes a branch that follows another one to its own", async () => {
+    const run = [
+      "config push.default upstream",
+      "checkout -q -b next origin/main",
+      "commit -q --allow-empty -m N",
+    ];
+    await open({ origin: true, run });
+    const origin = await git(repo, "remote", "get-url", "origin");
+    const before = await git(origin, "rev-parse", "main");
+    for (const message of ["One", "Two"]) {
+      await git(repo, "commit", "-q", "--allow-empty", "-m", message);
+      expect(await focus.push({ sessionId })).toMatchObject({ ok: true });
+      expect(await git(origin, "log", "-1", "--format=%s", "next")).toBe(message);
+    }
+    expect(await git(origin, "rev-parse", "main")).toBe(before);
+    expect(await focus.status({ sessionId })).toMatchObject({ upstream: "origin/next", ahead: 0 });
   });
 
   it("pulls forward, and says when the branches have parted", async () => {

@@ -5,7 +5,7 @@ import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 import { GitInputError, IndexConflictError } from "../errors.js";
 import type { LineEnd } from "../files/read-file.js";
-import { linkTarget, readBlobVersion } from "./file-versions.js";
+import { linkTarget, NO_VERSION, readBlobVersion } from "./file-versions.js";
 import { hasFilter, LINK_MODE, readIndexEntry } from "./index-entry.js";
 import { requireRepo } from "./repo-location.js";
 
@@ -28,10 +28,11 @@ export async function writeIndexText(
   if ((entry?.id ?? null) !== baseId) throw new IndexConflictError(entry?.id ?? null);
   const isLink = entry?.mode === LINK_MODE || (await linkTarget(join(realRoot, path))) !== null;
   if (isLink || (await hasFilter(realRoot, path))) throw new GitInputError(WHOLE_ONLY);
-  if (entry && (await readBlobVersion(realRoot, `:./${path}`)).lossy) throw new GitInputError(LOSSY);
+  const staged = entry ? await readBlobVersion(realRoot, `:./${path}`) : NO_VERSION;
+  if (staged.lossy) throw new GitInputError(LOSSY);
   const input = eol === "crlf" ? text.replaceAll("\n", "\r\n") : text;
-  // A new file gets the line ends that git would give it; a known one keeps those that it has.
-  const stored = entry
+  // A new file, or one that was empty, gets the line ends that git would give it; others keep those that they have.
+  const stored = staged.text
     ? await gitRead(realRoot, ["hash-object", "-w", "--stdin", "--no-filters"], { ...LIMIT, input })
     : await gitRun(realRoot, ["hash-object", "-w", "--stdin", `--path=${path}`], { ...LIMIT, input });
   const id = outputOf(stored, "git hash-object failed");

@@ -1,8 +1,11 @@
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import type { GitFileChange, GitStatus } from "../../../common/focus/git.js";
+import { threadSlices } from "../../agents/git/thread-time.js";
 
 export type LineCounts = ReadonlyMap<string, Pick<GitFileChange, "added" | "removed">>;
 
+/** Between so many, everybody else may get a turn: there can be tens of thousands. */
+const RECORDS_AT_ONCE = 1_000;
 const UNKNOWN = { added: null, removed: null };
 
 export const EMPTY_STATUS: GitStatus = {
@@ -42,10 +45,10 @@ export function parseNumstat(output: string): LineCounts {
  * Reads `git status --porcelain=v2 -z --branch`. Its paths begin at the repository's top, ours at the folder whose
  * `prefix` is given.
  */
-export function parseStatus(
+export async function parseStatus(
   output: string,
   { prefix, staged, unstaged }: { prefix: string; staged: LineCounts; unstaged: LineCounts },
-): GitStatus {
+): Promise<GitStatus> {
   const status: GitStatus = {
     ...EMPTY_STATUS,
     isRepo: true,
@@ -55,20 +58,24 @@ export function parseStatus(
     conflicted: [],
   };
   const below = (path: string) => (path.startsWith(prefix) ? path.slice(prefix.length) : null);
-  const records = output.split("\0").values();
-  for (const record of records) {
+  const records = output.split("\0");
+  const slice = threadSlices();
+  for (let at = 0; at < records.length; at++) {
+    if (at % RECORDS_AT_ONCE === 0 && slice.isOver()) await slice.next();
+    const record = records[at] ?? "";
     const kind = record.slice(0, 2);
-    if (kind === "# ") {
-      readHeader(status, record);
-      continue;
-    }
-    const isRenamed = kind === "2 ";
-    const origin = isRenamed ? below(records.next().value ?? "") : null;
-    const path = below(afterFields(record, FIELDS[kind] ?? 0));
-    if (path === null || !(kind in FIELDS)) continue;
-    if (kind === "? ") status.untracked.push({ path, status: "?", ...UNKNOWN });
-    else if (kind === "u ") status.conflicted.push({ path, status: "U", ...UNKNOWN });
-    else {
+    if (kind === "? ") {
+      const path = below(record.slice(2));
+      if (path !== null) status.untracked.push({ path, status: "?", added: null, removed: null });
+    } else if (kind === "# ") readHeader(status, record);
+    else if (kind === "u ") {
+      const path = below(afterFields(record, 10));
+      if (path !== null) status.conflicted.push({ path, status: "U", ...UNKNOWN });
+    } else if (kind === "1 " || kind === "2 ") {
+      const path = below(afterFields(record, kind === "1 " ? 8 : 9));
+      // Behind a renamed file stands where it came from.
+      const origin = kind === "2 " ? below(records[++at] ?? "") : null;
+      if (path === null) continue;
       const from = origin === null ? {} : { from: origin };
       const [, , x = ".", y = "."] = record;
       const entry = (letter: string, counts: LineCounts): GitFileChange => ({
@@ -81,13 +88,14 @@ export function parseStatus(
       if (y !== ".") status.unstaged.push(entry(y, unstaged));
     }
   }
-  for (const list of [status.staged, status.unstaged, status.untracked, status.conflicted]) sortByPath(list);
+  for (const list of [status.staged, status.unstaged, status.untracked, status.conflicted]) {
+    if (slice.isOver()) await slice.next();
+    sortByPath(list);
+  }
   return status;
 }
 
-/** How many fields stand before the path. */
-const FIELDS: Record<string, number> = { "1 ": 8, "2 ": 9, "u ": 10, "? ": 1 };
-
+/** The path, before which so many fields stand. */
 function afterFields(record: string, count: number): string {
   let at = 0;
   for (let field = 0; field < count; field++) at = record.indexOf(" ", at) + 1;

@@ -1,5 +1,7 @@
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
-import { gitRun, runDetachedGit } from "../../agents/git/run-git.js";
+import { gitRemotes, localBranchName } from "../../agents/git/refs.js";
+import { runDetachedGit } from "../../agents/git/run-git.js";
+import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { assertBranchName, KEEP_IGNORED } from "./branches.js";
 
@@ -48,7 +50,9 @@ export async function pullRemote(
   const fetched = await runRemoteGit(folder, ["fetch"]);
   if (!fetched.ok) return { ...fetched, diverged: false };
   const args = ["merge", "--ff-only", KEEP_IGNORED, "@{upstream}"];
-  const { code, stdout, stderr } = await inTurn(() => gitRun(folder, args, { timeoutMs: LONG_GIT_MS }));
+  const { code, stdout, stderr } = await inTurn(() =>
+    gitRunPastLock(folder, args, { timeoutMs: LONG_GIT_MS }),
+  );
   const output = `${stdout}${stderr}`.trim();
   const ok = code === 0;
   return {
@@ -57,6 +61,14 @@ export async function pullRemote(
     output,
     diverged: !ok && /not possible to fast-forward|diverg/i.test(output),
   };
+}
+
+/**
+ * Whether a branch follows one of another name. One that began at "origin/main" does so, and a plain push could move
+ * that one.
+ */
+export async function isOtherBranch(folder: string, branch: string, upstream: string): Promise<boolean> {
+  return localBranchName(upstream, await gitRemotes(folder)) !== branch;
 }
 
 /** With `setUpstream` the branch of that name goes to one of the same name, and follows it from then on. */

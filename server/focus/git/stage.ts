@@ -1,5 +1,5 @@
 import type { GitOutcome } from "../../../common/focus/git.js";
-import { gitRead, gitRun } from "../../agents/git/run-git.js";
+import { gitRead } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { outcomeOf } from "./outcome.js";
 import { readWorkingTreeStatus } from "./status.js";
@@ -40,7 +40,7 @@ async function runOn(
 
 export async function commitIndex(folder: string, message: string, amend: boolean): Promise<GitOutcome> {
   const args = ["commit", "-F", "-", ...(amend ? ["--amend"] : [])];
-  return outcomeOf(await gitRun(folder, args, { input: message, timeoutMs: COMMIT_MS }), COMMIT_MS);
+  return outcomeOf(await gitRunPastLock(folder, args, { input: message, timeoutMs: COMMIT_MS }), COMMIT_MS);
 }
 
 /** Whether the last commit is on the remote already, so that amending it would change what others have. */

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { GitStatus } from "../../../common/focus/git.js";
 import { gitRead } from "../../agents/git/run-git.js";
+import { SharedRuns } from "../../lib/shared-runs.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { EMPTY_STATUS, parseNumstat, parseStatus } from "./parse-status.js";
 import { type RepoLocation, repoLocation } from "./repo-location.js";
@@ -11,6 +12,7 @@ const STATUS = [
   "--porcelain=v2",
   "-z",
   "--branch",
+  "--ahead-behind",
   "--untracked-files=all",
   "--find-renames",
   "--",
@@ -18,17 +20,13 @@ const STATUS = [
 ];
 const COUNTS = ["diff", "--no-ext-diff", "--no-textconv", "--numstat", "-z", "--relative"];
 
-const underWay = new Map<string, Promise<GitStatus>>();
+const runs = new SharedRuns<GitStatus>();
 
-/** What differs in the working folder. One run of git serves all that ask while it is under way. */
+/** What differs in the working folder. */
 export async function readWorkingTreeStatus(folder: string): Promise<GitStatus> {
   const location = await repoLocation(folder);
   if (!location) return EMPTY_STATUS;
-  const current = underWay.get(location.realRoot);
-  if (current) return current;
-  const run = readStatus(location).finally(() => underWay.delete(location.realRoot));
-  underWay.set(location.realRoot, run);
-  return run;
+  return runs.ask(location.realRoot, () => readStatus(location));
 }
 
 async function readStatus({ realRoot, prefix, gitDir }: RepoLocation): Promise<GitStatus> {
@@ -47,5 +45,5 @@ async function readStatus({ realRoot, prefix, gitDir }: RepoLocation): Promise<G
     throw new Error(said || "git status failed");
   }
   const counts = { staged: parseNumstat(staged.stdout), unstaged: parseNumstat(unstaged.stdout) };
-  return { ...parseStatus(status.stdout, { prefix, ...counts }), lock };
+  return { ...(await parseStatus(status.stdout, { prefix, ...counts })), lock };
 }

@@ -1,6 +1,8 @@
+import { withRepoLock } from "../../agents/git/run-git.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
+import { withFiles } from "../files/with-files.js";
 import { focusWorkdir, unlockedWorkdir } from "../guards.js";
 import { type RepoLocation, requireRepo } from "./repo-location.js";
 
@@ -40,7 +42,21 @@ export async function inCommitTurn<T>(
   return result;
 }
 
-function assertNoCommit({ gitDir }: RepoLocation): void {
+/** Runs what moves the folder to another state while nobody else writes files, the index or branches there. */
+export async function inFolderTurn<T>(
+  ctx: FocusContext,
+  sessionId: string,
+  change: (realRoot: string) => Promise<T>,
+): Promise<T> {
+  // Refused at once, and again when it comes to it: a card may just be merged in this repository.
+  const { realRoot, gitDir } = await requireRepo(await unlockedWorkdir(ctx, sessionId));
+  assertNoCommit({ gitDir });
+  return withFiles([realRoot], () =>
+    withRepoLock(realRoot, () => inIndexTurn(ctx, sessionId, () => change(realRoot))),
+  );
+}
+
+function assertNoCommit({ gitDir }: Pick<RepoLocation, "gitDir">): void {
   if (committing.has(gitDir))
     throw new RpcError("CONFLICT", "A commit is running; try again when it is done.");
 }

@@ -1,3 +1,5 @@
+import { headingIn } from "./markdown-heading.js";
+
 export interface PlanTask {
   heading: string;
   done: number;
@@ -13,7 +15,6 @@ export interface PlanProgress {
 }
 
 const FENCE = /^\s*(?:```|~~~)/;
-const HEADING = /^(#{1,6})\s+(.*?)\s*#*\s*$/;
 const CHECKBOX = /^\s*(?:[-*+]|\d+[.)])\s+\[([ xX])\]\s/;
 
 /** How far a plan has come, by the boxes that are ticked in it. */
@@ -27,10 +28,10 @@ export function planProgress(text: string): PlanProgress {
       continue;
     }
     if (isFenced) continue;
-    const [, level, heading = ""] = HEADING.exec(line) ?? [];
-    if (level) {
-      if (level === "#") title ??= heading;
-      sections.push({ heading, done: 0, total: 0 });
+    const heading = headingIn(line);
+    if (heading) {
+      if (heading.level === 1) title ??= heading.text;
+      sections.push({ heading: heading.text, done: 0, total: 0 });
       continue;
     }
     const mark = CHECKBOX.exec(line)?.[1];

@@ -132,8 +132,8 @@ export async function copyPlan(
   const rel = `docs/superpowers/plans/${day}-${name}`;
   const workspace = await ctx.getFocusWorkspace();
   return withFileErrors(async () => {
-    const { abs } = await resolveInWorkspace(folder, rel, { forWrite: true });
-    const assertWritable = () => workspace.assertFileWritable(folder, [rel]);
+    const { abs, rel: place } = await resolveInWorkspace(folder, rel, { forWrite: true });
+    const assertWritable = () => workspace.assertFileWritable(folder, [place]);
     await withFiles([abs], () =>
       writeWorkspaceFile(folder, rel, { text, expected: null, eol: "lf", assertWritable }),
     );

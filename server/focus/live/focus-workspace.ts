@@ -1,10 +1,11 @@
 import { realpath } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { FocusLiveEvent, FocusTurnState, FocusWatchEvent } from "../../../common/focus/live-events.js";
-import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.js";
+import type { ChangedPath, FocusTurn, SnapshotSpec } from "../../../common/focus/snapshots.js";
 import { wait } from "../../lib/wait.js";
 import type { FocusFolder } from "../context.js";
 import { FocusLockedError } from "../errors.js";
+import { type RestoreAnswer, restoreFolder } from "../snapshots/restore-folder.js";
 import { type SnapshotEntry, type SnapshotPatch, SnapshotStore } from "../snapshots/snapshot-store.js";
 import { TurnLog } from "../snapshots/turn-log.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
@@ -314,6 +315,26 @@ export class FocusWorkspace {
   async changedSince(session: FocusFolder, spec: SnapshotSpec): Promise<ChangedPath[] | null> {
     const { snapshots } = this.recordsOf(session);
     return (await snapshots.has(spec)) ? snapshots.changedPaths(spec) : null;
+  }
+
+  /** The turns of the session's agent, the oldest first. */
+  turns(session: FocusFolder): Promise<FocusTurn[]> {
+    return this.recordsOf(session).log.list();
+  }
+
+  /** What a restore would take back; null when that state was not recorded. */
+  restorePreview(session: FocusFolder, spec: SnapshotSpec): Promise<ChangedPath[] | null> {
+    return this.changedSince(session, spec);
+  }
+
+  /** Puts the folder back to a recorded state. Throws a `FocusLockedError` while an agent works there. */
+  async restore(session: FocusFolder, spec: SnapshotSpec): Promise<RestoreAnswer> {
+    const assertUnlocked = () => this.assertUnlocked(session.workingProjectDir);
+    await assertUnlocked();
+    return restoreFolder(this.recordsOf(session), spec, {
+      assertUnlocked,
+      changed: () => this.emit(session.id, { kind: "turns" }),
+    });
   }
 }
 

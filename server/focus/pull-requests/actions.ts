@@ -1,14 +1,12 @@
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
-import { gitRemotes, localBranchName } from "../../agents/git/refs.js";
-import { withRepoLock } from "../../agents/git/run-git.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import type { FocusContext } from "../context.js";
-import { withFiles } from "../files/with-files.js";
 import { recordFocusGitAudit } from "../git/audit.js";
 import { resolveBaseBranch } from "../git/branch-changes.js";
-import { pushBranch } from "../git/remotes.js";
+import { isOtherBranch, pushBranch } from "../git/remotes.js";
 import { readWorkingTreeStatus } from "../git/status.js";
-import { focusWorkdir, unlockedWorkdir } from "../guards.js";
+import { inFolderTurn } from "../git/turns.js";
+import { focusWorkdir } from "../guards.js";
 import { lookupPullRequest, type PullRequestLookup } from "./lookup.js";
 import { type GhRun, runGh } from "./run-gh.js";
 
@@ -44,9 +42,8 @@ export async function openPullRequest(
   const folder = await focusWorkdir(ctx, sessionId);
   const { branch, upstream } = await readWorkingTreeStatus(folder);
   if (!branch) return { ok: false, url: null, output: "Not on a branch." };
-  // A branch that began at "origin/main" follows that one, and a plain push could move it.
-  const followsItsOwn = upstream !== null && localBranchName(upstream, await gitRemotes(folder)) === branch;
-  const push = await pushBranch(folder, followsItsOwn ? undefined : branch);
+  const followsAnother = upstream === null || (await isOtherBranch(folder, branch, upstream));
+  const push = await pushBranch(folder, followsAnother ? branch : undefined);
   await recordFocusGitAudit(ctx, { sessionId, folder, kind: "push" }, { ok: push.ok, step: "open-pr" });
   if (!push.ok) return { ok: false, url: null, output: push.output || "Push failed." };
   const words = ["--title", title, "--body", body, "--base", base, "--head", branch];
@@ -95,11 +92,8 @@ async function mergeAndSwitch(
   args: readonly string[],
 ): Promise<PullRequestOutcome> {
   await assertFolderTrusted(folder, "git");
-  return withFiles([folder], () =>
-    withRepoLock(folder, async () => {
-      await unlockedWorkdir(ctx, sessionId);
-      return outcomeOf(await runGh(args, folder, { timeoutMs: LONG_GIT_MS }));
-    }),
+  return inFolderTurn(ctx, sessionId, async (realRoot) =>
+    outcomeOf(await runGh(args, realRoot, { timeoutMs: LONG_GIT_MS })),
   );
 }
 

@@ -1,7 +1,7 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { claudeBinSync } from "../../agents/agent/agent-binary.js";
 import { runClaude } from "../../agents/agent/agent-run.js";
-import { refExists } from "../../agents/git/refs.js";
+import { readRefs } from "../../agents/git/read-refs.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { failureOf, parseClaudeJson } from "../chats/claude-reply.js";
 import { localChatCompletion } from "../chats/local-model.js";
@@ -11,6 +11,7 @@ const DRAFT_MS = 120_000;
 const REVIEW_MS = 300_000;
 const DIFF_CHARACTERS = 60_000;
 const DIFF_BYTES = 4 * 1024 * 1024;
+const DIFF = ["diff", "--no-ext-diff", "--no-textconv", "--no-color"];
 
 export function canDraft(): boolean {
   return claudeBinSync() !== null;
@@ -23,8 +24,9 @@ export async function draftCommitMessage(
   if (!canDraft()) return { available: false, text: "" };
   const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
   const [diff, subjects] = await Promise.all([
-    readText(folder, ["diff", "--cached", "--no-ext-diff", "--no-textconv"]),
-    readText(folder, ["log", "-10", "--format=%s"]),
+    readText(folder, [...DIFF, "--cached"]),
+    // Before the first commit there is no log.
+    readText(folder, ["log", "-10", "--format=%s"]).catch(() => ""),
   ]);
   if (diff.trim() === "") throw new Error("Nothing is staged");
   const text = await draft(folder, [
@@ -48,13 +50,14 @@ export async function draftPullRequest(
   const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
   if (base.startsWith("-")) throw new Error("Invalid base branch");
   // The local branch of that name may be old, and would add other people's work.
-  const onRemote = `origin/${base}`;
-  const from = (await refExists(folder, `refs/remotes/${onRemote}`)) ? onRemote : base;
-  const read = (args: readonly string[]) => readText(folder, [...args]);
+  const places = [`refs/remotes/origin/${base}`, `refs/heads/${base}`, `refs/remotes/${base}`];
+  const known = await readRefs(folder, places);
+  const from = places.find((place) => known.has(place));
+  if (from === undefined) throw new Error(`No branch named ${base}.`);
   const [log, stat, diff] = await Promise.all([
-    read(["log", "--no-merges", "--format=%s%n%b", "--end-of-options", `${from}..HEAD`]),
-    read(["diff", "--stat", "--end-of-options", `${from}...HEAD`]),
-    read(["diff", "--no-ext-diff", "--no-textconv", "--end-of-options", `${from}...HEAD`]),
+    readText(folder, ["log", "--no-merges", "--format=%s%n%b", `${from}..HEAD`]),
+    readText(folder, [...DIFF, "--stat", `${from}...HEAD`]),
+    readText(folder, [...DIFF, `${from}...HEAD`]),
   ]);
   if (log.trim() === "" && diff.trim() === "") throw new Error(`Nothing on this branch beyond ${base}`);
   const answer = await draft(folder, [
@@ -95,8 +98,12 @@ async function sessionWithFolder(ctx: FocusContext, sessionId: string): Promise<
   return session;
 }
 
+/** Of a long text the beginning. What can't be read is an error, and not "nothing". */
 async function readText(folder: string, args: readonly string[]): Promise<string> {
-  return (await gitRead(folder, args, { timeoutMs: 15_000, maxBytes: DIFF_BYTES })).stdout;
+  const options = { timeoutMs: 15_000, maxBytes: DIFF_BYTES };
+  const { code, stdout, stderr, truncated } = await gitRead(folder, args, options);
+  if (code !== 0 && !truncated) throw new Error(stderr.trim() || "Git did not answer in time.");
+  return stdout;
 }
 
 function cutDiff(diff: string): string {

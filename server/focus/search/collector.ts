@@ -21,6 +21,11 @@ export class SearchCollector {
     matches.push(match);
   }
 
+  /** How many matches are worth finding: one more than there is room for. */
+  get wanted(): number {
+    return this.max - this.count + 1;
+  }
+
   get files(): SearchResult["files"] {
     return [...this.byPath]
       .map(([path, matches]) => ({ path, matches: matches.sort((a, b) => a.line - b.line) }))

@@ -2,6 +2,7 @@ import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { SearchQueryError } from "../errors.js";
 import { markedLine, type SearchCollector } from "./collector.js";
+import { FoundLines } from "./found-lines.js";
 import { expandBraces } from "./globs.js";
 import { buildSearchRegex } from "./search-regex.js";
 import { SEARCH_OUTPUT_CAP_BYTES, SEARCH_TIME_LIMIT_MS, type SearchJob } from "./types.js";
@@ -24,18 +25,18 @@ export async function searchWithGit(job: SearchJob, collector: SearchCollector):
     ...job.include.flatMap(expandBraces).map((glob) => `:(glob)${glob}`),
     ...skipped.map((glob) => `:(exclude,glob)${glob}`),
   ];
-  const { code, stdout, stderr, timedOut, truncated } = await gitRead(job.realRoot, args, {
+  const regex = buildSearchRegex(job.options);
+  const lines = new FoundLines(job.signal, collector, (line) => {
+    const [path, number, ...text] = line.split("\0");
+    if (path === undefined || number === undefined || text.length === 0) return;
+    collector.add(path, markedLine(Number(number), text.join("\0").replace(/\r$/, ""), regex));
+  });
+  const { code, stderr, timedOut, truncated } = await gitRead(job.realRoot, args, {
     timeoutMs: SEARCH_TIME_LIMIT_MS,
     maxBytes: SEARCH_OUTPUT_CAP_BYTES,
-    signal: job.signal,
+    signal: lines.signal,
+    take: lines.take,
   });
   if (code > 1) throw new SearchQueryError(stderr.trim() || "Search failed");
-  const regex = buildSearchRegex(job.options);
-  for (const line of stdout.split("\n")) {
-    if (collector.full) break;
-    const [path, number, ...text] = line.split("\0");
-    if (path === undefined || number === undefined || text.length === 0) continue;
-    collector.add(path, markedLine(Number(number), text.join("\0").replace(/\r$/, ""), regex));
-  }
   return timedOut || truncated;
 }

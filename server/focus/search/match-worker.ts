@@ -9,22 +9,30 @@ const SCRIPT = `
 const { parentPort, workerData } = require("node:worker_threads");
 const { source, flags, shown } = workerData;
 const regex = new RegExp(source, flags);
-parentPort.on("message", (files) => {
-  parentPort.postMessage(files.map((bytes) => matchesIn(Buffer.from(bytes))));
+parentPort.on("message", ({ files, wanted }) => {
+  let left = wanted;
+  parentPort.postMessage(
+    files.map((bytes) => {
+      const matches = matchesIn(Buffer.from(bytes), left);
+      left -= matches.length;
+      return matches;
+    }),
+  );
 });
-function matchesIn(bytes) {
+function matchesIn(bytes, most) {
   if (bytes.subarray(0, 8192).includes(0)) return [];
   const lines = bytes.toString("utf8").split(/\\r?\\n/);
   if (lines.length > 1 && lines.at(-1) === "") lines.pop();
   const matches = [];
-  lines.forEach((whole, index) => {
+  for (const [index, whole] of lines.entries()) {
+    if (matches.length >= most) break;
     regex.lastIndex = 0;
-    if (!regex.test(whole)) return;
+    if (!regex.test(whole)) continue;
     regex.lastIndex = 0;
     const text = whole.slice(0, shown);
     const found = [...text.matchAll(regex)].filter(([word]) => word !== "");
     matches.push({ line: index + 1, text, ranges: found.map((at) => [at.index, at.index + at[0].length]) });
-  });
+  }
   return matches;
 }`;
 
@@ -38,8 +46,8 @@ export class MatchWorker {
     this.worker.unref();
   }
 
-  /** The matches in each text; null when the signal fired first. */
-  match(texts: readonly Buffer[], signal: AbortSignal): Promise<SearchMatch[][] | null> {
+  /** The matches in each text, `wanted` at the most; null when the signal fired first. */
+  match(texts: readonly Buffer[], wanted: number, signal: AbortSignal): Promise<SearchMatch[][] | null> {
     return new Promise((resolve, reject) => {
       const end = () => {
         signal.removeEventListener("abort", stop);
@@ -62,7 +70,7 @@ export class MatchWorker {
         end();
         reject(error);
       });
-      this.worker.postMessage(texts);
+      this.worker.postMessage({ files: texts, wanted });
     });
   }
 

@@ -6,7 +6,8 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { SearchQueryError } from "../errors.js";
 import type { SearchCollector } from "./collector.js";
-import { globToRegex } from "./globs.js";
+import { FoundLines } from "./found-lines.js";
+import { expandBraces, globToRegex } from "./globs.js";
 import {
   MATCH_TEXT_MAX,
   SEARCH_OUTPUT_CAP_BYTES,
@@ -48,26 +49,25 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
     ...(regex ? [] : ["--fixed-strings"]),
     ...["-e", query, "--", "."],
   ];
-  const result = await runProcess("rg", args, {
-    cwd: job.realRoot,
-    timeoutMs: SEARCH_TIME_LIMIT_MS,
-    maxBytes: SEARCH_OUTPUT_CAP_BYTES,
-    signal: job.signal,
-  });
-  const { code, stdout, stderr, timedOut, truncated } = result;
-  if (code === 2 && stdout === "") {
-    const detail = stderr.replace(/^rg: /, "").trim().split("\n").slice(0, 4).join(" ");
-    throw new SearchQueryError(`Invalid regular expression: ${detail}`);
-  }
-  const wanted = job.include.map(globToRegex);
-  for (let from = 0; from < stdout.length && !collector.full; ) {
-    const end = stdout.indexOf("\n", from);
-    const found = matchIn(stdout.slice(from, end < 0 ? undefined : end));
+  // Of a glob with a class of letters only ripgrep knows what it fits.
+  const isKnown = !job.include.some((glob) => /[[\\]/.test(glob));
+  const wanted = isKnown ? job.include.flatMap(expandBraces).map(globToRegex) : [];
+  const lines = new FoundLines(job.signal, collector, (line) => {
+    const found = matchIn(line);
     // An ignore file of the folder can bring back what no include named.
     if (found && (wanted.length === 0 || wanted.some((glob) => glob.test(found.path))))
       collector.add(found.path, found.match);
-    if (end < 0) break;
-    from = end + 1;
+  });
+  const { code, stderr, timedOut, truncated } = await runProcess("rg", args, {
+    cwd: job.realRoot,
+    timeoutMs: SEARCH_TIME_LIMIT_MS,
+    maxBytes: SEARCH_OUTPUT_CAP_BYTES,
+    signal: lines.signal,
+    take: lines.take,
+  });
+  if (code === 2 && lines.isEmpty) {
+    const detail = stderr.replace(/^rg: /, "").trim().split("\n").slice(0, 4).join(" ");
+    throw new SearchQueryError(`Invalid regular expression: ${detail}`);
   }
   return timedOut || truncated;
 }

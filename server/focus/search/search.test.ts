@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
@@ -12,6 +12,10 @@ let place: Place;
 let repo: string;
 beforeEach(() => {
   place = openPlace({ apply: true });
+  // What people set for their own searches.
+  const settings =
+    "[grep]\ncolumn = true\nfullName = true\n[submodule]\nrecurse = true\n[color]\nui = always\n";
+  appendFileSync(join(place.home, ".gitconfig"), settings);
 });
 
 const plain = { regex: false, caseSensitive: false, wholeWord: false };
@@ -68,6 +72,16 @@ describe.each(engines)("the engine %s", (engine) => {
     const [found] = (await search("thread")).files;
     expect(found?.matches).toEqual([{ line: 1, text: "x".repeat(500), ranges: [] }]);
   });
+});
+
+it.runIf(await ripgrepAvailable())("leaves to ripgrep what only ripgrep can read in a glob", async () => {
+  repo = await makeRepo({ place, files: { "a.md": "x", "b.md": "x", "c.md": "x" } });
+  const { files } = await searchWorkspace(
+    repo,
+    { ...plain, query: "x", include: "[ab].md" },
+    { engine: "rg" },
+  );
+  expect(files.map(({ path }) => path)).toEqual(["a.md", "b.md"]);
 });
 
 it("ends an expression that never ends by itself, and the waiting with it", async () => {

@@ -27,6 +27,7 @@ export async function searchByWalking(job: SearchJob, collector: SearchCollector
       for (const group of grouped(step, texts)) {
         const found = await worker.match(
           group.map(({ bytes }) => bytes),
+          collector.wanted,
           signal,
         );
         if (!found) return true;

@@ -48,7 +48,11 @@ export class TurnLog {
         ...(turn.kind === "restore" && { restoredTo: turn.restoredTo }),
         ...{ start: ok, end: false, files: null },
       });
-      const forgotten = turns.splice(0, Math.max(0, turns.length - MAX_TURNS));
+      // The state that is being restored has to be there until that is done. The next turn forgets it.
+      const isNeeded = (old: FocusTurn) =>
+        turn.kind === "restore" && typeof turn.restoredTo === "object" && turn.restoredTo.turn === old.n;
+      const forgotten = turns.slice(0, Math.max(0, turns.length - MAX_TURNS)).filter((old) => !isNeeded(old));
+      for (const old of forgotten) turns.splice(turns.indexOf(old), 1);
       await this.snapshots.drop(forgotten.flatMap((old) => [startOf(old), endOf(old)]));
       await this.save(turns);
       return n;

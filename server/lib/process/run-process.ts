@@ -19,6 +19,8 @@ export interface RunProcessOptions extends RunOptions {
   killGraceMs?: number;
   /** "latin1" gives input and output a character for each byte, for file names that are no valid UTF-8. */
   encoding?: "utf8" | "latin1";
+  /** Gets the output piece by piece as it comes, and the result holds none of it. */
+  take?(piece: string): void;
 }
 
 /** Standard error is for a message, so its beginning is enough. */
@@ -57,7 +59,7 @@ function collect(
   options: RunProcessOptions,
 ): Promise<ProcessResult> {
   const { input = "", timeoutMs = DEFAULT_TIMEOUT_MS, maxBytes = DEFAULT_MAX_BYTES, signal } = options;
-  const { encoding = "utf8", killGraceMs = 0 } = options;
+  const { encoding = "utf8", killGraceMs = 0, take } = options;
   return new Promise((resolve) => {
     const decoders = { stdout: new StringDecoder(encoding), stderr: new StringDecoder("utf8") };
     const result: ProcessResult = { code: -1, stdout: "", stderr: "", timedOut: false, truncated: false };
@@ -121,7 +123,9 @@ function collect(
         stop();
         return;
       }
-      result.stdout += decoders.stdout.write(chunk);
+      const piece = decoders.stdout.write(chunk);
+      if (take) take(piece);
+      else result.stdout += piece;
     });
     child.stderr.on("data", (chunk: Buffer) => {
       chunks += 1;

@@ -1,8 +1,9 @@
 import { constants } from "node:fs";
-import { access, readFile } from "node:fs/promises";
+import { access } from "node:fs/promises";
 import { delimiter, dirname, extname, isAbsolute, join } from "node:path";
 import { isObject, parseJson } from "../../../../common/json.js";
 import { isInside } from "../../../store/trust/git-scan/git-folders.js";
+import { isRegular, readRegularFile } from "../../../store/trust/regular-file.js";
 
 /** The formatter that a file's own project uses. */
 export interface FormatterSpec {
@@ -75,9 +76,20 @@ async function detectForScripts(search: Search) {
 
 /** Its settings may hold comments. What does not parse counts as switched on. */
 function isBiomeOn(settings: string): boolean {
-  const value = parseJson(settings.replace(/\/\*[\s\S]*?\*\//g, "").replace(/^\s*\/\/.*$/gm, ""));
+  const withoutComments = () => withoutBlocks(settings).replace(/^[ \t]*\/\/.*$/gm, "");
+  // As it is first: in a list of globs there is much that looks like a comment.
+  const value = parseJson(settings) ?? parseJson(withoutComments());
   const formatter = isObject(value) ? value.formatter : undefined;
   return !(isObject(formatter) && formatter.enabled === false);
+}
+
+/** Without the comments that may span lines. The text is anybody's, and an expression could take for ever. */
+function withoutBlocks(text: string): string {
+  const [first = "", ...others] = text.split("/*");
+  return others.reduce((kept, piece) => {
+    const end = piece.indexOf("*/");
+    return end < 0 ? kept : kept + piece.slice(end + 2);
+  }, first);
 }
 
 async function detectPrettier(search: Search) {
@@ -161,7 +173,7 @@ async function installed(
 }
 
 async function firstProgram(paths: readonly string[]): Promise<string | null> {
-  for (const path of paths) if (await isThere(path, constants.X_OK)) return path;
+  for (const path of paths) if ((await isThere(path, constants.X_OK)) && (await isRegular(path))) return path;
   return null;
 }
 
@@ -177,5 +189,5 @@ function isThere(path: string, mode = constants.F_OK): Promise<boolean> {
 }
 
 function textOf(folder: string, name: string): Promise<string | null> {
-  return readFile(join(folder, name), "utf8").catch(() => null);
+  return readRegularFile(join(folder, name)).then(String, () => null);
 }

@@ -1,0 +1,82 @@
+import { createHash } from "node:crypto";
+import type { FocusReviewComment } from "../../../common/records/focus-session.js";
+
+/** Lines of a file, counted from 1, the last one included. */
+export interface LineRange {
+  startLine: number;
+  endLine: number;
+}
+
+export type Anchored = LineRange & Pick<FocusReviewComment, "anchor" | "linesHash">;
+
+const ANCHOR_MAX_CHARS = 2_048;
+
+/** A text as an editor counts its lines. */
+export function linesOf(text: string): string[] {
+  return text.split(/\r\n?|\n/);
+}
+
+/** The text by which lines are found again, or as much of it as is kept. */
+export function anchorText(lines: readonly string[], startLine: number, endLine: number): string {
+  const [first = "", ...others] = lines.slice(startLine - 1, endLine);
+  if (first.length >= ANCHOR_MAX_CHARS) return first.slice(0, ANCHOR_MAX_CHARS);
+  let anchor = first;
+  for (const line of others) {
+    if (anchor.length + 1 + line.length > ANCHOR_MAX_CHARS) break;
+    anchor += `\n${line}`;
+  }
+  return anchor;
+}
+
+/** Tells whether lines are still the same, also where their anchor holds only the beginning. */
+export function hashOfLines(lines: readonly string[], { startLine, endLine }: LineRange): string {
+  const text = lines.slice(startLine - 1, endLine).join("\n");
+  return createHash("sha1").update(text).digest("hex");
+}
+
+export function anchorMatchesAt(
+  lines: readonly string[],
+  anchorLines: readonly string[],
+  index: number,
+): boolean {
+  if (index < 0 || index + anchorLines.length > lines.length) return false;
+  const [first = ""] = anchorLines;
+  if (isCut(anchorLines)) return lines[index]?.startsWith(first) === true;
+  return anchorLines.every((line, at) => lines[index + at] === line);
+}
+
+function isCut(anchorLines: readonly string[]): boolean {
+  return anchorLines.length === 1 && anchorLines[0]?.length === ANCHOR_MAX_CHARS;
+}
+
+/** Where a comment's lines are now; null when they are gone. Of several places the nearest counts. */
+export function reanchor(lines: readonly string[], comment: Anchored): LineRange | null {
+  const anchorLines = comment.anchor.split("\n");
+  const wanted = comment.startLine - 1;
+  let best: number | null = null;
+  for (let index = 0; index + anchorLines.length <= lines.length; index++) {
+    if (!anchorMatchesAt(lines, anchorLines, index)) continue;
+    if (best === null || Math.abs(index - wanted) < Math.abs(best - wanted)) best = index;
+  }
+  if (best === null) return null;
+  const span = comment.endLine - comment.startLine + 1;
+  return { startLine: best + 1, endLine: Math.min(best + span, lines.length) };
+}
+
+/**
+ * The text with a comment's suggestion in the place of its lines, which are where `reanchor` found them. Null when one
+ * of them is no longer what was commented: the anchor may hold only the first.
+ */
+export function applySuggestionText(text: string, comment: Anchored & { suggestion: string }): string | null {
+  const lines = text.split("\n");
+  const { startLine, endLine, anchor, linesHash, suggestion } = comment;
+  const anchorLines = anchor.split("\n");
+  if (!anchorMatchesAt(lines, anchorLines, startLine - 1)) return null;
+  const isSame =
+    linesHash === undefined
+      ? anchorLines.length === endLine - startLine + 1 && !isCut(anchorLines)
+      : hashOfLines(lines, comment) === linesHash;
+  if (!isSame) return null;
+  const instead = suggestion.replaceAll("\r\n", "\n").replace(/\n$/, "").split("\n");
+  return [...lines.slice(0, startLine - 1), ...instead, ...lines.slice(endLine)].join("\n");
+}

@@ -1,0 +1,73 @@
+import { isObject, parseJson } from "../../../common/json.js";
+
+/** What a reviewer says about some lines that it quotes. */
+export interface Finding {
+  path: string;
+  quote: string;
+  comment: string;
+  suggestion?: string;
+}
+
+const MAX_REVIEW_FINDINGS = 20;
+/** A list begins like this, and code that a reviewer quotes does so seldom. */
+const LIST_START = /\[\s*\{\s*"/g;
+const MAX_STARTS = 200;
+
+/** Reads a reviewer's reply, which may wrap its list in prose. Fails when it holds none. */
+export function parseReviewFindings(reply: string): { findings: Finding[]; skipped: number } {
+  const list = listIn(reply);
+  if (!list) throw new Error("The reviewer's reply held no JSON list of findings");
+  const findings = list.flatMap(toFinding).slice(0, MAX_REVIEW_FINDINGS);
+  return { findings, skipped: list.length - findings.length };
+}
+
+/** An empty list counts when there is no other, and in prose only on a line of its own: people write `items[]`. */
+function listIn(reply: string): unknown[] | null {
+  const fenced = [...reply.matchAll(/```(?:json)?[ \t]*\r?\n([\s\S]*?)```/g)].map(([, content]) => content);
+  const whole = [reply, ...fenced].map((text = "") => parseJson(text.trim()));
+  return (
+    whole.find(isListOfObjects) ?? listInProse(reply) ?? (/^[ \t]*\[\s*\][ \t]*$/m.test(reply) ? [] : null)
+  );
+}
+
+function isListOfObjects(value: unknown): value is unknown[] {
+  return Array.isArray(value) && value.some(isObject);
+}
+
+function listInProse(reply: string): unknown[] | null {
+  let starts = 0;
+  for (const { index } of reply.matchAll(LIST_START)) {
+    if (++starts > MAX_STARTS) return null;
+    const list = parseJson(reply.slice(index, endOfList(reply, index)));
+    if (isListOfObjects(list)) return list;
+  }
+  return null;
+}
+
+/** Behind the bracket that closes the one at `start`; the end of the text when none does. */
+function endOfList(text: string, start: number): number {
+  let depth = 0;
+  let isQuoted = false;
+  for (let at = start; at < text.length; at++) {
+    const letter = text[at];
+    if (letter === "\\") at++;
+    else if (letter === '"') isQuoted = !isQuoted;
+    else if (isQuoted) continue;
+    else if (letter === "[") depth++;
+    else if (letter === "]" && --depth === 0) return at + 1;
+  }
+  return text.length;
+}
+
+function toFinding(element: unknown): Finding[] {
+  if (!isObject(element)) return [];
+  const { path, quote, comment, suggestion } = element;
+  if (!isFilled(path) || !isFilled(quote) || !isFilled(comment)) return [];
+  if (suggestion !== undefined && typeof suggestion !== "string") return [];
+  const more = suggestion === undefined ? {} : { suggestion };
+  return [{ path: path.trim(), quote, comment: comment.trim(), ...more }];
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "";
+}

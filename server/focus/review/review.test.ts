@@ -1,0 +1,160 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { agentLog, makeRepo, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { FocusLockedError } from "../errors.js";
+import { contentHash } from "../files/read-file.js";
+
+let place: Place;
+let ctx: ServerContext;
+let folder: string;
+let sessionId: string;
+let review: ReturnType<typeof createAppCaller>["focus"]["review"];
+
+beforeEach(async () => {
+  place = openPlace({ apply: true });
+  folder = await makeRepo({ place, files: { "a.ts": CODE, "old.ts": "gone\n" } });
+  ctx = createServerContext(defaultConfig());
+  review = createAppCaller(ctx).focus.review;
+  const store = await ctx.getFocusStore();
+  sessionId = (await store.createFrom("", { workingProjectDir: folder })).id;
+});
+
+const CODE = "function one() {\n  return null;\n}\n\nfunction two() {\n  go();\n}\n";
+const file = (name = "a.ts") => join(folder, name);
+const textOf = (name = "a.ts") => readFileSync(file(name), "utf8");
+const linesOf = async () =>
+  (await review.list({ sessionId })).map((comment) => [comment.startLine, comment.endLine, comment.outdated]);
+
+/** Records what one turn of the agent does. */
+async function turn(work: () => void): Promise<number> {
+  const { log } = (await ctx.getFocusWorkspace()).recordsOf({ id: sessionId, workingProjectDir: folder });
+  const n = await log.begin({ kind: "turn" });
+  work();
+  await log.end(n);
+  return n;
+}
+
+it("has a turn reviewed, and finds the quoted lines where the turn changed them", async () => {
+  const windows = (text: string) => text.replaceAll("\n", "\r\n");
+  writeFileSync(file(), windows(CODE));
+  const n = await turn(() => {
+    writeFileSync(file(), windows(CODE.replace("  go();\n", "  go();\n  return null;\n")));
+    rmSync(file("old.ts"));
+  });
+  writeFileSync(file(), `// new\r\n${textOf()}`);
+  const finding = { path: "a.ts", quote: "  return null;\n", comment: "Never null." };
+  const others = [
+    { ...finding, path: "old.ts", quote: "gone" },
+    { ...finding, quote: "not there" },
+  ];
+  const answer = `items[0] is odd.\n${JSON.stringify([{ ...finding, suggestion: "  return 1;" }, ...others])}`;
+  steerAgent(place.agentDir, { printAnswers: [{ match: "+  return null;", answer }] });
+  expect(await review.reviewTurn({ sessionId, turn: n, model: "opus" })).toEqual({
+    found: 3,
+    added: 1,
+    skipped: 2,
+  });
+  const [comment] = await review.list({ sessionId });
+  expect(comment).toMatchObject({ startLine: 8, endLine: 8, by: "Opus review", status: "pending" });
+  const baseHash = contentHash(readFileSync(file()));
+  const apply = () => review.applySuggestion({ sessionId, id: comment?.id ?? "", baseHash });
+  const { hash } = await apply();
+  expect(textOf()).toBe(windows(`// new\n${CODE.replace("  go();\n", "  go();\n  return 1;\n")}`));
+  expect(hash).toBe(contentHash(readFileSync(file())));
+  await expect(apply()).rejects.toMatchObject({ message: "That comment has no suggestion" });
+});
+
+it.each<[string, string]>([
+  ["is not on the timeline", "Turn 5 is not on the timeline"],
+  ["still runs", "Turn 1 is still running; review it when it ends"],
+  ["deleted files only", "Turn 1 left no changed file to review"],
+  ["has a reviewer that fails", "no quota"],
+  ["has a reviewer without a model", "No local LLM endpoint is set up for this session"],
+])("says why a turn can't be reviewed that %s", async (reason, message) => {
+  const { log } = (await ctx.getFocusWorkspace()).recordsOf({ id: sessionId, workingProjectDir: folder });
+  if (reason === "still runs") await log.begin({ kind: "turn" });
+  else await turn(() => (reason.startsWith("deleted") ? rmSync(file()) : writeFileSync(file(), "new")));
+  steerAgent(place.agentDir, { printAnswers: [{ exitCode: 1, stdout: "", stderr: "no quota" }] });
+  const model = reason.endsWith("model") ? "local" : "haiku";
+  const call = review.reviewTurn({ sessionId, turn: reason.startsWith("is not") ? 5 : 1, model });
+  await expect(call).rejects.toMatchObject({ code: "BAD_REQUEST", message });
+  expect(await review.list({ sessionId })).toEqual([]);
+});
+
+it("keeps comments at their lines", async () => {
+  const add = (more: object) =>
+    review.add({ sessionId, path: "./a.ts", startLine: 5, endLine: 6, body: "Why?", ...more });
+  const { id } = await add({});
+  await expect(add({ endLine: 40 })).rejects.toThrow("Those lines are not in the file");
+  await expect(add({ body: " " })).rejects.toThrow("Write a comment or a suggestion");
+  await expect(add({ path: "../x" })).rejects.toThrow("Path escapes the working directory");
+  await expect(add({ path: "." })).rejects.toThrow("That is the working folder itself");
+  writeFileSync(file(), `1\n2\n${CODE}`);
+  expect(await linesOf()).toEqual([[7, 8, false]]);
+  await review.update({ sessionId, id, suggestion: "x" });
+  writeFileSync(file(), "");
+  expect(await linesOf()).toEqual([[5, 6, true]]);
+  const baseHash = contentHash(Buffer.from(""));
+  await expect(review.applySuggestion({ sessionId, id, baseHash })).rejects.toThrow(
+    "The commented lines have changed; the suggestion no longer fits",
+  );
+  expect(await review.list({ sessionId })).toMatchObject([{ body: "Why?", suggestion: "x" }]);
+  await expect(review.update({ sessionId, id: "x", body: "" })).rejects.toMatchObject({
+    code: "BAD_REQUEST",
+    message: "Review comment not found: x",
+  });
+});
+
+it("writes no suggestion into a file that has changed, or that the agent works on", async () => {
+  const { id } = await review.add({
+    sessionId,
+    path: "a.ts",
+    startLine: 1,
+    endLine: 1,
+    body: "",
+    suggestion: "x",
+  });
+  const apply = (baseHash: string) => review.applySuggestion({ sessionId, id, baseHash });
+  await expect(apply("0".repeat(40))).rejects.toMatchObject({
+    cause: { cause: { type: "FILE_CONFLICT", currentHash: contentHash(Buffer.from(CODE)) } },
+  });
+  const workspace = await ctx.getFocusWorkspace();
+  vi.spyOn(workspace, "assertFileWritable").mockRejectedValue(new FocusLockedError("a.ts"));
+  await expect(apply(contentHash(Buffer.from(CODE)))).rejects.toMatchObject({ code: "CONFLICT" });
+  expect([textOf(), (await linesOf()).length]).toEqual([CODE, 1]);
+});
+
+it("gives the agent one message, however often somebody clicks", async () => {
+  for (const startLine of [1, 2, 3])
+    await review.add({ sessionId, path: "a.ts", startLine, endLine: startLine, body: `No. ${startLine}` });
+  const manager = await ctx.getFocusManager();
+  const texts: string[] = [];
+  vi.spyOn(manager, "injectText").mockImplementation(async (_, text) => {
+    texts.push(text);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  });
+  const send = () => review.send({ sessionId, target: { kind: "main" } });
+  const [first, second] = await Promise.allSettled([send(), send()]);
+  expect([first, second]).toMatchObject([
+    { value: { sent: 3 } },
+    { reason: { code: "BAD_REQUEST", message: "No comments to send" } },
+  ]);
+  expect(texts).toHaveLength(1);
+  expect(texts[0]).toContain("Review of your changes (3 comments):\n\n1. a.ts:1\n   No. 1");
+  await expect(send()).rejects.toThrow("No comments to send");
+  await review.clearSent({ sessionId });
+  expect(await review.list({ sessionId })).toEqual([]);
+  expect(agentLog(place.agentDir)).toEqual([]);
+});
+
+it("keeps comments for later that the agent did not get", async () => {
+  await review.add({ sessionId, path: "a.ts", startLine: 1, endLine: 1, body: "x" });
+  const send = review.send({ sessionId, target: { kind: "main" } });
+  await expect(send).rejects.toMatchObject({ code: "BAD_REQUEST", message: "Session is not running" });
+  expect(await review.list({ sessionId })).toMatchObject([{ status: "pending" }]);
+});

@@ -1,0 +1,55 @@
+import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.js";
+import { FocusLockedError } from "../errors.js";
+import type { SnapshotStore } from "./snapshot-store.js";
+import type { TurnLog } from "./turn-log.js";
+
+export type RestoreAnswer =
+  /** `n` is the restore's own entry in the log: its start is the folder as it was before. */
+  { ok: true; n: number; paths: ChangedPath[] } | { ok: false; reason: string };
+
+interface Records {
+  snapshots: Pick<SnapshotStore, "has" | "restore">;
+  log: TurnLog;
+}
+
+interface Surroundings {
+  /** Throws a `FocusLockedError` while an agent works in the folder. */
+  assertUnlocked(): Promise<void>;
+  /** The log has changed. */
+  changed(): void;
+}
+
+const GONE = "That snapshot is gone";
+const NOT_RECORDED =
+  "The folder as it is now could not be recorded, so the restore could not be undone; nothing changed";
+
+/** Puts the folder back to a recorded state, and records the one before, to which it can go back in turn. */
+export async function restoreFolder(
+  { snapshots, log }: Records,
+  spec: SnapshotSpec,
+  { assertUnlocked, changed }: Surroundings,
+): Promise<RestoreAnswer> {
+  if (!(await snapshots.has(spec))) return { ok: false, reason: GONE };
+  const n = await log.begin({ kind: "restore", restoredTo: spec });
+  const entry = (await log.list()).find((turn) => turn.n === n);
+  if (!entry?.start) {
+    await log.discard(n);
+    return { ok: false, reason: NOT_RECORDED };
+  }
+  let wasRefused = false;
+  try {
+    const mayBegin = async () => {
+      // Recording the folder took its time, and an agent may have begun to work.
+      await assertUnlocked();
+      return true;
+    };
+    const restored = await snapshots.restore(spec, mayBegin);
+    return restored.ok ? { ok: true, n, paths: restored.paths } : restored;
+  } catch (error) {
+    wasRefused = error instanceof FocusLockedError;
+    throw error;
+  } finally {
+    await (wasRefused ? log.discard(n) : log.end(n));
+    changed();
+  }
+}

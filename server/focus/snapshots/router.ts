@@ -1,0 +1,37 @@
+import { z } from "zod";
+import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
+import type { FocusContext } from "../context.js";
+import { withFiles } from "../files/with-files.js";
+import { resolveInWorkspace } from "../files/workspace-path.js";
+import { focusSession, withFileErrors } from "../guards.js";
+import { onSession, router } from "../input.js";
+import type { RestoreAnswer } from "./restore-folder.js";
+
+const onTurn = onSession.input(
+  z.object({ turn: z.number().int().min(1).max(1_000_000_000), at: z.enum(["start", "end"]) }),
+);
+
+type OnTurn = Exclude<SnapshotSpec, string> & { sessionId: string };
+
+/** Takes seconds, in which saves of single files wait. */
+async function restoreTurn(ctx: FocusContext, { sessionId, turn, at }: OnTurn): Promise<RestoreAnswer> {
+  const session = await focusSession(ctx, sessionId);
+  const workspace = await ctx.getFocusWorkspace();
+  return withFileErrors(async () => {
+    const { realRoot } = await resolveInWorkspace(session.workingProjectDir, "");
+    return withFiles([realRoot], () => workspace.restore(session, { turn, at }));
+  });
+}
+
+export const turnsRouter = router({
+  list: onSession.query(async ({ ctx, input }) => {
+    const session = await focusSession(ctx, input.sessionId);
+    return (await ctx.getFocusWorkspace()).turns(session);
+  }),
+  /** What a restore would change; null when that state was not recorded. */
+  preview: onTurn.query(async ({ ctx, input: { sessionId, turn, at } }) => {
+    const session = await focusSession(ctx, sessionId);
+    return (await ctx.getFocusWorkspace()).restorePreview(session, { turn, at });
+  }),
+  restore: onTurn.mutation(({ ctx, input }) => restoreTurn(ctx, input)),
+});
