@@ -3,6 +3,10 @@ import { confirmDialog } from "../kit/dialog-queue.js";
 /** Names the open documents of an editor that hold unsaved edits at this moment. */
 export type UnsavedFilesProvider = () => readonly string[];
 
+export function hasUnsavedFiles(): boolean {
+  return [...providers].some((provider) => provider().length > 0);
+}
+
 const MAX_NAMED = 5;
 
 const providers = new Set<UnsavedFilesProvider>();

@@ -1,0 +1,136 @@
+import { useState } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
+import { Icon } from "../../kit/icon.js";
+import { FileIcon } from "../explorer/file-icon.js";
+import { fileNameOf, folderOf, parseTabKey, tabTitle } from "../model/tab-keys.js";
+import { type FileBufferSet, useBuffer } from "./buffers/file-buffer-set.js";
+
+interface EditorTabStripProps {
+  open: readonly string[];
+  active: string | null;
+  buffers: FileBufferSet;
+  onActivate: (key: string) => void;
+  onClose: (key: string) => void;
+  onCloseMany: (keys: readonly string[], activate: string | null) => void;
+}
+
+export function EditorTabStrip(props: EditorTabStripProps) {
+  const { open, active, buffers, onActivate, onClose, onCloseMany } = props;
+  const [menu, setMenu] = useState<{ key: string; at: Point } | null>(null);
+  const names = open.map((key) => tabTitle(parseTabKey(key)).name);
+  return (
+    <div role="tablist" aria-label="Open files" className="flex min-w-0 flex-1 overflow-x-auto">
+      {open.map((key, index) => (
+        <EditorTabButton
+          key={key}
+          tabKey={key}
+          isActive={key === active}
+          showsFolder={names.filter((name) => name === names[index]).length > 1}
+          buffers={buffers}
+          onActivate={() => onActivate(key)}
+          onClose={() => onClose(key)}
+          onMenu={(at) => setMenu({ key, at })}
+          onStep={(step) => {
+            const next = open[(index + step + open.length) % open.length];
+            if (next !== undefined) onActivate(next);
+          }}
+        />
+      ))}
+      {menu && (
+        <ContextMenu
+          at={menu.at}
+          label="Tab"
+          onClose={() => setMenu(null)}
+          items={[
+            { label: "Close", onSelect: () => onClose(menu.key) },
+            {
+              label: "Close others",
+              disabled: open.length < 2,
+              onSelect: () =>
+                onCloseMany(
+                  open.filter((key) => key !== menu.key),
+                  menu.key,
+                ),
+            },
+            { label: "Close all", onSelect: () => onCloseMany(open, null) },
+          ]}
+        />
+      )}
+    </div>
+  );
+}
+
+interface EditorTabButtonProps {
+  tabKey: string;
+  isActive: boolean;
+  /** Another tab has the same name. */
+  showsFolder: boolean;
+  buffers: FileBufferSet;
+  onActivate: () => void;
+  onClose: () => void;
+  onMenu: (at: Point) => void;
+  /** To a tab beside it. */
+  onStep: (step: number) => void;
+}
+
+function EditorTabButton(props: EditorTabButtonProps) {
+  const { tabKey, isActive, showsFolder, buffers, onActivate, onClose, onMenu, onStep } = props;
+  const tab = parseTabKey(tabKey);
+  const { name, hint } = tabTitle(tab);
+  const buffer = useBuffer(buffers, tabKey);
+  const isDirty = tab.kind === "file" && buffer.kind === "text" && buffer.dirty;
+  const path = "path" in tab ? tab.path : null;
+  const folder = path && showsFolder && folderOf(path);
+  const closeTitle = isDirty ? "Unsaved changes. Close" : "Close";
+  return (
+    <span
+      className={classNames(
+        "group flex h-8 shrink-0 items-center border-r border-hairline",
+        isActive ? "bg-bg text-ink" : "bg-surface-1 text-muted hover:text-ink",
+      )}
+    >
+      <button
+        ref={(element) => {
+          if (isActive) element?.scrollIntoView({ block: "nearest", inline: "nearest" });
+        }}
+        type="button"
+        role="tab"
+        aria-selected={isActive}
+        tabIndex={isActive ? 0 : -1}
+        title={hint}
+        onClick={onActivate}
+        onAuxClick={(event) => event.button === 1 && onClose()}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          onMenu({ x: event.clientX, y: event.clientY });
+        }}
+        onKeyDown={(event) => {
+          if (isMenuKey(event)) {
+            event.preventDefault();
+            onMenu(menuPoint(event.currentTarget));
+          }
+          if (event.key === "ArrowRight") onStep(1);
+          if (event.key === "ArrowLeft") onStep(-1);
+          if (event.key === "Delete") onClose();
+        }}
+        className="focus-inset flex h-full max-w-64 items-center gap-1.5 pl-3"
+      >
+        {path && <FileIcon name={fileNameOf(path)} />}
+        <span className="truncate">{name}</span>
+        {folder && <span className="max-w-24 truncate text-label text-faint">{folder}</span>}
+      </button>
+      <button
+        type="button"
+        aria-label={`${closeTitle} ${name}`}
+        title={closeTitle}
+        tabIndex={-1}
+        onClick={onClose}
+        className="mx-1 flex size-5 items-center justify-center rounded-control text-label hover:bg-surface-2"
+      >
+        {isDirty && <span aria-hidden="true" className="size-2 rounded-pill bg-accent group-hover:hidden" />}
+        <Icon name="close" className={classNames(isDirty && "hidden group-hover:block")} />
+      </button>
+    </span>
+  );
+}

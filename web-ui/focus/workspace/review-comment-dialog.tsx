@@ -1,0 +1,91 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Textarea } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+
+export interface CommentDraft {
+  path: string;
+  startLine: number;
+  endLine: number;
+  /** Of the lines. */
+  text: string;
+  /** For one that is there already. */
+  id?: string;
+  body?: string;
+  suggestion?: string;
+}
+
+interface ReviewCommentDialogProps {
+  draft: CommentDraft;
+  isSaving: boolean;
+  /** The suggestion is null without one. */
+  onSave: (body: string, suggestion: string | null) => void;
+  onClose: () => void;
+}
+
+export function ReviewCommentDialog({ draft, isSaving, onSave, onClose }: ReviewCommentDialogProps) {
+  const { id, path, startLine, endLine } = draft;
+  const [body, setBody] = useState(draft.body ?? "");
+  const [suggests, setSuggests] = useState(draft.suggestion !== undefined);
+  const [suggestion, setSuggestion] = useState(draft.suggestion ?? draft.text);
+  const lines = endLine > startLine ? `lines ${startLine}-${endLine}` : `line ${startLine}`;
+  const canSave = !isSaving && (body.trim() !== "" || suggests);
+  const save = () => onSave(body, suggests ? suggestion : null);
+  const rows = Math.min(Math.max(suggestion.split("\n").length + 1, 3), 14);
+  return (
+    <Modal
+      open
+      title={`${id ? "Edit comment on" : "Comment on"} ${path}, ${lines}`}
+      isBusy={isSaving}
+      onClose={onClose}
+      footer={
+        <>
+          <Button type="button" variant="ghost" disabled={isSaving} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="button" variant="primary" disabled={!canSave} onClick={save}>
+            {isSaving ? "Saving…" : "Save comment"}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <Field label="Comment" isLabelHidden>
+          <Textarea
+            autoFocus
+            rows={4}
+            placeholder="What should Claude change, and why?"
+            value={body}
+            onChange={(event) => setBody(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && canSave) save();
+            }}
+          />
+        </Field>
+        <label className="flex items-center gap-2">
+          <input
+            type="checkbox"
+            checked={suggests}
+            onChange={(event) => setSuggests(event.target.checked)}
+            className="accent-accent"
+          />
+          Suggest a replacement for these lines
+        </label>
+        {suggests && (
+          <Textarea
+            aria-label="Replacement"
+            rows={rows}
+            spellCheck={false}
+            value={suggestion}
+            onChange={(event) => setSuggestion(event.target.value)}
+            className="font-mono"
+          />
+        )}
+        <p className="text-label text-muted">
+          Comments wait in the Review tray of the Changes tab until you send them to Claude.
+        </p>
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,107 @@
+import { skipToken } from "@tanstack/react-query";
+import { useMemo, useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { pageCache } from "../../shell/page-cache.js";
+import type { ReviewBundle } from "../editor/review-comments.js";
+import type { CommentDraft } from "./review-comment-dialog.js";
+import type { Workspace } from "./workspace.js";
+
+type Comments = RpcOutputs["focus"]["review"]["list"];
+
+const NONE: ReviewBundle["comments"] = [];
+
+/** What the user and other reviewers say about lines of files, and the dialog in which that is written. */
+export function useReviews(
+  sessionId: string,
+  folder: string,
+  workspace: Workspace,
+  locked: ReadonlySet<string>,
+) {
+  const { data } = rpc.focus.review.list.useQuery(folder ? { sessionId } : skipToken);
+  const [draft, setDraft] = useState<CommentDraft | null>(null);
+  const byPath = useMemo(() => groupByPath(data ?? []), [data]);
+  const refresh = () => pageCache.focus.review.list.invalidate({ sessionId });
+  const onFailed = (error: unknown) => {
+    showToast(`Could not save the comment: ${errorSentence(error)}`, "error");
+    void refresh();
+  };
+  const add = useAction(rpc.focus.review.add, { onDone: refresh, onFailed });
+  const update = useAction(rpc.focus.review.update, { onDone: refresh, onFailed });
+
+  const isDirty = (path: string) => workspace.buffers.bufferOf(path)?.isDirty() ?? false;
+  const remove = async (id: string) => {
+    try {
+      await server.focus.review.delete.mutate({ sessionId, id });
+    } catch (error) {
+      showToast(`Could not delete the comment: ${errorSentence(error)}`, "error");
+    }
+    await refresh();
+  };
+  const apply = async (path: string, id: string) => {
+    if (isDirty(path)) {
+      showToast("Save or discard your edits to this file before applying a suggestion.", "error");
+      return;
+    }
+    if (locked.has(path)) {
+      showToast("Claude is working on this file; apply the suggestion when the turn ends.", "info");
+      return;
+    }
+    const record = workspace.buffers.bufferOf(path)?.record;
+    if (record?.kind !== "text") return;
+    try {
+      await server.focus.review.applySuggestion.mutate({ sessionId, id, baseHash: record.hash });
+    } catch (error) {
+      showToast(`Could not apply the suggestion: ${errorSentence(error)}`, "error");
+    }
+    await refresh();
+  };
+  const reviewFor = (path: string): ReviewBundle => ({
+    comments: byPath.get(path) ?? NONE,
+    handlers: {
+      onComment: (lines) => {
+        if (isDirty(path)) {
+          const sentence = "Save this file before commenting, so the comment lands on the lines you chose.";
+          showToast(sentence, "info");
+        } else setDraft({ path, ...lines });
+      },
+      onEdit: (id) => {
+        const comment = byPath.get(path)?.find((each) => each.id === id);
+        if (comment) setDraft({ ...comment, path, text: "" });
+      },
+      onDelete: (id) => void remove(id),
+      onApply: (id) => void apply(path, id),
+    },
+  });
+  const save = ({ id, path, startLine, endLine }: CommentDraft, body: string, suggestion: string | null) => {
+    const close = () => {
+      setDraft(null);
+      workspace.buffers.editorOf(path)?.collapseSelection();
+    };
+    if (id) update.run({ sessionId, id, body, suggestion }, close);
+    else {
+      const comment = { path, startLine, endLine, body, ...(suggestion !== null && { suggestion }) };
+      add.run({ sessionId, ...comment }, close);
+    }
+  };
+  return {
+    reviewFor,
+    dialog: draft && {
+      draft,
+      isSaving: add.isBusy || update.isBusy,
+      onSave: (body: string, suggestion: string | null) => save(draft, body, suggestion),
+      onClose: () => setDraft(null),
+    },
+  };
+}
+
+/** Those whose lines are gone show only where all comments are listed. */
+function groupByPath(comments: Comments): ReadonlyMap<string, Comments> {
+  const groups = new Map<string, Comments>();
+  for (const comment of comments) {
+    if (!comment.outdated) groups.set(comment.path, [...(groups.get(comment.path) ?? []), comment]);
+  }
+  return groups;
+}

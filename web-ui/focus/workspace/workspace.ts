@@ -1,0 +1,302 @@
+import type { EditorView } from "@codemirror/view";
+import type { FocusLiveEvent, FocusTurnState } from "../../../common/focus/live-events.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { KeptState } from "../../shell/kept-state.js";
+import { type FollowMode, nextFollowMode, readFollowMode, writeFollowMode } from "../model/follow-mode.js";
+import { closeTabs, type OpenTabs, openTab, readTabs, renameTabs, writeTabs } from "../model/open-tabs.js";
+import { type DiffKind, type EditorTab, isUnder, parseTabKey, tabKeyOf } from "../model/tab-keys.js";
+import { FileBufferSet } from "./buffers/file-buffer-set.js";
+import type { WorkspaceController } from "./controller.js";
+
+const MAX_RECENT = 20;
+/** Of the files that opened by themselves. */
+const MAX_FOLLOWED = 5;
+const RECENT_CHANGE_MS = 2_000;
+
+export interface WorkspaceState {
+  tabs: OpenTabs;
+  cursor: { line: number; col: number } | null;
+  /** Files with unsaved text that are about to be closed, and what shows then. */
+  closing: { paths: readonly string[]; activate: string | null } | null;
+  follow: FollowMode;
+  /** What the agent has changed in this turn. */
+  livePaths: ReadonlySet<string>;
+}
+
+interface Surroundings {
+  turn(): FocusTurnState;
+  lockedPaths(): ReadonlySet<string>;
+  /** The editors come up again if they were minimized. */
+  showEditors(): void;
+  /** A file opens that the user did not ask for. */
+  keepFocus(): () => void;
+}
+
+/** The open files, diffs and pages of a session, and what the agent's work does to them. */
+export class Workspace extends KeptState<WorkspaceState> implements WorkspaceController {
+  readonly buffers: FileBufferSet;
+  /** Opened last comes first. */
+  recent: readonly string[] = [];
+  /** What is to be done once a file's editor shows. */
+  private readonly wishes = new Map<string, { line?: number; flashFrom?: string; isAsked: boolean }>();
+  private readonly lastChanges = new Map<string, { line: number; at: number }>();
+  /** Shows its next change, wherever that is. */
+  private awaited: string | null = null;
+  private followed: readonly string[] = [];
+
+  constructor(
+    private readonly sessionId: string,
+    private dir: string,
+    private readonly around: Surroundings,
+  ) {
+    super({
+      tabs: readTabs(sessionId, dir),
+      cursor: null,
+      closing: null,
+      follow: readFollowMode(),
+      livePaths: new Set(),
+    });
+    this.buffers = new FileBufferSet(sessionId);
+    this.loadActive();
+  }
+
+  // Tabs
+
+  private setTabs(tabs: OpenTabs): void {
+    const isOther = tabs.active !== this.get().tabs.active;
+    this.change({ tabs, ...(isOther && { cursor: null }) });
+    writeTabs(this.sessionId, this.dir, tabs);
+    if (isOther) this.loadActive();
+  }
+
+  /** What lay in the background may be old: of files that git ignores nobody hears. */
+  private loadActive(): void {
+    const path = this.activeFile();
+    if (path === null) return;
+    if (this.buffers.bufferOf(path)) this.look(path);
+    void this.buffers.load(path);
+  }
+
+  activate(key: string): void {
+    this.setTabs({ ...this.get().tabs, active: key });
+  }
+
+  private show(tab: EditorTab): void {
+    this.around.showEditors();
+    this.setTabs(openTab(this.get().tabs, tabKeyOf(tab)));
+  }
+
+  openDiff(path: string, compare: DiffKind, base?: string): void {
+    this.show({ kind: "diff", path, compare, ...(base && { base }) });
+  }
+
+  openCommit(hash: string): void {
+    this.show({ kind: "commit", hash });
+  }
+
+  openPreview(url: string): void {
+    this.show({ kind: "preview", url });
+  }
+
+  openFile(path: string): void {
+    this.openAt(path);
+  }
+
+  openAt(path: string, line?: number): void {
+    this.recent = [path, ...this.recent.filter((other) => other !== path)].slice(0, MAX_RECENT);
+    this.followed = this.followed.filter((other) => other !== path);
+    this.wishes.set(path, { ...(line !== undefined && { line }), isAsked: true });
+    this.show({ kind: "file", path });
+    this.fulfil(path);
+  }
+
+  activeFile(): string | null {
+    const { active } = this.get().tabs;
+    const tab = active === null ? null : parseTabKey(active);
+    return tab?.kind === "file" ? tab.path : null;
+  }
+
+  activeView(): EditorView | null {
+    const path = this.activeFile();
+    return path === null ? null : (this.buffers.editorOf(path)?.view ?? null);
+  }
+
+  /** Called whenever an editor comes up. */
+  readonly fulfil = (path: string): void => {
+    const wish = this.wishes.get(path);
+    const editor = this.buffers.editorOf(path);
+    if (!wish || !editor || this.activeFile() !== path) return;
+    this.wishes.delete(path);
+    const { line, flashFrom, isAsked } = wish;
+    if (flashFrom !== undefined) {
+      const changed = editor.flashFrom(flashFrom, true)?.firstLine;
+      if (changed) editor.showLine(changed);
+    }
+    if (!isAsked) return;
+    if (line !== undefined) editor.revealLine(line);
+    editor.focus();
+  };
+
+  // Closing
+
+  /** Asks first where something is unsaved. */
+  close(keys: readonly string[], activate: string | null = null): void {
+    const dirty = new Set(this.buffers.dirtyPaths());
+    const unsaved = keys.filter((key) => dirty.has(key));
+    this.closeNow(
+      keys.filter((key) => !dirty.has(key)),
+      activate,
+    );
+    if (unsaved.length > 0) this.change({ closing: { paths: unsaved, activate } });
+  }
+
+  closeNow(keys: readonly string[], activate: string | null = null): void {
+    for (const key of keys) if (parseTabKey(key).kind === "file") this.buffers.drop(key);
+    this.setTabs(closeTabs(this.get().tabs, keys, activate));
+  }
+
+  async saveAndClose(): Promise<boolean> {
+    const { closing } = this.get();
+    if (!closing) return true;
+    const results = await Promise.all(closing.paths.map((path) => this.buffers.save(path)));
+    this.closeNow(
+      closing.paths.filter((_, index) => results[index]),
+      closing.activate,
+    );
+    const failed = closing.paths.filter((_, index) => !results[index]);
+    this.change({ closing: failed.length > 0 ? { ...closing, paths: failed } : null });
+    return failed.length === 0;
+  }
+
+  discardAndClose(): void {
+    const { closing } = this.get();
+    this.change({ closing: null });
+    if (closing) this.closeNow(closing.paths, closing.activate);
+  }
+
+  closeAll(): void {
+    this.closeNow(this.get().tabs.open);
+  }
+
+  // Saving
+
+  dirtyPaths(): string[] {
+    return this.buffers.dirtyPaths();
+  }
+
+  async saveAll(): Promise<boolean> {
+    const results = await Promise.all(this.dirtyPaths().map((path) => this.buffers.save(path)));
+    return results.every(Boolean);
+  }
+
+  save(path: string | null): void {
+    if (path === null) return;
+    if (!this.around.lockedPaths().has(path)) void this.buffers.save(path);
+    else showToast("Claude is working on this file; save it when the turn ends.", "info");
+  }
+
+  // The folder
+
+  renamed(from: string, to: string): void {
+    this.buffers.move(from, to);
+    this.setTabs(renameTabs(this.get().tabs, from, to));
+  }
+
+  deleted(path: string): void {
+    const keys = this.get().tabs.open.filter((key) => isUnder(key, path));
+    this.closeNow(keys);
+    this.buffers.drop(path);
+  }
+
+  /** Unsaved text goes along, and is compared with what the new folder has under the same name. */
+  turnTo(dir: string): void {
+    if (dir === this.dir) return;
+    this.dir = dir;
+    const dirty = new Set(this.dirtyPaths());
+    this.closeNow(this.get().tabs.open.filter((key) => !dirty.has(key)));
+    for (const path of dirty) this.look(path);
+  }
+
+  // The agent
+
+  private look(path: string): void {
+    const isWorking = this.around.turn() === "working";
+    void this.buffers
+      .bufferOf(path)
+      ?.applyDiskChange(isWorking)
+      .then((lines) => {
+        if (!lines?.firstLine) return;
+        this.lastChanges.set(path, { line: lines.firstLine, at: Date.now() });
+        if (this.awaited !== path) return;
+        this.awaited = null;
+        this.buffers.editorOf(path)?.showLine(lines.firstLine);
+      });
+  }
+
+  readonly lookAtAll = (): void => {
+    for (const path of this.buffers.get().buffers.keys()) this.look(path);
+  };
+
+  readonly take = (event: FocusLiveEvent): void => {
+    if (event.kind === "hello" || event.kind === "resync") this.lookAtAll();
+    else if (event.kind === "fs") this.look(event.path);
+    else if (event.kind === "turn") this.takeTurn(event.state);
+    else if (event.kind === "turnFile") {
+      this.change({ livePaths: new Set(this.get().livePaths).add(event.path) });
+      if (this.get().follow === "on") void this.followFile(event.path);
+    }
+  };
+
+  private takeTurn(state: FocusTurnState): void {
+    this.change({ livePaths: new Set() });
+    if (state === "working") return;
+    this.change({ follow: nextFollowMode(this.get().follow, "turn-ended") });
+    for (const path of this.buffers.textPaths()) this.buffers.editorOf(path)?.clearTurnMarks();
+    this.lookAtAll();
+  }
+
+  readonly toggleFollow = (): void => {
+    const follow = nextFollowMode(this.get().follow, "toggle");
+    writeFollowMode(follow);
+    this.change({ follow });
+  };
+
+  /** The user looks around by themselves. */
+  readonly noteMove = (): void => {
+    const { follow } = this.get();
+    if (follow === "on" && this.around.turn() === "working") {
+      this.change({ follow: nextFollowMode(follow, "moved") });
+    }
+  };
+
+  private async followFile(path: string): Promise<void> {
+    const isOpen = this.buffers.bufferOf(path)?.record.kind === "text";
+    if (!isOpen) this.makeRoomFor(path);
+    const giveFocus = this.around.keepFocus();
+    this.setTabs(openTab(this.get().tabs, path));
+    giveFocus();
+    if (isOpen) {
+      const last = this.lastChanges.get(path);
+      if (last && Date.now() - last.at < RECENT_CHANGE_MS) this.buffers.editorOf(path)?.showLine(last.line);
+      else this.awaited = path;
+      return;
+    }
+    try {
+      const { sessionId } = this;
+      const before = await server.focus.files.readSnapshot.query({ sessionId, path, ref: "turn" });
+      if (!this.wishes.has(path)) this.wishes.set(path, { flashFrom: before.content ?? "", isAsked: false });
+      this.fulfil(path);
+    } catch {
+      // The file shows all the same.
+    }
+  }
+
+  private makeRoomFor(path: string): void {
+    const followed = [...this.followed.filter((other) => other !== path), path];
+    const leaving = followed.slice(0, -MAX_FOLLOWED);
+    this.followed = followed.slice(-MAX_FOLLOWED);
+    const dirty = new Set(this.dirtyPaths());
+    this.closeNow(leaving.filter((other) => !dirty.has(other)));
+  }
+}

@@ -1,0 +1,101 @@
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { type MenuItem, MenuRows } from "./dropdown-menu.js";
+import { useLayer } from "./layer.js";
+import { moveBetweenRows } from "./move-between-rows.js";
+import { type FloatingPlace, placeFloating } from "./place-floating.js";
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+interface ContextMenuProps {
+  /** In the window. */
+  at: Point;
+  label: string;
+  items: readonly MenuItem[];
+  /** In place of items. */
+  note?: string;
+  onClose: () => void;
+}
+
+/** The menu of a right click. It lies over the whole page, so the click that closes it does nothing else. */
+export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProps) {
+  const root = useRef<HTMLDivElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const [place, setPlace] = useState<FloatingPlace | null>(null);
+  useLayer({ isOpen: true, element: root, onEscape: onClose });
+
+  useLayoutEffect(() => {
+    const element = panel.current;
+    if (!element) return;
+    const view = { width: document.documentElement.clientWidth, height: window.innerHeight };
+    const size = { width: element.offsetWidth, height: element.scrollHeight };
+    const box = { left: at.x, right: at.x, top: at.y, bottom: at.y };
+    setPlace(placeFloating(box, view, { align: "left", placement: "below", ...size }));
+  }, [at]);
+
+  // After the rows, of which the first takes the focus.
+  useEffect(() => {
+    const element = panel.current;
+    if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
+  }, []);
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the menu with Escape.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the same.
+    <div
+      ref={root}
+      // React hands events on to what the menu was opened from, so it keeps its clicks to itself.
+      onPointerDown={(event) => event.target === root.current && event.preventDefault()}
+      onClick={(event) => {
+        event.stopPropagation();
+        if (event.target === root.current) onClose();
+      }}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        // Some systems send this also for the key that opened the menu, when it is let go.
+        if (event.button === 2) onClose();
+      }}
+      className="fixed inset-0 z-float"
+    >
+      <div
+        ref={panel}
+        role="menu"
+        aria-label={label}
+        tabIndex={-1}
+        style={place ?? { left: at.x, top: at.y }}
+        onKeyDown={(event) => {
+          if (event.key === "Tab") {
+            event.preventDefault();
+            onClose();
+          } else moveBetweenRows(event);
+        }}
+        className="absolute min-w-44 overflow-y-auto rounded-card border border-hairline-strong bg-elev p-1 text-body text-ink shadow-float outline-none"
+      >
+        {note && <p className="px-2.5 py-1.5 text-muted">{note}</p>}
+        <MenuRows
+          items={items}
+          onChoose={(item) => {
+            onClose();
+            item.onSelect();
+          }}
+        />
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+/** Not every system makes a right click of it. */
+export function isMenuKey({ key, shiftKey }: KeyboardEvent): boolean {
+  return key === "ContextMenu" || (key === "F10" && shiftKey);
+}
+
+/** For the menu key, which names no point. */
+export function menuPoint(element: Element): Point {
+  const { left, top } = element.getBoundingClientRect();
+  return { x: left + 16, y: top + Math.min(32, element.clientHeight) };
+}
