@@ -4,16 +4,17 @@ import { confirmDialog } from "../kit/dialog-queue.js";
 export type UnsavedFilesProvider = () => readonly string[];
 
 export function hasUnsavedFiles(): boolean {
-  return [...providers].some((provider) => provider().length > 0);
+  return [...providers.keys()].some((provider) => provider().length > 0);
 }
 
 const MAX_NAMED = 5;
 
-const providers = new Set<UnsavedFilesProvider>();
+/** Each with what closes its documents without saving them. */
+const providers = new Map<UnsavedFilesProvider, () => void>();
 
 /** For an editor, while it is on the page. Returns the function that takes it back. */
-export function registerUnsavedFiles(provider: UnsavedFilesProvider): () => void {
-  providers.add(provider);
+export function registerUnsavedFiles(provider: UnsavedFilesProvider, discard = () => {}): () => void {
+  providers.set(provider, discard);
   return () => {
     providers.delete(provider);
   };
@@ -24,7 +25,7 @@ export async function confirmDiscardUnsaved({
   consequence = "Leaving discards them.",
   confirmLabel = "Discard and leave",
 } = {}): Promise<boolean> {
-  const names = [...providers].flatMap((provider) => provider());
+  const names = [...providers.keys()].flatMap((provider) => provider());
   if (names.length === 0) return true;
   const more = names.length - MAX_NAMED;
   const list = names.slice(0, MAX_NAMED).join(", ") + (more > 0 ? `, and ${more} more` : "");
@@ -35,4 +36,9 @@ export async function confirmDiscardUnsaved({
     cancelLabel: "Stay",
     danger: true,
   });
+}
+
+/** Once something has happened that the user was asked about, after which the editors stay on the page. */
+export function discardUnsavedFiles(): void {
+  for (const discard of providers.values()) discard();
 }

@@ -58,6 +58,17 @@ const look = EditorView.theme({
     border: "1px solid var(--color-hairline-strong)",
     borderRadius: "var(--radius-control)",
   },
+  ".cm-collapsedLines": {
+    background: "var(--color-surface-2)",
+    color: "var(--text-color-muted)",
+    fontFamily: "var(--font-sans)",
+  },
+  "&.cm-merge-a .cm-changedLine, .cm-deletedChunk": { backgroundColor: tint("var(--color-blocked)", 12) },
+  "&.cm-merge-b .cm-changedLine, .cm-insertedLine": { backgroundColor: tint("var(--color-running)", 12) },
+  "&.cm-merge-a .cm-changedText, .cm-deletedChunk .cm-deletedText": {
+    background: tint("var(--color-blocked)", 32),
+  },
+  "&.cm-merge-b .cm-changedText": { background: tint("var(--color-running)", 32) },
   ".cm-foldPlaceholder": { backgroundColor: "var(--color-surface-2)", color: "inherit", border: "none" },
 });
 

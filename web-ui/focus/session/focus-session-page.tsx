@@ -2,10 +2,10 @@ import { useEffect, useRef, useState } from "react";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
-import { openExternalLink } from "../../kit/external-link.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
 import { Waiting } from "../../shell/on-demand.js";
+import { hasUnsavedFiles } from "../../shell/unsaved-files.js";
 import { childLabel } from "../console/chats/child-tab.js";
 import { type ConsoleTarget, SessionConsole } from "../console/session-console.js";
 import { SessionHeader, type SessionHeaderProps } from "../header/session-header.js";
@@ -41,7 +41,8 @@ interface FocusSessionPageProps {
 export function FocusSessionPage({ sessionId, onExit }: FocusSessionPageProps) {
   const state = useFocusSession(sessionId);
   const { session, isGone, failure } = state;
-  if (isGone) {
+  // What is typed and not saved can still be copied.
+  if (isGone && !(session && hasUnsavedFiles())) {
     return (
       <div className="m-auto flex flex-col items-center gap-3 p-6">
         <p>This session no longer exists.</p>
@@ -77,7 +78,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const [hasEnded, setEnded] = useState(false);
   const workspace = useRef<WorkspaceController>(null);
   const isSpawning = useIsSpawning(sessionId);
-  const leaving = useLeaving(session, running, onExit);
+  const leaving = useLeaving(session, running, workspace, onExit);
   useClipCapture(sessionId);
   useLegacyBlueprintConversion(folder);
   useTurnNotifications(session.name, turn, running, () => setPromptOpen(true));
@@ -115,15 +116,14 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
           changeLayout({ orientation: layout.orientation === "stacked" ? "side" : "stacked" })
         }
         onTogglePrompt={() => setPromptOpen(!isPromptOpen)}
-        onOpenPreview={(url) => void openExternalLink(url)}
+        onOpenPreview={(url) => workspace.current?.openPreview(url)}
       />
       {state.sequencerTimedOut && (
         <Strip>Setup commands may not all have been delivered — check the terminal.</Strip>
       )}
-      {failure && <Strip>{failure}</Strip>}
+      {failure && <Strip>{state.isGone ? "This session no longer exists." : failure}</Strip>}
       <div className="relative flex min-h-0 min-w-0 flex-1">
         <FocusWorkspaceView
-          key={`${sessionId} ${folder}`}
           sessionId={sessionId}
           folder={folder}
           layout={layout}
@@ -133,6 +133,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
           reviewTarget={reviewTargetOf(session, target)}
           console={
             <SessionConsole
+              // Its shells are in the folder.
+              key={folder}
               session={session}
               running={running}
               active={target}

@@ -7,30 +7,63 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Modal } from "../../kit/modal.js";
 import { showToast } from "../../kit/toast-store.js";
+import { refusalCode } from "../../shell/refusal.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
+import type { WorkspaceSlot } from "../workspace/controller.js";
+import { UnsavedFilesDialog } from "../workspace/unsaved-files-dialog.js";
 import { discardSession, saveSession } from "./session-actions.js";
-import { holdsSomething } from "./unsaved-session.js";
+import { wayOut } from "./unsaved-session.js";
 
 /**
  * The way back to the list. A blank session leaves no trace; one that holds something and isn't saved needs a decision
  * first, which is `question`.
  */
-export function useLeaving(session: FocusSession | null, running: boolean, onExit: () => void) {
+export function useLeaving(
+  session: FocusSession | null,
+  running: boolean,
+  workspace: WorkspaceSlot,
+  onExit: () => void,
+) {
+  const [unsavedPaths, setUnsavedPaths] = useState<readonly string[]>([]);
   const [isAsked, setAsked] = useState(false);
-  const leave = async () => {
+  const leave = () => {
+    const paths = workspace.current?.dirtyPaths() ?? [];
+    setUnsavedPaths(paths);
+    if (paths.length === 0) void leaveFiles();
+  };
+  const leaveFiles = async () => {
     if (!session || session.saved || session.isTemplate || running) return onExit();
     try {
-      if (await holdsSomething(session.id)) return setAsked(true);
+      const way = await wayOut(session.id);
+      if (way === "ask") setAsked(true);
+      else if (way === "leave" || (await discardSession(session.id))) onExit();
     } catch (error) {
-      showToast(errorSentence(error), "error");
-      return;
+      if (refusalCode(error) === "NOT_FOUND") onExit();
+      else showToast(errorSentence(error), "error");
     }
-    if (await discardSession(session.id)) onExit();
   };
-  const question = isAsked && session && (
-    <UnsavedSessionDialog session={session} onClose={() => setAsked(false)} onExit={onExit} />
-  );
-  return { leave: () => void leave(), question };
+  const goOn = () => {
+    setUnsavedPaths([]);
+    void leaveFiles();
+  };
+  const question =
+    unsavedPaths.length > 0 ? (
+      <UnsavedFilesDialog
+        paths={unsavedPaths}
+        onCancel={() => setUnsavedPaths([])}
+        onDiscard={goOn}
+        onSave={async () => {
+          const isSaved = (await workspace.current?.saveAll()) ?? true;
+          if (isSaved) goOn();
+          else setUnsavedPaths(workspace.current?.dirtyPaths() ?? []);
+          return isSaved;
+        }}
+      />
+    ) : (
+      isAsked &&
+      session && <UnsavedSessionDialog session={session} onClose={() => setAsked(false)} onExit={onExit} />
+    );
+  return { leave, question };
 }
 
 interface UnsavedSessionDialogProps {

@@ -1,5 +1,5 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
-import { server } from "../../kit/rpc.js";
+import { largeAnswer, server } from "../../kit/rpc.js";
 import { hasUnsentText } from "../../shell/unsent-text.js";
 import { storeSetup } from "./setup-changes.js";
 
@@ -30,20 +30,17 @@ export function isWorthKeeping(session: FocusSession): boolean {
 }
 
 /**
- * Whether an unsaved session holds something that its user may miss. The record on the page may be seconds old, and
- * another window may show the same session, so the server is asked anew. Throws when that can't be told.
+ * What leaving an unsaved session takes: nothing, a question, or that the blank one goes. The record on the page may be
+ * seconds old, and another window may show the same session, so the server is asked anew. Throws when that can't be
+ * told.
  */
-export async function holdsSomething(sessionId: string): Promise<boolean> {
+export async function wayOut(sessionId: string): Promise<"leave" | "ask" | "discard"> {
   await storeSetup(sessionId);
-  const [state, files] = await Promise.all([
-    server.focus.get.query({ sessionId }),
+  const [{ session, running }, files] = await Promise.all([
+    server.focus.get.query({ sessionId }, largeAnswer),
     server.focus.listFiles.query({ sessionId }),
   ]);
-  const { session, running } = state;
-  return (
-    running ||
-    files.length > 0 ||
-    hasUnsentText(`focus ${sessionId} `) ||
-    (session !== null && (session.saved || isWorthKeeping(session)))
-  );
+  if (!session || running || session.saved || session.isTemplate) return "leave";
+  const isHeld = files.length > 0 || hasUnsentText(`focus ${sessionId} `) || isWorthKeeping(session);
+  return isHeld ? "ask" : "discard";
 }

@@ -9,6 +9,7 @@ import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { SavedDirPicker } from "../../shell/pickers/dir-picker.js";
+import { discardUnsavedFiles } from "../../shell/unsaved-files.js";
 import type { BoardProject } from "../model/session-list.js";
 import { changeSetup } from "../session/setup-changes.js";
 import { confirmFolderChange } from "./confirm-folder-change.js";
@@ -66,6 +67,7 @@ async function changeFolder(sessionId: string, path: string): Promise<void> {
     throw new TakenBack("The working project directory was not changed.");
   }
   await changeSetup(sessionId, { workingProjectDir: path });
+  discardUnsavedFiles();
   void pageCache.focus.git.status.invalidate({ sessionId });
 }
 

@@ -11,7 +11,6 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { storeSetup } from "../session/setup-changes.js";
-import { confirmFolderChange } from "./confirm-folder-change.js";
 
 interface WorktreeDialogProps {
   session: FocusSession;
@@ -33,7 +32,8 @@ export function WorktreeDialog({ session, branch, onClose, onMoved }: WorktreeDi
   const mayCreate = !isCreating && name.trim() !== "" && base !== undefined;
 
   const create = async () => {
-    if (!mayCreate || !(await confirmFolderChange())) return;
+    // What is open and unsaved goes along into the new folder.
+    if (!mayCreate) return;
     setFailure(null);
     setCreating(true);
     try {

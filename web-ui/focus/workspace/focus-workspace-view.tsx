@@ -1,12 +1,21 @@
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useImperativeHandle, useState } from "react";
 import { FolderTrustNotice } from "../../shell/cards/folder-trust-notice.js";
-import { NotYet } from "../../shell/not-yet.js";
+import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { registerUnsavedFiles } from "../../shell/unsaved-files.js";
 import { SplitPane } from "../console/split-pane.js";
 import type { FocusLayout } from "../model/layout.js";
 import { GatheredCalls } from "../session/gathered-calls.js";
-import { onLiveEvent, useLiveFolder } from "../session/live-feed.js";
+import { onLiveEvent, useLiveFolder, useLiveState } from "../session/live-feed.js";
+import { type DiskComparison, DiskComparisonDialog, readComparison } from "./compare-with-disk.js";
 import type { WorkspaceSlot } from "./controller.js";
+import { EditorPane } from "./editor-pane.js";
+import { OpenFileDialog } from "./open-file-dialog.js";
+import { ReviewCommentDialog } from "./review-comment-dialog.js";
+import { useReviews } from "./reviews.js";
+import { UnsavedFilesDialog } from "./unsaved-files-dialog.js";
+import { useWorkspaceKeys } from "./use-workspace-keys.js";
+import { Workspace } from "./workspace.js";
 
 /** Where a review of the agent's work is sent. */
 export type ReviewTarget = { kind: "main" } | { kind: "child"; childId: string; label: string };
@@ -28,10 +37,32 @@ const minimizedPanes = { none: "none", editor: "first", console: "second" } as c
 
 /** The folder's files beside the agent that works in it. */
 export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
-  const { sessionId, folder, layout, onLayout } = props;
+  const { sessionId, folder, layout, onLayout, slot } = props;
   const { minimized } = layout;
+  const live = useLiveState(sessionId);
+  const workspace = useWorkspace(props);
+  const closing = useKeptState(workspace, (state) => state.closing);
+  const [isPicking, setPicking] = useState(false);
+  const [comparison, setComparison] = useState<DiskComparison | null>(null);
+  const { reviewFor, dialog } = useReviews(sessionId, folder, workspace, live.paths);
   useLiveFolder(sessionId, folder);
   useFolderRefresh(sessionId);
+  useImperativeHandle(slot, () => workspace, [workspace]);
+  useWorkspaceKeys({
+    quickOpen: () => folder !== "" && setPicking(true),
+    search: () => onLayout({ explorerCollapsed: false }),
+    save: () => workspace.save(workspace.activeFile()),
+    closeTab: () => {
+      const { active } = workspace.get().tabs;
+      if (active !== null) workspace.close([active]);
+      return active !== null;
+    },
+    format: () => {
+      const path = workspace.activeFile();
+      if (path !== null) void workspace.buffers.saveAgain(path);
+      return path !== null;
+    },
+  });
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <FolderTrustNotice folder={folder} />
@@ -39,7 +70,18 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
         orientation={layout.orientation}
         ratio={layout.ratio}
         onRatio={(ratio) => onLayout({ ratio })}
-        first={<NotYet name="Editor" />}
+        first={
+          <EditorPane
+            sessionId={sessionId}
+            workspace={workspace}
+            locked={live.locked}
+            lockedPaths={live.paths}
+            claudeRunning={props.claudeRunning}
+            reviewFor={reviewFor}
+            onCompare={(path) => void readComparison(sessionId, path, workspace).then(setComparison)}
+            onMinimize={() => onLayout({ minimized: "editor" })}
+          />
+        }
         second={props.console}
         minimized={minimizedPanes[minimized]}
         restore={{
@@ -47,23 +89,92 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
           onRestore: () => onLayout({ minimized: "none" }),
         }}
       />
+      {isPicking && (
+        <OpenFileDialog
+          sessionId={sessionId}
+          recent={[...new Set([...workspace.recent, ...workspace.get().tabs.open])]}
+          onPick={(path) => workspace.openFile(path)}
+          onClose={() => setPicking(false)}
+        />
+      )}
+      {closing && (
+        <UnsavedFilesDialog
+          paths={closing.paths}
+          onSave={() => workspace.saveAndClose()}
+          onDiscard={() => workspace.discardAndClose()}
+          onCancel={() => workspace.change({ closing: null })}
+        />
+      )}
+      {comparison && <DiskComparisonDialog {...comparison} onClose={() => setComparison(null)} />}
+      {dialog && <ReviewCommentDialog {...dialog} />}
     </div>
   );
+}
+
+/** One for each session's page, also when its folder changes: unsaved text goes along. */
+function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceViewProps): Workspace {
+  const live = useLiveState(sessionId);
+  const turn = useEffectEvent(() => live.turn);
+  const lockedPaths = useEffectEvent(() => live.paths);
+  const showEditors = useEffectEvent(() => {
+    if (layout.minimized === "editor") onLayout({ minimized: "none" });
+  });
+  const [workspace] = useState(
+    () =>
+      new Workspace(sessionId, folder, {
+        turn: () => turn(),
+        lockedPaths: () => lockedPaths(),
+        showEditors: () => showEditors(),
+        keepFocus,
+      }),
+  );
+  useEffect(() => workspace.turnTo(folder), [workspace, folder]);
+  useEffect(() => {
+    const onUnload = (event: BeforeUnloadEvent) => {
+      if (workspace.dirtyPaths().length > 0) event.preventDefault();
+    };
+    const ends = [
+      registerUnsavedFiles(
+        () => workspace.dirtyPaths(),
+        () => workspace.closeNow(workspace.dirtyPaths()),
+      ),
+      onLiveEvent(sessionId, workspace.take),
+      () => window.removeEventListener("beforeunload", onUnload),
+      () => window.removeEventListener("focus", workspace.lookAtAll),
+    ];
+    window.addEventListener("beforeunload", onUnload);
+    // Of files that git ignores nobody hears.
+    window.addEventListener("focus", workspace.lookAtAll);
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [workspace, sessionId]);
+  return workspace;
+}
+
+/** A file that opens by itself hides the editor that had the focus, and nobody's keys may go elsewhere. */
+function keepFocus(): () => void {
+  const pane = document.querySelector("[data-editor-pane]");
+  if (!pane?.contains(document.activeElement)) return () => {};
+  return () => {
+    requestAnimationFrame(() => {
+      const isLost = !document.activeElement || document.activeElement === document.body;
+      if (isLost) pane.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
+    });
+  };
 }
 
 /** What is on the page of the folder and its repository follows the disk. */
 function useFolderRefresh(sessionId: string): void {
   useEffect(() => {
-    const { files, git } = pageCache.focus;
+    const { files, git, review } = pageCache.focus;
+    const reads = [files.listDir, git.status, git.changedSince, git.branchChanges, git.texts, review.list];
     const readAnew = new GatheredCalls(() =>
-      Promise.all(
-        [files.listDir, git.status, git.changedSince, git.branchChanges].map((read) =>
-          read.invalidate({ sessionId }),
-        ),
-      ),
+      Promise.all(reads.map((read) => read.invalidate({ sessionId }))),
     );
     const end = onLiveEvent(sessionId, ({ kind }) => {
       if (kind === "hello" || kind === "resync" || kind === "git" || kind === "fs") readAnew.call();
+      if (kind === "turns") void pageCache.focus.turns.list.invalidate({ sessionId });
     });
     return () => {
       end();

@@ -1,0 +1,323 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { Waiting } from "../../shell/on-demand.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { useLanguageSupport } from "../editor/compare-view.js";
+import { detectLanguage } from "../editor/languages.js";
+import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "../editor/review-comments.js";
+import type { DiffKind } from "../model/tab-keys.js";
+import { type DiffStyle, readDiffStyle, writeDiffStyle } from "./diff-style.js";
+import {
+  type DiffTexts,
+  diffFileActions,
+  type FileActionKind,
+  type HunkActionKind,
+  hunkActionsFor,
+  questionOf,
+} from "./file-actions.js";
+import { hunkBarsExtension, lockHunkBars } from "./hunk-bars.js";
+import { diffLineCounts, hunksOf, hunkText } from "./hunks.js";
+import { type ShownDiff, showDiff } from "./shown-diff.js";
+
+const labels: Record<DiffKind, (base?: string) => string> = {
+  unstaged: () => "Changes",
+  staged: () => "Staged",
+  turn: () => "Last turn",
+  session: () => "This session",
+  branch: (base) => (base ? `Branch (${base})` : "Branch"),
+  turnAt: (base) => `Turn ${base}`,
+};
+
+export interface DiffViewProps {
+  sessionId: string;
+  path: string;
+  compare: DiffKind;
+  /** The branch, or the turn's number. */
+  base?: string;
+  /** The agent works in the folder. */
+  locked: boolean;
+  onOpenFile: (path: string) => void;
+  review?: ReviewBundle;
+}
+
+/** One file in two states, and what can be taken over or back of the difference. */
+export function DiffView(props: DiffViewProps) {
+  const { sessionId, path, compare, base, locked, onOpenFile } = props;
+  const input = {
+    ...{ sessionId, path, compare },
+    ...(compare === "turnAt" ? { turn: Number(base) } : base && { base }),
+  };
+  const query = rpc.focus.git.texts.useQuery(input, { refetchOnWindowFocus: true });
+  const failure = useReadFailure(query);
+  const texts = query.data;
+
+  const [style, setStyle] = useState(readDiffStyle);
+  const [current, setCurrent] = useState(0);
+  const [diff, setDiff] = useState<ShownDiff | null>(null);
+  const work = `diff ${sessionId} ${path}`;
+  const isBusy = useIsUnderWay(work);
+  const isShown = texts !== undefined && !texts.binary && !texts.tooLarge;
+  const original = texts?.original ?? "";
+  const modified = texts?.modified ?? "";
+  const hunks = useMemo(() => hunksOf(original, modified), [original, modified]);
+  const count = isShown ? hunks.changes.length : 0;
+
+  /** Whatever it comes to, the texts are as they are by then. */
+  const act = (label: string, call: () => Promise<unknown>) =>
+    onceAtATime(work, async () => {
+      try {
+        await call();
+      } catch (error) {
+        showToast(`Could not ${label}: ${errorSentence(error)}`, "error");
+      }
+      const { files, git } = pageCache.focus;
+      await Promise.all([git.texts, git.status, files.listDir].map((read) => read.invalidate({ sessionId })));
+    });
+
+  const runFile = async (kind: FileActionKind, state: DiffTexts) => {
+    const question = questionOf(kind, compare, path);
+    if (question && !(await confirmDialog(question.message, { ...question, danger: true }))) return;
+    const { git, files } = server.focus;
+    const paths = { sessionId, paths: [path] };
+    const restore = async () => {
+      const { original: content, workingHash: baseHash, workingEol: eol } = state;
+      if (content !== null) await files.writeFile.mutate({ sessionId, path, content, baseHash, eol });
+    };
+    const calls = {
+      stage: () => git.stage.mutate(paths),
+      unstage: () => git.unstage.mutate(paths),
+      discard: () => git.discard.mutate(paths),
+      delete: () => files.delete.mutate({ sessionId, path }),
+      restore,
+    };
+    await act(`${kind} the file`, calls[kind]);
+  };
+
+  const runHunk = async (kind: HunkActionKind, index: number) => {
+    const change = hunks.changes[index];
+    if (!texts?.writable || !change) return;
+    const text = hunkText(hunks, change, kind === "stage" ? "apply" : "revert");
+    // Of a side that doesn't exist, nothing is left to write: an empty file would come into being.
+    const isGone = text === "" && !(kind === "stage" ? texts.modifiedExists : texts.originalExists);
+    focusNext.current = index;
+    if (isGone) return runFile(kind === "discard" ? "delete" : kind, texts);
+    const { indexId: baseId, indexEol, workingHash: baseHash, workingEol } = texts;
+    if (kind !== "discard") {
+      const staged = { sessionId, path, text, baseId, eol: indexEol };
+      await act(`${kind} the change`, () => server.focus.git.setIndexText.mutate(staged));
+      return;
+    }
+    const isSure = await confirmDialog(
+      `Discard this change to ${path}? The lines go back to how they were, and the change cannot be restored.`,
+      { title: "Discard change", confirmLabel: "Discard", danger: true },
+    );
+    const file = { sessionId, path, content: text, baseHash, eol: workingEol };
+    if (isSure) await act("discard the change", () => server.focus.files.writeFile.mutate(file));
+  };
+  /** The hunk that was dealt with last: the next one takes its number, and the focus. */
+  const focusNext = useRef<number | null>(null);
+
+  const go = (index: number) => {
+    setCurrent(index);
+    const change = hunks.changes[index];
+    if (!diff || !change) return;
+    const { doc } = diff.view.state;
+    const line = diff.view.lineBlockAt(doc.line(Math.min(change.fromB + 1, doc.lines)).from);
+    const half = diff.scroller.clientHeight / 2;
+    diff.scroller.scrollTo({ top: line.top - half });
+  };
+  const hasBars = hunkActionsFor(compare).length > 0;
+  const counts = diffLineCounts(hunks);
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <header className="flex min-h-9 shrink-0 flex-wrap items-center gap-2 border-b border-hairline px-3 py-1">
+        <span title={path} className="max-w-80 truncate font-mono text-label">
+          {path}
+        </span>
+        <span className="text-label text-muted">{labels[compare](base)}</span>
+        {isShown && (
+          <span className="digits font-mono text-label">
+            <span className="text-running">+{counts.added}</span>{" "}
+            <span className="text-blocked">-{counts.removed}</span>
+          </span>
+        )}
+        {count > 0 && (
+          <span className="flex items-center gap-1 text-label text-muted">
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              title="Previous change"
+              onClick={() => go(Math.max(0, current - 1))}
+            >
+              Prev
+            </Button>
+            <span className="digits">
+              {Math.min(current + 1, count)} of {count}
+            </span>
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              title="Next change"
+              onClick={() => go(Math.min(count - 1, current + 1))}
+            >
+              Next
+            </Button>
+          </span>
+        )}
+        <span className="ml-auto flex flex-wrap items-center gap-1">
+          {texts &&
+            diffFileActions(compare, texts).map(({ kind, label }) => (
+              <Button
+                key={kind}
+                type="button"
+                size="sm"
+                disabled={isBusy}
+                obstacle={locked ? "Claude is working" : null}
+                onClick={() => void runFile(kind, texts)}
+              >
+                {label}
+              </Button>
+            ))}
+          <Button type="button" variant="ghost" size="sm" onClick={() => onOpenFile(path)}>
+            Open file
+          </Button>
+          {(["side", "inline"] as const).map((choice) => (
+            <Button
+              key={choice}
+              type="button"
+              size="sm"
+              aria-pressed={style === choice}
+              onClick={() => {
+                setStyle(choice);
+                writeDiffStyle(choice);
+              }}
+            >
+              {choice === "side" ? "Side by side" : "Inline"}
+            </Button>
+          ))}
+        </span>
+      </header>
+      {!texts && !failure && <Waiting />}
+      {failure && <Failure className="m-auto p-6">{failure}</Failure>}
+      {texts?.binary && <Note isAlone>This is a binary file, so it is not compared.</Note>}
+      {texts?.tooLarge && <Note isAlone>This file is over 10 MB, so it is not compared.</Note>}
+      {texts?.conflicted && (
+        <Note>This file has a merge conflict. Resolve it in the file (Open file), then stage it.</Note>
+      )}
+      {texts && isShown && hasBars && !texts.conflicted && !texts.writable && (
+        <Note>
+          This file is not UTF-8 or mixes line endings, so its hunks are not changed from here. Stage or
+          discard the whole file.
+        </Note>
+      )}
+      {isShown && count === 0 && <Note>No differences.</Note>}
+      {isShown && (
+        <DiffBody
+          {...props}
+          style={style}
+          original={original}
+          modified={modified}
+          hunks={hunks}
+          isWritable={texts.writable}
+          onHunk={(kind, index) => void runHunk(kind, index)}
+          focusNext={focusNext}
+          onShown={setDiff}
+        />
+      )}
+    </div>
+  );
+}
+
+function Note({ children, isAlone }: { children: string; isAlone?: boolean }) {
+  return (
+    <p
+      role="status"
+      className={
+        isAlone ? "m-auto p-6 text-muted" : "shrink-0 bg-surface-2 px-3 py-1.5 text-label text-muted"
+      }
+    >
+      {children}
+    </p>
+  );
+}
+
+interface DiffBodyProps extends DiffViewProps {
+  style: DiffStyle;
+  original: string;
+  modified: string;
+  hunks: ReturnType<typeof hunksOf>;
+  isWritable: boolean;
+  onHunk: (kind: HunkActionKind, index: number) => void;
+  focusNext: { current: number | null };
+  onShown: (diff: ShownDiff | null) => void;
+}
+
+/** Built anew only for other texts: that costs the focus, the selection and what was unfolded. */
+function DiffBody(props: DiffBodyProps) {
+  const { path, compare, locked, review, style, original, modified, hunks, isWritable, focusNext } = props;
+  const frame = useRef<HTMLDivElement>(null);
+  const shown = useRef<ShownDiff>(null);
+  const scrollTop = useRef(0);
+  const language = useLanguageSupport(detectLanguage(path, modified).name);
+  const onHunk = useEffectEvent(props.onHunk);
+  const onShown = useEffectEvent(props.onShown);
+  const handlers = useEffectEvent(() => props.review?.handlers);
+  const comments = useEffectEvent(() => props.review?.comments ?? []);
+  const isLocked = useEffectEvent(() => locked);
+  const hasReview = review !== undefined;
+
+  useEffect(() => {
+    if (!frame.current) return;
+    const diff = showDiff({
+      ...{ parent: frame.current, original, modified, style, language },
+      extensions: [
+        hunkBarsExtension({
+          changes: hunks.changes,
+          actions: isWritable ? hunkActionsFor(compare) : [],
+          isLocked: isLocked(),
+          run: (kind, index) => onHunk(kind, index),
+        }),
+        hasReview
+          ? reviewCommentExtension({
+              onComment: (lines) => handlers()?.onComment(lines),
+              onEdit: (id) => handlers()?.onEdit(id),
+              onDelete: (id) => handlers()?.onDelete(id),
+            })
+          : [],
+      ],
+    });
+    shown.current = diff;
+    onShown(diff);
+    if (hasReview) setReviewComments(diff.view, comments());
+    diff.scroller.scrollTop = scrollTop.current;
+    if (focusNext.current !== null) {
+      const bars = [...diff.view.dom.querySelectorAll<HTMLElement>(".cm-hunk-actions")];
+      (bars[focusNext.current] ?? bars.at(-1))?.querySelector("button")?.focus({ preventScroll: true });
+      focusNext.current = null;
+    }
+    return () => {
+      scrollTop.current = diff.scroller.scrollTop;
+      shown.current = null;
+      onShown(null);
+      diff.destroy();
+    };
+  }, [original, modified, hunks, style, language, compare, isWritable, hasReview, focusNext]);
+
+  useEffect(() => {
+    if (shown.current) lockHunkBars(shown.current.view, locked);
+  }, [locked]);
+  const given = review?.comments;
+  useEffect(() => {
+    if (shown.current && given) setReviewComments(shown.current.view, given);
+  }, [given]);
+  return <div ref={frame} className="focus-diff min-h-0 flex-1 overflow-hidden" />;
+}

@@ -1,0 +1,268 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { Failure } from "../../kit/failure.js";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { onDemand, Waiting } from "../../shell/on-demand.js";
+import { DiffView } from "../diff/diff-view.js";
+import { CodeEditor } from "../editor/code-editor.js";
+import type { ReviewBundle } from "../editor/review-comments.js";
+import { type EditorTab, parseTabKey } from "../model/tab-keys.js";
+import type { BufferRecord, TextBuffer } from "./buffers/file-buffer.js";
+import { useBuffer } from "./buffers/file-buffer-set.js";
+import { CommitView } from "./commit-view.js";
+import { EditorColorsSelect, EditorKeysSelect, FollowToggle } from "./editor-selects.js";
+import { EditorStatusBar } from "./editor-status-bar.js";
+import { EditorTabStrip } from "./editor-tab-strip.js";
+import { PreviewBrowserTab } from "./preview-browser-tab.js";
+import { sizeLabel } from "./size-label.js";
+import type { Workspace } from "./workspace.js";
+
+const HexView = onDemand(() => import("./hex-view.js").then((file) => file.HexView));
+
+interface EditorPaneProps {
+  sessionId: string;
+  workspace: Workspace;
+  /** The agent works in the folder. */
+  locked: boolean;
+  lockedPaths: ReadonlySet<string>;
+  claudeRunning: boolean;
+  reviewFor: (path: string) => ReviewBundle;
+  onCompare: (path: string) => void;
+  onMinimize: () => void;
+}
+
+/** The open files of a session, each with its own editor. */
+export function EditorPane(props: EditorPaneProps) {
+  const { sessionId, workspace, locked, lockedPaths, claudeRunning, reviewFor } = props;
+  const { tabs, cursor, follow } = useKeptState(workspace, (state) => state);
+  const { buffers } = workspace;
+  const { open, active } = tabs;
+  const tab = active === null ? null : parseTabKey(active);
+  const path = tab?.kind === "file" ? tab.path : null;
+  const buffer = useBuffer(buffers, path ?? "");
+  const text = path !== null && buffer.kind === "text" ? buffer : null;
+  return (
+    <section
+      aria-label="Editor"
+      data-editor-pane=""
+      onPointerDown={workspace.noteMove}
+      onWheel={workspace.noteMove}
+      onKeyDown={workspace.noteMove}
+      className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg"
+    >
+      <div className="flex h-8 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 pr-1.5">
+        <EditorTabStrip
+          open={open}
+          active={active}
+          buffers={buffers}
+          onActivate={(key) => workspace.activate(key)}
+          onClose={(key) => workspace.close([key])}
+          onCloseMany={(keys, activate) => workspace.close(keys, activate)}
+        />
+        <EditorKeysSelect />
+        <EditorColorsSelect />
+        {claudeRunning && <FollowToggle mode={follow} onToggle={workspace.toggleFollow} />}
+        <IconButton label="Minimize the editor" size="xs" onClick={props.onMinimize}>
+          <Icon name="minimize" />
+        </IconButton>
+      </div>
+      {path !== null && lockedPaths.has(path) && (
+        <Banner>
+          <StatusDot tone="running" pulse />
+          Claude is working on this file. Editing it resumes when the turn ends.
+        </Banner>
+      )}
+      {path !== null && text?.conflict && (
+        <ConflictBanner
+          isDeleted={text.conflict.currentHash === null}
+          onCompare={() => props.onCompare(path)}
+          onKeepMine={() => buffers.keepMine(path)}
+          onReload={() => buffers.reload(path)}
+        />
+      )}
+      {open
+        .filter((key) => parseTabKey(key).kind === "file")
+        .map((key) => (
+          <OpenFile
+            key={key}
+            path={key}
+            isActive={key === active}
+            isLocked={lockedPaths.has(key)}
+            workspace={workspace}
+            review={reviewFor(key)}
+          />
+        ))}
+      {tab === null && (
+        <p className="m-auto p-6 text-muted">Open a file from the explorer, or press Ctrl+P.</p>
+      )}
+      {tab && tab.kind !== "file" && (
+        <OtherTab key={active} {...{ tab, sessionId, workspace, locked, reviewFor }} />
+      )}
+      {path !== null && <NoText sessionId={sessionId} path={path} buffer={buffer} />}
+      <EditorStatusBar
+        sessionId={sessionId}
+        path={path}
+        buffer={text}
+        cursor={text && cursor}
+        onLanguage={(name) => path !== null && buffers.setLanguage(path, name)}
+        onFormatApproved={() => path !== null && void buffers.saveAgain(path)}
+      />
+    </section>
+  );
+}
+
+function Banner({ children, isWarning }: { children: ReactNode; isWarning?: boolean }) {
+  return (
+    <div
+      role="status"
+      className={classNames(
+        "flex shrink-0 flex-wrap items-center gap-2 border-b border-hairline px-3 py-1 text-label",
+        isWarning ? "bg-warn/14 text-warn-badge" : "bg-surface-2 text-muted",
+      )}
+    >
+      {children}
+    </div>
+  );
+}
+
+interface ConflictBannerProps {
+  isDeleted: boolean;
+  onCompare: () => void;
+  onKeepMine: () => void;
+  onReload: () => void;
+}
+
+function ConflictBanner({ isDeleted, onCompare, onKeepMine, onReload }: ConflictBannerProps) {
+  const button = (label: string, onClick: () => void) => (
+    <Button type="button" size="sm" onClick={onClick}>
+      {label}
+    </Button>
+  );
+  return (
+    <Banner isWarning>
+      {isDeleted
+        ? "This file was deleted on disk after you opened it."
+        : "This file changed on disk after you opened it. Your edits are not saved."}
+      <span className="ml-auto flex gap-1.5">
+        {!isDeleted && button("Compare", onCompare)}
+        {button("Keep mine", onKeepMine)}
+        {!isDeleted && button("Reload", onReload)}
+      </span>
+    </Banner>
+  );
+}
+
+interface OpenFileProps {
+  path: string;
+  isActive: boolean;
+  isLocked: boolean;
+  workspace: Workspace;
+  review: ReviewBundle;
+}
+
+/** Stays on the page while another tab shows, with its history, selection and place. */
+function OpenFile({ path, isActive, isLocked, workspace, review }: OpenFileProps) {
+  const { buffers, fulfil } = workspace;
+  const buffer = useBuffer(buffers, path);
+  const text = buffer.kind === "text" ? buffer : null;
+  const uid = text?.uid;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new load is a new editor.
+  useEffect(() => {
+    if (isActive) fulfil(path);
+  }, [isActive, uid, path, fulfil]);
+  const comments = useSettledComments(text, review.comments);
+  if (!text) return null;
+  return (
+    <div className={classNames("min-h-0 min-w-0 flex-1", isActive ? "flex" : "hidden")}>
+      <CodeEditor
+        key={uid}
+        initialText={text.initialText}
+        language={text.language}
+        readOnly={text.readOnly !== false || isLocked}
+        editorRef={buffers.refOf(path)}
+        onDirtyChange={(dirty) => buffers.bufferOf(path)?.changeText({ dirty })}
+        onCursor={(line, col) => isActive && workspace.change({ cursor: { line, col } })}
+        onSave={() => workspace.save(path)}
+        review={{ ...review, comments }}
+      />
+    </div>
+  );
+}
+
+/**
+ * Comments are placed by the text on the disk. Until unsaved text is there too, they move with the edits, and only go
+ * when they are deleted.
+ */
+function useSettledComments(text: TextBuffer | null, given: ReviewBundle["comments"]) {
+  const shown = useRef(given);
+  if (!text?.dirty) shown.current = given;
+  else if (shown.current.some(({ id }) => !given.some((comment) => comment.id === id))) {
+    shown.current = shown.current.filter(({ id }) => given.some((comment) => comment.id === id));
+  }
+  return shown.current;
+}
+
+interface OtherTabProps {
+  tab: Exclude<EditorTab, { kind: "file" }>;
+  sessionId: string;
+  workspace: Workspace;
+  locked: boolean;
+  reviewFor: (path: string) => ReviewBundle;
+}
+
+function OtherTab({ tab, sessionId, workspace, locked, reviewFor }: OtherTabProps) {
+  if (tab.kind === "commit") return <CommitView sessionId={sessionId} hash={tab.hash} />;
+  if (tab.kind === "preview") return <PreviewBrowserTab url={tab.url} />;
+  const { path, compare, base } = tab;
+  // Comments belong to the lines of the working file, which these two don't show.
+  const hasReview = compare !== "staged" && compare !== "turnAt";
+  return (
+    <DiffView
+      {...{ sessionId, path, compare, base, locked }}
+      onOpenFile={(file) => workspace.openFile(file)}
+      review={hasReview ? reviewFor(path) : undefined}
+    />
+  );
+}
+
+interface NoTextProps {
+  sessionId: string;
+  path: string;
+  buffer: BufferRecord;
+}
+
+function NoText({ sessionId, path, buffer }: NoTextProps) {
+  switch (buffer.kind) {
+    case "text":
+      return null;
+    case "loading":
+      return <Waiting />;
+    case "error":
+      return <Failure className="m-auto p-6 text-center">{buffer.message}</Failure>;
+    case "binary":
+      return <HexView head={buffer.head} size={buffer.size} sizeLabel={sizeLabel(buffer.size)} />;
+    case "tooLarge":
+      return (
+        <p className="m-auto p-6 text-muted">
+          This file is {sizeLabel(buffer.size)}, over the 10 MB the editor opens.
+        </p>
+      );
+    case "image": {
+      // Another picture has another address, or the browser would show the old one.
+      const query = new URLSearchParams({ session: sessionId, path, hash: buffer.hash });
+      return (
+        <div className="flex min-h-0 flex-1 items-center justify-center bg-[repeating-conic-gradient(var(--color-surface-2)_0_25%,var(--color-bg)_0_50%)] bg-[length:16px_16px] p-4">
+          <img
+            src={`/api/focus-image?${query}`}
+            alt={path}
+            className="max-h-full max-w-full object-contain"
+          />
+        </div>
+      );
+    }
+  }
+}

@@ -1,0 +1,58 @@
+import { useEffect, useEffectEvent } from "react";
+import { topmostModal } from "../../kit/layer.js";
+import { useEditorKeymap } from "../../theme/editor-settings-hooks.js";
+
+const DOUBLE_PRESS_MS = 400;
+
+interface WorkspaceKeys {
+  quickOpen: () => void;
+  search: () => void;
+  save: () => void;
+  /** False when there is nothing to close. */
+  closeTab: () => boolean;
+  format: () => boolean;
+}
+
+/**
+ * The keys of the workspace, wherever the focus is. They go by their place on the keyboard, since a Mac's Option key
+ * changes the letter; what AltGr types is left alone.
+ */
+export function useWorkspaceKeys(keys: WorkspaceKeys): void {
+  const scheme = useEditorKeymap().keys;
+  const press = useEffectEvent((event: KeyboardEvent): boolean => {
+    const { code, ctrlKey, metaKey, altKey, shiftKey } = event;
+    if (event.defaultPrevented || event.getModifierState("AltGraph") || topmostModal()) return false;
+    const mod = ctrlKey || metaKey;
+    const run = (action: () => unknown) => action() !== false;
+    if (scheme === "jetbrains") {
+      if (mod && !altKey && ((code === "KeyN" && shiftKey) || (code === "KeyE" && !shiftKey))) {
+        return run(keys.quickOpen);
+      }
+      if (ctrlKey && code === "F4") return run(keys.closeTab);
+      if (mod && altKey && !shiftKey && code === "KeyL") return run(keys.format);
+    }
+    if (!mod || altKey) return false;
+    if (code === "KeyP" && !shiftKey) return run(keys.quickOpen);
+    if (code === "KeyF" && shiftKey) return run(keys.search);
+    return code === "KeyS" && run(keys.save);
+  });
+  const quickOpen = useEffectEvent(() => scheme === "jetbrains" && !topmostModal() && keys.quickOpen());
+
+  useEffect(() => {
+    let lastShift = 0;
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isLoneShift = event.key === "Shift" && !event.ctrlKey && !event.metaKey && !event.altKey;
+      if (!isLoneShift) lastShift = 0;
+      else if (!event.repeat) {
+        const now = event.timeStamp;
+        if (lastShift > 0 && now - lastShift <= DOUBLE_PRESS_MS) {
+          lastShift = 0;
+          quickOpen();
+        } else lastShift = now;
+      }
+      if (press(event)) event.preventDefault();
+    };
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
+}
