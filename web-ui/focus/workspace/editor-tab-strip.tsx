@@ -128,8 +128,12 @@ function EditorTabButton(props: EditorTabButtonProps) {
         onClick={onClose}
         className="mx-1 flex size-5 items-center justify-center rounded-control text-label hover:bg-surface-2"
       >
-        {isDirty && <span aria-hidden="true" className="size-2 rounded-pill bg-accent group-hover:hidden" />}
-        <Icon name="close" className={classNames(isDirty && "hidden group-hover:block")} />
+        {isDirty && (
+          <span aria-hidden="true" className="size-2 shrink-0 rounded-pill bg-accent group-hover:hidden" />
+        )}
+        <span className={isDirty ? "hidden group-hover:flex" : "flex"}>
+          <Icon name="close" />
+        </span>
       </button>
     </span>
   );

@@ -1,0 +1,66 @@
+const MAX_MATCHES = 1_000;
+
+export interface RegexMatch {
+  start: number;
+  end: number;
+  text: string;
+  /** Empty for a group that took no part. */
+  groups: string[];
+  named: Record<string, string>;
+}
+
+export interface RegexResult {
+  error: string | null;
+  matches: RegexMatch[];
+  /** There are more. */
+  truncated: boolean;
+  replaced: string | null;
+}
+
+export interface RegexRequest {
+  pattern: string;
+  flags: string;
+  text: string;
+  replacement?: string;
+}
+
+export function failedRegex(error: string): RegexResult {
+  return { error, matches: [], truncated: false, replaced: null };
+}
+
+export function runRegex({ pattern, flags, text, replacement }: RegexRequest): RegexResult {
+  let expression: RegExp;
+  let scan: RegExp;
+  try {
+    expression = new RegExp(pattern, flags);
+    scan = flags.includes("g") ? expression : new RegExp(pattern, `${flags}g`);
+  } catch (error) {
+    return failedRegex(error instanceof Error ? error.message : String(error));
+  }
+  const matches: RegexMatch[] = [];
+  let truncated = false;
+  // It steps over whole characters after an empty match.
+  for (const match of text.matchAll(scan)) {
+    if (matches.length === MAX_MATCHES) {
+      truncated = true;
+      break;
+    }
+    const [found, ...groups] = match;
+    matches.push({
+      start: match.index,
+      end: match.index + found.length,
+      text: found,
+      groups: groups.map((group) => group ?? ""),
+      named: Object.fromEntries(
+        Object.entries(match.groups ?? {}).map(([name, value]) => [name, value ?? ""]),
+      ),
+    });
+    if (!expression.global) break;
+  }
+  return {
+    error: null,
+    matches,
+    truncated,
+    replaced: replacement === undefined ? null : text.replace(expression, replacement),
+  };
+}

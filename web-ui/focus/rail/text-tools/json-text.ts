@@ -1,0 +1,77 @@
+/** A JSON text by its parts, each number and string as it is written: reading them would change some. */
+export type JsonNode =
+  | { raw: string }
+  | { items: JsonNode[] }
+  /** The keys with their quotes. */
+  | { members: [key: string, value: JsonNode][] };
+
+const TOKEN = /\s*([[\]{}:,]|"(?:[^"\\]|\\.)*"|[^\s[\]{}:,"]+)/y;
+
+export function parseJsonText(text: string): JsonNode {
+  try {
+    JSON.parse(text);
+  } catch (error) {
+    throw new Error(`Not valid JSON: ${error instanceof Error ? error.message : error}`);
+  }
+  const tokens = new RegExp(TOKEN);
+  const next = () => tokens.exec(text)?.[1] ?? "";
+  // The text is sound by now, so each part ends where it must.
+  const read = (token: string): JsonNode => {
+    if (token === "[") {
+      const items: JsonNode[] = [];
+      for (let part = next(); part !== "]"; part = next()) if (part !== ",") items.push(read(part));
+      return { items };
+    }
+    if (token === "{") {
+      const members: [string, JsonNode][] = [];
+      for (let part = next(); part !== "}"; part = next()) {
+        if (part === ",") continue;
+        next();
+        members.push([part, read(next())]);
+      }
+      return { members };
+    }
+    return { raw: token };
+  };
+  return read(next());
+}
+
+export function prettyJson(node: JsonNode, indent = ""): string {
+  if ("raw" in node) return node.raw;
+  const inner = `${indent}  `;
+  const isList = "items" in node;
+  const lines = isList
+    ? node.items.map((item) => inner + prettyJson(item, inner))
+    : node.members.map(([key, value]) => `${inner}${key}: ${prettyJson(value, inner)}`);
+  const [open, close] = isList ? ["[", "]"] : ["{", "}"];
+  return lines.length === 0 ? open + close : `${open}\n${lines.join(",\n")}\n${indent}${close}`;
+}
+
+export function minifyJson(node: JsonNode): string {
+  if ("raw" in node) return node.raw;
+  if ("items" in node) return `[${node.items.map(minifyJson).join(",")}]`;
+  return `{${node.members.map(([key, value]) => `${key}:${minifyJson(value)}`).join(",")}}`;
+}
+
+export function sortJsonKeys(node: JsonNode): JsonNode {
+  if ("raw" in node) return node;
+  if ("items" in node) return { items: node.items.map(sortJsonKeys) };
+  const members = node.members.map(([key, value]): [string, JsonNode] => [key, sortJsonKeys(value)]);
+  const nameOf = ([key]: [string, JsonNode]): string => JSON.parse(key);
+  return { members: members.sort((a, b) => Number(nameOf(a) > nameOf(b)) - Number(nameOf(a) < nameOf(b))) };
+}
+
+export const jsonString = (text: string): JsonNode => ({ raw: JSON.stringify(text) });
+
+/** From names and values; a later one of the same name takes the place of an earlier one. */
+export function jsonObject(entries: Iterable<readonly [name: string, value: JsonNode]>): JsonNode {
+  const members = [...new Map(entries)];
+  return { members: members.map(([name, value]) => [JSON.stringify(name), value]) };
+}
+
+/** What a value reads as where there is only text: null is nothing, and a string has no quotes. */
+export function plainText(node: JsonNode | undefined): string {
+  if (!node || ("raw" in node && node.raw === "null")) return "";
+  if ("raw" in node) return node.raw.startsWith('"') ? JSON.parse(node.raw) : node.raw;
+  return minifyJson(node);
+}
