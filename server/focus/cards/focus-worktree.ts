@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { slugify } from "../../../common/slug.js";
 import { GitCommandError } from "../../agents/git/git-call.js";
 import { readRefs } from "../../agents/git/read-refs.js";
-import { gitRead } from "../../agents/git/run-git.js";
 import { addTaskWorktree } from "../../agents/git/worktrees.js";
 import { getFocusWorktreesDir } from "../../store/paths.js";
+import { askGit } from "../git/ask-git.js";
 
 export interface FocusWorktree {
   path: string;
@@ -20,7 +20,7 @@ export async function createFocusWorktree(
   { name, base }: { name: string; base: string },
   root = getFocusWorktreesDir(),
 ): Promise<FocusWorktree> {
-  const top = await gitRead(folder, ["rev-parse", "--show-toplevel"], { timeoutMs: 5_000 });
+  const top = await askGit(folder, ["rev-parse", "--show-toplevel"], 5_000);
   if (top.code !== 0) throw new Error("This folder is not a Git repository.");
   if (base.startsWith("-")) throw new Error("Invalid base branch");
   const repo = top.stdout.replace(/\n$/, "");

@@ -4,6 +4,7 @@ import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { isBinary, readRegular } from "../files/read-file.js";
+import { askGit } from "./ask-git.js";
 import { readPatch } from "./patch-lines.js";
 
 export interface AddedTodo {
@@ -36,9 +37,9 @@ const MAX_FOLDERS = 20;
 /** The markers that came since the last commit. */
 export async function listAddedTodos(folder: string): Promise<AddedTodo[]> {
   const root = await realpath(folder);
-  const head = await gitRead(root, ["rev-parse", "--verify", "--quiet", "HEAD"], { timeoutMs: 5_000 });
+  const head = await askGit(root, ["rev-parse", "--verify", "--quiet", "HEAD"], 5_000);
   const [diff, untracked] = await Promise.all([
-    gitRead(root, [...DIFF, head.code === 0 ? "HEAD" : EMPTY_TREE, "--"], LIMIT),
+    gitRead(root, [...DIFF, head.code === 1 ? EMPTY_TREE : "HEAD", "--"], LIMIT),
     gitRead(root, ["ls-files", "--others", "--exclude-standard", "-z"], LIMIT),
   ]);
   const todos = todosOfDiff(diff.stdout);

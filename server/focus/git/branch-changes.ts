@@ -2,6 +2,7 @@ import { realpath } from "node:fs/promises";
 import type { GitFileChange } from "../../../common/focus/git.js";
 import { revisionOf } from "../../agents/git/refs.js";
 import { gitRead } from "../../agents/git/run-git.js";
+import { askGit } from "./ask-git.js";
 import { parseNumstat, sortByPath } from "./parse-status.js";
 
 export interface BaseBranch {
@@ -18,10 +19,10 @@ export async function resolveBaseBranch(folder: string, base?: string): Promise<
     if (name.startsWith("-")) continue;
     const revision = `${await revisionOf(folder, name)}^{commit}`;
     const args = ["rev-parse", "--verify", "-q", "--end-of-options", revision];
-    const commit = await gitRead(folder, args, { timeoutMs: 5_000 });
+    const commit = await askGit(folder, args, 5_000);
     if (commit.code !== 0) continue;
     const fork = ["merge-base", "--end-of-options", "HEAD", commit.stdout.trim()];
-    const common = await gitRead(folder, fork, { timeoutMs: 10_000 });
+    const common = await askGit(folder, fork, 10_000);
     return { name, mergeBase: common.code === 0 ? common.stdout.trim() : null };
   }
   return { name: null, mergeBase: null };
@@ -29,7 +30,7 @@ export async function resolveBaseBranch(folder: string, base?: string): Promise<
 
 async function defaultBases(folder: string): Promise<string[]> {
   const args = ["symbolic-ref", "-q", "refs/remotes/origin/HEAD"];
-  const { code, stdout } = await gitRead(folder, args, { timeoutMs: 5_000 });
+  const { code, stdout } = await askGit(folder, args, 5_000);
   const name = code === 0 && stdout.trim().replace(/^refs\/remotes\//, "");
   return name ? [name, ...USUAL] : USUAL;
 }

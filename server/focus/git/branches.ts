@@ -1,9 +1,9 @@
 import type { GitOutcome } from "../../../common/focus/git.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
 import { revisionOf } from "../../agents/git/refs.js";
-import { gitRead } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { GitInputError } from "../errors.js";
+import { askGit } from "./ask-git.js";
 import { outcomeOf } from "./outcome.js";
 
 export interface BranchInfo {
@@ -23,7 +23,7 @@ const FORMAT = "%(HEAD)%00%(refname:lstrip=2)%00%(upstream:lstrip=2)%00%(upstrea
 
 export async function listBranches(folder: string): Promise<BranchInfo[]> {
   const args = ["for-each-ref", `--format=${FORMAT}`, "refs/heads"];
-  const { code, stdout } = await gitRead(folder, args, { timeoutMs: 10_000 });
+  const { code, stdout } = await askGit(folder, args, 10_000);
   return code === 0 ? stdout.split("\n").filter(Boolean).map(toBranch) : [];
 }
 
@@ -44,7 +44,7 @@ function toBranch(line: string): BranchInfo {
 export async function assertBranchName(folder: string, name: string): Promise<void> {
   const isOdd = name === "" || name.startsWith("-") || name.startsWith("+");
   const check = ["check-ref-format", "--branch", name];
-  const found = isOdd ? null : await gitRead(folder, check, { timeoutMs: 5_000 });
+  const found = isOdd ? null : await askGit(folder, check, 5_000);
   // Git reads "@{-1}" as the name of another branch.
   if (found?.code !== 0 || found.stdout.trim() !== name)
     throw new GitInputError(`"${name}" is not a valid branch name`);
@@ -64,7 +64,7 @@ export async function createBranch(folder: string, name: string, start?: string)
 
 async function assertCommit(folder: string, start: string): Promise<void> {
   const args = ["rev-parse", "--verify", "-q", "--end-of-options", `${start}^{commit}`];
-  const isCommit = !start.startsWith("-") && (await gitRead(folder, args, { timeoutMs: 5_000 })).code === 0;
+  const isCommit = !start.startsWith("-") && (await askGit(folder, args, 5_000)).code === 0;
   if (!isCommit) throw new GitInputError(`"${start}" is not a commit or branch`);
 }
 

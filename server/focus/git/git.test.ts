@@ -8,6 +8,7 @@ import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { approveFolder, folderTrustState } from "../../store/trust/folder-trust.js";
 import { FocusLockedError } from "../errors.js";
+import { askGit } from "./ask-git.js";
 
 let place: Place;
 let ctx: ServerContext;
@@ -143,6 +144,21 @@ it("shows no empty folder where git refuses to look", async () => {
     code: "NOT_FOUND",
     message: "Working directory not found",
   });
+});
+
+it("works before the first commit", async () => {
+  await open({ files: {}, run: ["checkout -q --orphan next"] });
+  write("a.ts", "// TODO one\n");
+  await focus.stage({ sessionId, paths: ["a.ts"] });
+  expect(await focus.addedTodos({ sessionId })).toMatchObject([{ path: "a.ts", line: 1 }]);
+  expect(await focus.unstage({ sessionId, paths: ["a.ts"] })).toMatchObject({ ok: true });
+  expect(await focus.status({ sessionId })).toMatchObject({ staged: [], untracked: [{ path: "a.ts" }] });
+});
+
+it("takes no stopped git for one that says no", async () => {
+  await open();
+  const slow = ["-c", "alias.wait=!sleep 20", "wait"];
+  await expect(askGit(repo, slow, 100)).rejects.toThrow("Git did not answer within 0.1 seconds.");
 });
 
 describe("staged text", () => {

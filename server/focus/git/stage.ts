@@ -1,6 +1,6 @@
 import type { GitOutcome } from "../../../common/focus/git.js";
-import { gitRead } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
+import { askGit } from "./ask-git.js";
 import { outcomeOf } from "./outcome.js";
 import { readWorkingTreeStatus } from "./status.js";
 
@@ -19,8 +19,9 @@ export async function unstagePaths(folder: string, paths: readonly string[]): Pr
   const origins = staged.flatMap(({ path, status, from }) =>
     status === "R" && from !== undefined && paths.includes(path) ? [from] : [],
   );
-  const head = await gitRead(folder, ["rev-parse", "--verify", "-q", "HEAD"], { timeoutMs: 5_000 });
-  const unstage = head.code === 0 ? ["restore", "--staged"] : ["rm", "--cached", "-q", "-r"];
+  const head = await askGit(folder, ["rev-parse", "--verify", "-q", "HEAD"], 5_000);
+  // Only before the first commit, since it would take known files out of the next one.
+  const unstage = head.code === 1 ? ["rm", "--cached", "-q", "-r"] : ["restore", "--staged"];
   return runOn(folder, unstage, [...new Set([...paths, ...origins])]);
 }
 
@@ -46,5 +47,5 @@ export async function commitIndex(folder: string, message: string, amend: boolea
 /** Whether the last commit is on the remote already, so that amending it would change what others have. */
 export async function isPublished(folder: string): Promise<boolean> {
   const args = ["merge-base", "--is-ancestor", "HEAD", "@{upstream}"];
-  return (await gitRead(folder, args, { timeoutMs: 10_000 })).code === 0;
+  return (await askGit(folder, args, 10_000)).code === 0;
 }

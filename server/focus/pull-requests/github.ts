@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
-import { gitRead } from "../../agents/git/run-git.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
+import { askGit } from "../git/ask-git.js";
 import { runGh } from "./run-gh.js";
 
 export interface GitHubAuth {
@@ -45,7 +45,7 @@ export function activeAccount(output: string): string | null {
 }
 
 export async function githubRemoteOf(folder: string): Promise<GitHubRemote> {
-  const read = (args: readonly string[]) => gitRead(folder, args, { timeoutMs: 5_000 });
+  const read = (args: readonly string[]) => askGit(folder, args, 5_000);
   const address = `https://${ENDPOINTS.githubHost}`;
   const [url, helper] = await Promise.all([
     read(["remote", "get-url", "origin"]),

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { readFile, realpath } from "node:fs/promises";
 import { relative, sep } from "node:path";
-import { gitRead } from "../../../agents/git/run-git.js";
 import { readJsonFile, updateJsonFile } from "../../../store/json-file.js";
 import { getFormatterTrustPath } from "../../../store/paths.js";
 import { isInside } from "../../../store/trust/git-scan/git-folders.js";
+import { askGit } from "../../git/ask-git.js";
 import type { FormatterSpec } from "./find-formatter.js";
 
 type Approvals = Record<string, string>;
@@ -36,7 +36,7 @@ export async function formatterTrust(root: string, { command }: FormatterSpec): 
 async function isCommitted(root: string, path: string): Promise<boolean> {
   if (!isInside(path, root)) return false;
   const args = ["--literal-pathspecs", "ls-files", "--error-unmatch", "--", relative(root, path)];
-  return (await gitRead(root, args, { timeoutMs: 5_000 })).code === 0;
+  return (await askGit(root, args, 5_000)).code === 0;
 }
 
 export async function recordFormatterTrust({ real, hash }: FormatterTrust): Promise<void> {
