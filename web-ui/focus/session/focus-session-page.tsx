@@ -8,8 +8,10 @@ import { Waiting } from "../../shell/on-demand.js";
 import { hasUnsavedFiles } from "../../shell/unsaved-files.js";
 import { childLabel } from "../console/chats/child-tab.js";
 import { type ConsoleTarget, SessionConsole } from "../console/session-console.js";
+import type { EditorAccess } from "../editor/editor-access.js";
 import { SessionHeader, type SessionHeaderProps } from "../header/session-header.js";
 import { type FocusLayout, readFocusLayout, writeFocusLayout } from "../model/layout.js";
+import { toggleBookmarkAtCursor } from "../rail/bookmarks/toggle-bookmark.js";
 import { useLegacyBlueprintConversion } from "../rail/legacy-blueprints.js";
 import { railPanels } from "../rail/panels.js";
 import { ToolRail } from "../rail/tool-rail.js";
@@ -77,6 +79,14 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const [isPromptOpen, setPromptOpen] = useState(false);
   const [hasEnded, setEnded] = useState(false);
   const workspace = useRef<WorkspaceController>(null);
+  const [editor] = useState(
+    (): EditorAccess => ({
+      view: () => workspace.current?.activeView() ?? null,
+      activeFile: () => workspace.current?.activeFile() ?? null,
+      openAt: (path, line) => workspace.current?.openAt(path, line),
+    }),
+  );
+  useBookmarkKey(sessionId, editor);
   const isSpawning = useIsSpawning(sessionId);
   const leaving = useLeaving(session, running, workspace, onExit);
   useClipCapture(sessionId);
@@ -157,7 +167,12 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
             />
           }
         />
-        <ToolRail panels={railPanels(session, running, target)} />
+        <ToolRail
+          panels={railPanels({
+            ...{ session, running, turn, target, editor },
+            onOpenDiff: (path, n) => workspace.current?.openDiff(path, "turnAt", String(n)),
+          })}
+        />
         {isSetupOpen && (
           <SessionSetupDrawer session={session} running={running} onClose={() => setSetupOpen(false)} />
         )}
@@ -168,6 +183,20 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
       )}
     </div>
   );
+}
+
+/** F11 marks the line with the caret. */
+function useBookmarkKey(sessionId: string, editor: EditorAccess): void {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const hasModifier = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey;
+      if (event.key !== "F11" || hasModifier || editor.activeFile() === null) return;
+      event.preventDefault();
+      void toggleBookmarkAtCursor(sessionId, editor);
+    };
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, [sessionId, editor]);
 }
 
 function Strip({ children }: { children: string }) {

@@ -14,7 +14,9 @@ export async function toggleBookmarkAtCursor(sessionId: string, editor: EditorAc
   }
   const { number: line, text } = view.state.doc.lineAt(view.state.selection.main.head);
   try {
-    keepSession(await server.focus.toggleBookmark.mutate({ sessionId, path, line, text: text.slice(0, 10_000) }));
+    keepSession(
+      await server.focus.toggleBookmark.mutate({ sessionId, path, line, text: text.slice(0, 10_000) }),
+    );
   } catch (error) {
     showToast(errorSentence(error), "error");
   }

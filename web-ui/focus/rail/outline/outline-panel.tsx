@@ -64,7 +64,10 @@ export function OutlinePanel({ editor }: { editor: EditorAccess }) {
                   onClick={() => editor.openAt(file, line)}
                   className="focus-inset flex min-h-7 w-full items-center gap-2 pr-3 text-left hover:bg-surface-2"
                 >
-                  <span aria-hidden="true" className={classNames("w-4 text-center font-mono font-bold", color)}>
+                  <span
+                    aria-hidden="true"
+                    className={classNames("w-4 text-center font-mono font-bold", color)}
+                  >
                     {glyph}
                   </span>
                   <span className="min-w-0 flex-1 truncate">{name}</span>

@@ -43,7 +43,12 @@ class RegexRunner {
 }
 
 /** The last result stays until the next one comes. */
-export function useRegexResult({ pattern, flags, text, replacement }: Required<RegexRequest>): RegexResult | null {
+export function useRegexResult({
+  pattern,
+  flags,
+  text,
+  replacement,
+}: Required<RegexRequest>): RegexResult | null {
   const runner = useRef<RegexRunner>(null);
   const [result, setResult] = useState<RegexResult | null>(null);
   useEffect(() => {

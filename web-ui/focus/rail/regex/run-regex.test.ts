@@ -2,9 +2,27 @@ import { expect, it } from "vitest";
 import { runRegex } from "./run-regex.js";
 
 it.each([
-  ["a*", "g", "baa", [[0, 0], [1, 3], [3, 3]]],
+  [
+    "a*",
+    "g",
+    "baa",
+    [
+      [0, 0],
+      [1, 3],
+      [3, 3],
+    ],
+  ],
   ["a*", "", "baa", [[0, 0]]],
-  ["x*", "gu", "😀b", [[0, 0], [2, 2], [3, 3]]],
+  [
+    "x*",
+    "gu",
+    "😀b",
+    [
+      [0, 0],
+      [2, 2],
+      [3, 3],
+    ],
+  ],
 ])("finds /%s/%s in %j", (pattern, flags, text, expected) => {
   const { matches } = runRegex({ pattern, flags, text });
   expect(matches.map(({ start, end }) => [start, end])).toEqual(expected);

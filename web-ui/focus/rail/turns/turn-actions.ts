@@ -1,0 +1,89 @@
+import type { FocusTurn } from "../../../../common/focus/snapshots.js";
+import { counted } from "../../../kit/counted.js";
+import { confirmDialog } from "../../../kit/dialog-queue.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { longCall, server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { onceAtATime, useUnderWay } from "../../../shell/under-way.js";
+import {
+  type ReviewModel,
+  restoreQuestion,
+  reviewResultText,
+  type SnapshotRef,
+  snapshotLabel,
+} from "./turn-rows.js";
+
+const RESTORE = "restore a turn ";
+const REVIEW = "review a turn ";
+
+export function useIsRestoring(sessionId: string): boolean {
+  return useUnderWay(RESTORE).includes(sessionId);
+}
+
+interface RestoreOptions {
+  sessionId: string;
+  turns: readonly FocusTurn[];
+  /** Null when no agent runs that could be told. */
+  onSend: ((text: string) => void) | null;
+}
+
+/** Puts the folder back, and goes on to the end whatever is on the page by then. */
+export async function restoreTurn(
+  to: SnapshotRef,
+  { sessionId, turns, onSend }: RestoreOptions,
+): Promise<void> {
+  const label = snapshotLabel(to, turns);
+  try {
+    const files = await server.focus.turns.preview.query({ sessionId, ...to });
+    if (!files) return showToast("That snapshot is gone.", "error");
+    if (files.length === 0) return showToast(`The folder already matches ${label}.`, "info");
+    const { title, message } = restoreQuestion(files, label);
+    if (!(await confirmDialog(message, { title, confirmLabel: "Restore", danger: true }))) return;
+    const answer = await onceAtATime(RESTORE + sessionId, () =>
+      server.focus.turns.restore.mutate({ sessionId, ...to }, longCall),
+    );
+    if (!answer) return;
+    if (!answer.ok) return showToast(answer.reason, "error");
+    const told =
+      `I restored the files in this folder to how they were ${label}. Read a file again before you edit it; what you ` +
+      "read earlier may be out of date.";
+    showToast(`Restored ${counted(answer.paths.length, "file")} to ${label}.`, "success", {
+      actions: onSend ? [{ label: "Tell Claude", run: () => onSend(told) }] : [],
+    });
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+  } finally {
+    void pageCache.focus.turns.list.invalidate({ sessionId });
+  }
+}
+
+/** One at a time, since each costs another model's whole attention. */
+export async function reviewTurn(
+  sessionId: string,
+  turn: number,
+  { model, label }: { model: ReviewModel; label: string },
+): Promise<void> {
+  if (isReviewing) return;
+  isReviewing = true;
+  try {
+    const result = await onceAtATime(`${REVIEW}${sessionId} ${turn} ${label}`, () =>
+      server.focus.review.reviewTurn.mutate({ sessionId, turn, model }, longCall),
+    );
+    if (result) showToast(reviewResultText(label, turn, result), result.added > 0 ? "success" : "info");
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+  } finally {
+    isReviewing = false;
+    void pageCache.focus.review.list.invalidate({ sessionId });
+  }
+}
+
+let isReviewing = false;
+
+/** The label of the model that reviews a turn at the moment. */
+export function useReviewer(sessionId: string, turn: number): string | null {
+  const beginning = `${sessionId} ${turn} `;
+  const own = useUnderWay(REVIEW).find((name) => name.startsWith(beginning));
+  return own ? own.slice(beginning.length) : null;
+}

@@ -1,0 +1,57 @@
+import { expect, it } from "vitest";
+import type { FocusTurn } from "../../../../common/focus/snapshots.js";
+import { durationText, restoreQuestion, reviewResultText, turnRows } from "./turn-rows.js";
+
+const turn = (n: number, more: Partial<FocusTurn> = {}): FocusTurn => ({
+  n,
+  kind: "turn",
+  startedAt: new Date(2026, 2, 4, 9, 5).toISOString(),
+  endedAt: new Date(2026, 2, 4, 9, 6).toISOString(),
+  prompt: "Do it",
+  start: true,
+  end: true,
+  files: [],
+  ...more,
+});
+
+it("lists turns and restores, the newest first", () => {
+  const turns = [
+    turn(1),
+    turn(2, { kind: "restore", restoredTo: { turn: 1, at: "start" }, prompt: null }),
+    turn(3, { endedAt: null, end: false, files: null }),
+  ];
+  const rows = turnRows(turns, new Date(2026, 2, 4, 12));
+  expect(rows.map(({ title, when, took, after }) => [title, when, took, after?.at])).toEqual([
+    ["Turn 3", "09:05", null, undefined],
+    ["Restored to before turn 1", "09:05", "1m 0s", "end"],
+    ["Turn 1", "09:05", "1m 0s", "end"],
+  ]);
+  expect(turnRows(turns, new Date(2026, 2, 5))[0]?.when).toBe("Mar 04 09:05");
+});
+
+it.each([
+  [59_600, "1m 0s"],
+  [3_600_000, "1h 0m"],
+  [-5, "0s"],
+])("writes %d ms as %s", (ms, text) => expect(durationText(ms)).toBe(text));
+
+it("tells what a restore does to the first five files", () => {
+  const files = Array.from({ length: 7 }, (_, at) => ({ path: `${at}`, status: "A" as const }));
+  const { title, message } = restoreQuestion(files, "before turn 4");
+  expect(title).toBe("Restore 7 files to before turn 4?");
+  expect(message).toMatch(/^0 is deleted, .*4 is deleted, and 2 more\. Ignored/);
+});
+
+it.each([
+  [0, 0, 0, "Opus found nothing to fix in turn 2."],
+  [1, 0, 1, "Opus found 1 issue in turn 2, but none could be placed on its lines."],
+  [
+    2,
+    1,
+    1,
+    "Opus found 2 issues in turn 2: 1 comment is in the Review tray (Changes tab), and 1 could not be placed on its lines.",
+  ],
+  [2, 2, 0, "Opus found 2 issues in turn 2: 2 comments are in the Review tray (Changes tab)."],
+])("tells of %d issues of which %d are placed", (found, added, skipped, text) => {
+  expect(reviewResultText("Opus", 2, { found, added, skipped })).toBe(text);
+});

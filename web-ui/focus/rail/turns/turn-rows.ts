@@ -1,0 +1,114 @@
+import type { ChangedPath, FocusTurn } from "../../../../common/focus/snapshots.js";
+import type { FocusSession } from "../../../../common/records/focus-session.js";
+import { localDateString, localTimeString } from "../../../../common/time/clock.js";
+import { counted } from "../../../kit/counted.js";
+import type { RpcInputs, RpcOutputs } from "../../../kit/rpc.js";
+
+export interface SnapshotRef {
+  turn: number;
+  at: "start" | "end";
+}
+
+export interface TurnRow {
+  n: number;
+  kind: FocusTurn["kind"];
+  title: string;
+  prompt: string | null;
+  when: string;
+  /** Null while it goes on. */
+  took: string | null;
+  /** How many files of each letter; null when that isn't known. */
+  counts: Record<ChangedPath["status"], number> | null;
+  files: readonly ChangedPath[];
+  /** What the folder can go back to. */
+  before: SnapshotRef | null;
+  after: SnapshotRef | null;
+}
+
+/** The newest comes first. */
+export function turnRows(turns: readonly FocusTurn[], now: Date): TurnRow[] {
+  const row = (turn: FocusTurn): TurnRow => {
+    const { n, kind, startedAt, endedAt, restoredTo, files, prompt } = turn;
+    const isRestored = typeof restoredTo === "object";
+    return {
+      n,
+      kind,
+      title: isRestored ? `Restored to ${snapshotLabel(restoredTo, turns)}` : `Turn ${n}`,
+      prompt: kind === "turn" ? prompt : null,
+      when: whenText(new Date(startedAt), now),
+      took: endedAt === null ? null : durationText(Date.parse(endedAt) - Date.parse(startedAt)),
+      counts: files && { M: countOf(files, "M"), A: countOf(files, "A"), D: countOf(files, "D") },
+      files: files ?? [],
+      before: turn.start ? { turn: n, at: "start" } : null,
+      after: turn.end ? { turn: n, at: "end" } : null,
+    };
+  };
+  return turns.map(row).reverse();
+}
+
+function countOf(files: readonly ChangedPath[], status: ChangedPath["status"]): number {
+  return files.filter((file) => file.status === status).length;
+}
+
+export function snapshotLabel({ turn, at }: SnapshotRef, turns: readonly FocusTurn[]): string {
+  const kind = turns.find(({ n }) => n === turn)?.kind ?? "turn";
+  return `${at === "start" ? "before" : "after"} ${kind} ${turn}`;
+}
+
+const MONTHS = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
+
+function whenText(date: Date, now: Date): string {
+  const time = localTimeString(date);
+  if (localDateString(date) === localDateString(now)) return time;
+  return `${MONTHS[date.getMonth()]} ${String(date.getDate()).padStart(2, "0")} ${time}`;
+}
+
+export function durationText(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  if (seconds < 60) return `${seconds}s`;
+  if (seconds < 3_600) return `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+  return `${Math.floor(seconds / 3_600)}h ${Math.floor((seconds % 3_600) / 60)}m`;
+}
+
+const MAX_NAMED = 5;
+const verbs = { M: "is rewritten", A: "is deleted", D: "comes back" };
+
+/** What a restore is about to do. */
+export function restoreQuestion(
+  files: readonly ChangedPath[],
+  label: string,
+): { title: string; message: string } {
+  const named = files.slice(0, MAX_NAMED).map(({ path, status }) => `${path} ${verbs[status]}`);
+  const more = files.length - named.length;
+  return {
+    title: `Restore ${counted(files.length, "file")} to ${label}?`,
+    message:
+      `${named.join(", ")}${more > 0 ? `, and ${more} more` : ""}. Ignored files, node_modules and .git stay as they ` +
+      "are. What the folder holds now stays on the timeline, so you can undo this.",
+  };
+}
+
+export type ReviewModel = RpcInputs["focus"]["review"]["reviewTurn"]["model"];
+
+export function reviewModelChoices({
+  localLlm,
+}: Pick<FocusSession, "localLlm">): { model: ReviewModel; label: string }[] {
+  const local = localLlm?.baseUrl.trim() ? localLlm.model.trim() : "";
+  return [
+    { model: "haiku", label: "Haiku" },
+    { model: "sonnet", label: "Sonnet" },
+    { model: "opus", label: "Opus" },
+    ...(local ? [{ model: "local" as const, label: local }] : []),
+  ];
+}
+
+type ReviewResult = Pick<RpcOutputs["focus"]["review"]["reviewTurn"], "found" | "added" | "skipped">;
+
+export function reviewResultText(label: string, n: number, { found, added, skipped }: ReviewResult): string {
+  if (found === 0) return `${label} found nothing to fix in turn ${n}.`;
+  const issues = `${label} found ${counted(found, "issue")} in turn ${n}`;
+  if (added === 0) return `${issues}, but none could be placed on its lines.`;
+  const comments = `${counted(added, "comment is", "comments are")} in the Review tray (Changes tab)`;
+  const rest = skipped === 0 ? "." : `, and ${skipped} could not be placed on its lines.`;
+  return `${issues}: ${comments}${rest}`;
+}
