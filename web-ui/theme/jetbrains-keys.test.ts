@@ -1,0 +1,52 @@
+import { javascript } from "@codemirror/lang-javascript";
+import { EditorSelection, EditorState, type Transaction } from "@codemirror/state";
+import { keymap } from "@codemirror/view";
+import { expect, it } from "vitest";
+import { jetbrainsKeys } from "./jetbrains-keys.js";
+
+/** As much of an editor as its commands use. */
+function editorOf(doc: string, anchor: number, head = anchor) {
+  const editor = {
+    state: EditorState.create({
+      doc,
+      selection: EditorSelection.single(anchor, head),
+      extensions: [jetbrainsKeys(), javascript()],
+    }),
+    dispatch(transaction: Transaction) {
+      editor.state = transaction.state;
+    },
+    press(key: string): unknown {
+      const bindings = editor.state.facet(keymap).flat();
+      return Reflect.apply(bindings.find((binding) => binding.key === key)?.run ?? (() => null), null, [
+        editor,
+      ]);
+    },
+    selected() {
+      const { from, to } = editor.state.selection.main;
+      return editor.state.sliceDoc(from, to);
+    },
+  };
+  return editor;
+}
+
+it("widens the selection, and goes back as long as nothing else happens", () => {
+  const editor = editorOf("f(a + b);", 2);
+  editor.press("Mod-w");
+  const first = editor.selected();
+  editor.press("Mod-w");
+  expect(editor.selected().length).toBeGreaterThan(first.length);
+  editor.press("Mod-Shift-w");
+  expect(editor.selected()).toBe(first);
+  editor.dispatch(editor.state.update({ changes: { from: 0, insert: " " } }));
+  expect(editor.press("Mod-Shift-w")).toBe(false);
+});
+
+it.each([
+  ["Mod-Shift-u", "Word", 1, "WORD"],
+  ["Mod-Shift-u", "WORD", 1, "word"],
+  ["Mod-Shift-j", "a   \n    b\nc", 0, "a b\nc"],
+])("%s turns %j into %3$j", (key, text, at, expected) => {
+  const editor = editorOf(text, at);
+  expect(editor.press(key)).toBe(true);
+  expect(editor.state.doc.toString()).toBe(expected);
+});
