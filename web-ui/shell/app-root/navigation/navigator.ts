@@ -91,7 +91,7 @@ export function createNavigator(change: Change) {
     openSiteUpdate: (siteUpdate: string) =>
       void guarded((at) => steps.switchMode({ ...at, siteUpdate }, "coworker")),
     forgetSiteUpdate: () => set({ siteUpdate: null }),
-    openDesign: (design: string) => change((at) => steps.switchMode({ ...at, design }, "studio")),
+    openDesign: (design: string) => void guarded((at) => steps.switchMode({ ...at, design }, "studio")),
     showDesign: (design: string) => set({ design }),
     setSitesTab: (sitesTab: string) => set({ sitesTab }),
   };
