@@ -52,6 +52,17 @@ describe("LayerStack", () => {
     expect(done).toEqual(["escape list", "escape dialog", "escape card"]);
   });
 
+  it("closes a part of the screen last, although it opened after what lies over the screen", () => {
+    const { stack, done, open } = makeStack();
+    const closeTour = open("tour");
+    const drawer = { element: () => box(), trigger: () => null, onPressOutside: () => {} };
+    stack.open({ ...drawer, isPartOfScreen: true, onEscape: () => done.push("escape drawer") });
+    stack.pressKey(press());
+    closeTour();
+    stack.pressKey(press());
+    expect(done).toEqual(["escape tour", "escape drawer"]);
+  });
+
   it.each([
     ["the focused element claimed it", press({ defaultPrevented: true })],
     ["it belongs to an input method", press({ isComposing: true })],

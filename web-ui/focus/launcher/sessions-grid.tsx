@@ -1,11 +1,14 @@
 import { useState } from "react";
 import { CountBadge } from "../../kit/badge.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { Switch } from "../../kit/switch.js";
+import { showToast } from "../../kit/toast-store.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 import { groupByProject, type SessionRow, splitSessionsAndTemplates } from "../model/session-list.js";
+import { storeSetup } from "../session/setup-changes.js";
 import { DeleteSessionDialog } from "./delete-session-dialog.js";
 import { SectionHeading } from "./section-heading.js";
 import { useBoardProjects, useCardStates, useSessionRows, useTeamTemplates } from "./session-list.js";
@@ -42,6 +45,15 @@ export function SessionsGrid({ onOpen }: SessionsGridProps) {
     const sessionId = await id;
     if (sessionId) onOpen(sessionId);
   };
+  const share = async (row: SessionRow) => {
+    try {
+      // The dialog tells what the server would send.
+      await storeSetup(row.id);
+      setShared(row);
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+  };
   const sessionActions = ({ id, running, saved }: SessionRow): TileAction[] => {
     const remove: TileAction = { label: "", icon: "trash", isDanger: true, run: () => setDeletedId(id) };
     return [
@@ -60,7 +72,7 @@ export function SessionsGrid({ onOpen }: SessionsGridProps) {
           {
             label: row.sharedTemplateId ? "Update the team's copy" : "Share with team",
             icon: "users" as const,
-            run: () => setShared(row),
+            run: () => void share(row),
           },
         ]
       : []),

@@ -4,6 +4,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useUnderWay } from "../../shell/under-way.js";
+import { storeSetup } from "../session/setup-changes.js";
 
 const SPAWNING = "spawn from template ";
 
@@ -14,9 +15,10 @@ export function useSpawningTemplate(): string | null {
 
 export async function duplicateSession(sessionId: string): Promise<string | null> {
   try {
-    const copy = await onceAtATime(`duplicate ${sessionId}`, () =>
-      server.focus.duplicate.mutate({ sessionId }),
-    );
+    const copy = await onceAtATime(`duplicate ${sessionId}`, async () => {
+      await storeSetup(sessionId);
+      return server.focus.duplicate.mutate({ sessionId });
+    });
     void pageCache.focus.list.invalidate();
     return copy?.id ?? null;
   } catch (error) {

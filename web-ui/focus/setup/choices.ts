@@ -1,6 +1,5 @@
 import { selectableModels } from "../../../common/claude-models.js";
 import type { FocusEffort, FocusMcpServer } from "../../../common/records/focus-session.js";
-import type { RpcOutputs } from "../../kit/rpc.js";
 
 interface Choice {
   value: string;
@@ -37,32 +36,6 @@ export const efforts: readonly FocusEffort[] = ["low", "medium", "high", "xhigh"
 /** Null for the user's global setting. */
 export function effortOf(choice: string): FocusEffort | null {
   return efforts.find((effort) => effort === choice) ?? null;
-}
-
-export type AgentSkill = RpcOutputs["focus"]["listSkills"][number];
-
-export interface SkillGroup {
-  label: string;
-  skills: AgentSkill[];
-}
-
-const sourceLabels = new Map<string, string>([
-  ["user", "Your skills"],
-  ["project", "Project skills"],
-  ["bundled", "Bundled"],
-]);
-
-/** By where they come from. */
-export function skillGroups(skills: readonly AgentSkill[]): SkillGroup[] {
-  const groups = new Map<string, AgentSkill[]>();
-  for (const skill of [...skills].sort((a, b) => a.id.localeCompare(b.id))) {
-    const { source, plugin } = skill;
-    const label = source === "plugin" ? plugin || "Plugin" : (sourceLabels.get(source) ?? source);
-    groups.set(label, [...(groups.get(label) ?? []), skill]);
-  }
-  return [...groups]
-    .map(([label, own]) => ({ label, skills: own }))
-    .sort((a, b) => a.label.localeCompare(b.label));
 }
 
 export interface TypedMcpServer {

@@ -1,8 +1,8 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Field } from "../../kit/field.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
-import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
+import { useBoardProjects } from "../launcher/session-list.js";
 import { ColorSwatches } from "../model/color-swatches.js";
 import { projectOfFolder } from "../model/session-list.js";
 import { chooseSetup } from "../session/setup-changes.js";
@@ -13,11 +13,9 @@ import { TrackedCardField } from "./tracked-card-field.js";
 import { savedTextOf } from "./typed-texts.js";
 import { WorkingFolder } from "./working-folder.js";
 
-const PROJECTS_FRESH_MS = 60_000;
-
 export function GeneralTab({ session }: { session: FocusSession }) {
   const { id, runtime, workingProjectDir } = session;
-  const projects = rpc.focus.boardProjects.useQuery(undefined, { staleTime: PROJECTS_FRESH_MS }).data ?? [];
+  const projects = useBoardProjects();
   const project = projectOfFolder(workingProjectDir, projects);
   const isClaude = runtime === "claude";
   return (
@@ -36,8 +34,9 @@ export function GeneralTab({ session }: { session: FocusSession }) {
           <option value="local">Local LLM</option>
         </Select>
       </Field>
-      {isClaude ? <ModelFields session={session} /> : <LocalEndpoint session={session} />}
-      <div data-tour="setup-name">
+      {/* The tour asks for both at once. */}
+      <div data-tour="setup-name" className="flex flex-col gap-4">
+        {isClaude ? <ModelFields session={session} /> : <LocalEndpoint session={session} />}
         <SavedField
           label="Session name"
           help={

@@ -1,4 +1,4 @@
-import type { FocusSession, LocalLlmEndpoint } from "../../../common/records/focus-session.js";
+import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
@@ -8,22 +8,8 @@ import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { changeSetup, sendLastPatch } from "../session/setup-changes.js";
+import { endpointOf, linesOf } from "./endpoint-text.js";
 import { keptText } from "./typed-texts.js";
-
-/** The three texts are stored together, so they are kept as the lines of one. */
-type Lines = [baseUrl: string, model: string, apiKey: string];
-
-function linesOf(text: string): Lines {
-  const [baseUrl = "", model = "", apiKey = ""] = text.split("\n");
-  return [baseUrl, model, apiKey];
-}
-
-/** Null as long as the address or the model is missing. */
-export function endpointOf(text: string): LocalLlmEndpoint | null {
-  const [baseUrl, model, apiKey] = linesOf(text);
-  if (!baseUrl.trim() || !model.trim()) return null;
-  return { baseUrl: baseUrl.trim(), model: model.trim(), ...(apiKey && { apiKey }) };
-}
 
 export function LocalEndpoint({ session: { id, localLlm } }: { session: FocusSession }) {
   const kept = keptText(id, "localLlm", {

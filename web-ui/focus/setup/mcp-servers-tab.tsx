@@ -106,9 +106,9 @@ function NewServer({ session: { id, mcpServers } }: { session: FocusSession }) {
   const [transport, setTransport] = useState<FocusMcpServer["transport"]>("stdio");
   const isHttp = transport === "http";
   const places = {
-    name: `focus mcp name ${id}`,
-    stdio: `focus mcp command ${id}`,
-    http: `focus mcp url ${id}`,
+    name: `focus ${id} mcp name`,
+    stdio: `focus ${id} mcp command`,
+    http: `focus ${id} mcp url`,
   };
   const name = useUnsentText(places.name);
   const target = useUnsentText(places[transport]);

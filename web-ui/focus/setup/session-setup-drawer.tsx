@@ -14,13 +14,19 @@ interface SessionSetupDrawerProps {
   onClose: () => void;
 }
 
-/** Lies over the right side of the element around it. */
+/** The closed rail's width, unless it tells that of its open panel. */
+const BESIDE_TOOLS = "clamp(0px, 100% - 20rem, var(--focus-rail-width, 2.75rem))";
+
+/** Lies over the session's page, beside its tools where there is room for both. */
 export function SessionSetupDrawer({ session, running, onClose }: SessionSetupDrawerProps) {
   const { id } = session;
   const drawer = useRef<HTMLElement>(null);
   useLayer({ isOpen: true, element: drawer, onEscape: onClose, isPartOfScreen: true });
   useLayoutEffect(() => {
-    if (!isEditableTarget(document.activeElement)) drawer.current?.focus({ preventScroll: true });
+    // It also opens by itself, with a new session.
+    const focused = document.activeElement;
+    const isBusyElsewhere = isEditableTarget(focused) || !!focused?.closest('[role="dialog"]');
+    if (!isBusyElsewhere) drawer.current?.focus({ preventScroll: true });
   }, []);
   // The agent may be started from another window while somebody types here.
   useEffect(() => {
@@ -31,7 +37,8 @@ export function SessionSetupDrawer({ session, running, onClose }: SessionSetupDr
       ref={drawer}
       tabIndex={-1}
       aria-label="Session setup"
-      className="absolute inset-y-0 right-0 z-20 flex w-[min(30rem,100%)] animate-appear flex-col border-l border-hairline-strong bg-surface-1 shadow-float outline-none"
+      style={{ right: BESIDE_TOOLS }}
+      className="absolute inset-y-0 left-0 z-20 ml-auto flex max-w-[30rem] animate-appear flex-col border-l border-hairline-strong bg-surface-1 shadow-float outline-none"
     >
       <header className="flex h-11 shrink-0 items-center justify-between border-b border-hairline pr-1.5 pl-4">
         <h2 className="text-title">Session setup</h2>

@@ -6,8 +6,8 @@ import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { toggled } from "../../shell/cards/check-list.js";
+import { type GroupedSkill, groupSkillsBySource } from "../model/skill-groups.js";
 import { chooseSetup } from "../session/setup-changes.js";
-import { type SkillGroup, skillGroups } from "./choices.js";
 import { TickRow } from "./tick-row.js";
 import { untilRead } from "./until-read.js";
 
@@ -20,7 +20,7 @@ interface SkillsTabProps {
 export function SkillsTab({ session, openGroups, onOpenGroups }: SkillsTabProps) {
   const query = rpc.focus.listSkills.useQuery({ dir: session.workingProjectDir || undefined }, untilRead);
   const failure = useReadFailure(query);
-  const groups = skillGroups(query.data ?? []);
+  const groups = groupSkillsBySource(query.data ?? []);
   return (
     <section className="flex flex-col gap-2">
       <h3 className="flex items-center gap-1.5 text-label font-medium text-muted">
@@ -54,7 +54,7 @@ export function SkillsTab({ session, openGroups, onOpenGroups }: SkillsTabProps)
 }
 
 interface SkillGroupRowProps {
-  group: SkillGroup;
+  group: { label: string; skills: GroupedSkill[] };
   /** The ids of all chosen skills, in whatever group. */
   chosen: readonly string[];
   isOpen: boolean;
@@ -82,7 +82,7 @@ function SkillGroupRow({ group, chosen, isOpen, onToggle, onChange }: SkillGroup
           {skills.map(({ id, description }) => (
             <TickRow
               key={id}
-              title={description}
+              title={description ?? undefined}
               isTicked={chosen.includes(id)}
               onToggle={() => onChange(toggled(chosen, id))}
             >

@@ -101,7 +101,7 @@ interface OnProject {
 }
 
 function NewCard({ sessionId, projectId }: OnProject) {
-  const place = `focus card title ${sessionId}`;
+  const place = `focus ${sessionId} card title`;
   const title = useUnsentText(place);
   const ownerName = useMyCloudName();
   const link = useAction(rpc.focus.linkCard, {

@@ -1,14 +1,9 @@
 import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { Button } from "../../kit/button.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { topmostModal, useLayer } from "../../kit/layer.js";
-import { longCall, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
-import { storeSetup } from "../session/setup-changes.js";
+import { spawnAgent } from "../session/session-actions.js";
 import { Dim } from "./dim.js";
 import {
   isGateOpen,
@@ -89,22 +84,14 @@ function OpenTour({ onClose, sessions, sessionId, onCreate }: Omit<FocusTourProp
   // biome-ignore lint/correctness/useExhaustiveDependencies: at each step.
   useLayoutEffect(() => {
     if (topmostModal() || isEditableTarget(document.activeElement)) return;
-    card.current?.querySelector<HTMLElement>("[data-next]")?.focus({ preventScroll: true });
-  }, [phase, index]);
+    const next = card.current?.querySelector<HTMLElement>("[data-next]:enabled") ?? card.current;
+    next?.focus({ preventScroll: true });
+  }, [phase, index, isSpawning]);
 
   const spawn = async (session: TouredSession) => {
     setState({ phase: "live", index, isSpawning: true });
-    if (session.running) return;
-    try {
-      await storeSetup(session.id);
-      await server.focus.spawn.mutate({ sessionId: session.id, mode: "fresh" }, longCall);
-    } catch (error) {
-      offerFolderTrust(error);
-      showToast(errorSentence(error), "error");
-      setState((current) => (current.isSpawning ? summaryStart : current));
-    }
-    void pageCache.focus.get.invalidate({ sessionId: session.id });
-    void pageCache.focus.list.invalidate();
+    const isStarted = session.running || (await spawnAgent(session.id, "fresh"));
+    if (!isStarted) setState((current) => (current.isSpawning ? summaryStart : current));
   };
   const finish = () => setState(summaryStart);
 
@@ -117,6 +104,7 @@ function OpenTour({ onClose, sessions, sessionId, onCreate }: Omit<FocusTourProp
       <div
         ref={card}
         role="dialog"
+        tabIndex={-1}
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-body`}
         style={place.card}

@@ -9,10 +9,10 @@ export function walkTour(event: KeyboardEvent, card: HTMLElement | null, lit: HT
   const litStops = tabStops(lit.parentElement).filter((stop) => lit.contains(stop));
   const stops = [...tabStops(card), ...litStops];
   const focused = document.activeElement;
-  const at = focused instanceof HTMLElement ? stops.indexOf(focused) : -1;
   const isLost = !focused || focused === document.body;
+  const at = focused instanceof HTMLElement ? stops.indexOf(focused) : -1;
   if (at === -1 && !isLost) return;
   event.preventDefault();
-  const step = event.shiftKey ? -1 : 1;
-  stops.at((at + step) % stops.length)?.focus();
+  const next = event.shiftKey ? Math.max(at, 0) - 1 : (at + 1) % stops.length;
+  stops.at(next)?.focus();
 }

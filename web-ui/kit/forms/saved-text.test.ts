@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import { SavedText } from "./saved-text.js";
+import { SavedText, TakenBack } from "./saved-text.js";
 
 /** A server that answers when it is told to. */
 let calls: { text: string; answer: (error?: string) => Promise<void> }[];
@@ -64,6 +64,13 @@ describe("a field that saves when it is left", () => {
     expect(shown()).toBe("second");
     field.leave();
     expect(sent()).toEqual(["first", "second"]);
+  });
+
+  it("sends nothing when it was only looked at, though the text has changed elsewhere meanwhile", () => {
+    field.enter();
+    field.stored = "changed in another window";
+    field.leave();
+    expect([sent(), shown()]).toEqual([[], "changed in another window"]);
   });
 
   it("sends the old text again when another one is on its way", async () => {
@@ -141,5 +148,52 @@ describe("a field that goes while it has the focus", () => {
     await calls[0]?.answer("No.");
     field.close();
     expect(sent()).toEqual(["bad"]);
+  });
+});
+
+describe("a text that is kept longer than its field", () => {
+  it("is there again with the reason when it was refused, and is tried again by what needs it stored", async () => {
+    write("taken");
+    field.close();
+    // The page showed it as stored while it was on its way.
+    field.stored = "taken";
+    const first = expect(field.store()).rejects.toThrow("That name is taken.");
+    await calls[0]?.answer("That name is taken.");
+    await first;
+    // Whoever waits tells it.
+    expect(lost).toEqual([]);
+    field.open();
+    expect([shown(), field.state.error, field.unsent]).toEqual(["taken", "That name is taken.", "taken"]);
+    const second = field.store();
+    expect(field.unsent).toBeNull();
+    await calls[1]?.answer();
+    await second;
+    expect([sent(), shown(), field.state.error]).toEqual([["taken", "taken"], "taken", null]);
+    await field.store();
+    expect(calls).toHaveLength(2);
+  });
+
+  it("shows what is stored once the user has thought better of it", async () => {
+    field.rules = {
+      reportLost: (sentence) => lost.push(sentence),
+      save: () => Promise.reject(new TakenBack("Nothing was changed.")),
+    };
+    write("/elsewhere");
+    field.leave();
+    await expect(field.store()).rejects.toThrow("Nothing was changed.");
+    expect([shown(), field.state.error]).toEqual(["old", null]);
+    await field.store();
+  });
+
+  it("waits until it is complete", async () => {
+    const halves = new SavedText((text) => text.includes("+"));
+    const saved: string[] = [];
+    halves.rules = { reportLost: () => {}, save: async (text) => saved.push(text) };
+    halves.type("a");
+    halves.close();
+    expect([saved, halves.state.draft, halves.unsent]).toEqual([[], "a", null]);
+    halves.type("a+b");
+    await halves.store();
+    expect(saved).toEqual(["a+b"]);
   });
 });

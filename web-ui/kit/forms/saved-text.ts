@@ -62,20 +62,23 @@ export class SavedText {
   close(): void {
     this.isGone = true;
     this.hasFocus = false;
-    const isRefused = this.sent?.result === "refused" && this.sent.text === this.state.draft;
-    if (!isRefused) void this.send();
+    if (!this.isRefused) void this.send();
   }
 
   open(): void {
     this.isGone = false;
   }
 
+  private get isRefused(): boolean {
+    return this.sent?.result === "refused" && this.sent.text.trim() === this.state.draft?.trim();
+  }
+
   /** What has been typed and is neither stored nor on its way; null when there is nothing. */
   get unsent(): string | null {
     const { draft } = this.state;
-    const isSent = this.sent?.text === draft && this.sent.result !== "refused";
-    if (draft === null || !this.isTyped || isSent || !this.isComplete(draft)) return null;
-    return draft.trim() === this.stored.trim() ? null : draft.trim();
+    if (draft === null || !this.isTyped || !this.isComplete(draft)) return null;
+    const isSent = this.sent?.text === draft || draft.trim() === this.stored.trim();
+    return isSent && !this.isRefused ? null : draft.trim();
   }
 
   /** Ends with the answer to what was typed last: why it is not stored, or null. */
@@ -86,7 +89,8 @@ export class SavedText {
     const coming = result === "open" && text !== undefined ? text : this.stored;
     // The server may have put a stored text into another form.
     const isStored = draft.trim() === coming.trim() || (result === "stored" && text === draft);
-    if (isStored || !this.isTyped) {
+    // The page may show a change as stored for as long as its answer takes, and the field may go meanwhile.
+    if (!this.isTyped || (isStored && !this.isRefused)) {
       if (result !== "open") this.follow();
       return this.answer;
     }

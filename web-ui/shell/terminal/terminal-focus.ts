@@ -41,6 +41,7 @@ function isBusyElsewhere(view: Element | null): boolean {
   const modal = topmostModal();
   if (modal && !modal.contains(view)) return true;
   if (!focused || view?.contains(focused)) return false;
-  if (focused.closest('[role="menu"], [role="listbox"]')) return true;
+  const over = focused.closest('[role="menu"], [role="listbox"], [role="dialog"]');
+  if (over && !over.contains(view)) return true;
   return isEditableTarget(focused) && !focused.closest(`[${VIEW_MARK}]`);
 }

@@ -1,0 +1,156 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import type { FocusSession, FocusSetupPatch } from "../../common/records/focus-session.js";
+import { mutate, query } from "../../server/lib/loopback-rpc.js";
+import { agentEvent, agentLog, makeRepo, openPlace, runProgram, startServer } from "../bench/index.js";
+import { openFocusPage } from "./focus-page.js";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const setup = (page: Page) => page.getByRole("complementary", { name: "Session setup" });
+
+async function startFocus() {
+  const place = openPlace();
+  const { url } = await startServer(place);
+  return {
+    place,
+    url,
+    create: async (patch: FocusSetupPatch = {}) => {
+      const { id: sessionId } = await mutate<FocusSession>(url, "focus.create", undefined);
+      await mutate(url, "focus.updateSetup", { sessionId, patch });
+      return sessionId;
+    },
+  };
+}
+
+it("gives the agent all that is typed, although the setup goes under the typing hand", async () => {
+  const { place, url, create } = await startFocus();
+  await runProgram(place, ["add", await makeRepo({ place })]);
+  await create({ name: "Taken" });
+  const page = await openFocusPage(url, { isFirstVisit: true });
+  await button(page, "Maybe later").click();
+  await button(page, "New session").click();
+  await page.getByLabel("Project", { exact: true }).selectOption("repo");
+  const context = page.getByLabel("Front-loaded context");
+  await context.fill("Never push.");
+  // A reload leaves no field.
+  await page.reload();
+  await button(page, "Edit setup").click();
+  expect(await context.inputValue()).toBe("Never push.");
+
+  const name = page.getByLabel("Session name");
+  await name.fill("taken");
+  await context.fill("Never push.\nSay so.");
+  await page.route(/focus\.updateSetup/, async (route) => {
+    await new Promise((done) => setTimeout(done, 300));
+    await route.continue();
+  });
+  await page.keyboard.press("Escape");
+  await button(page, "Spawn Claude").click();
+  const refusal = 'A session named "taken" already exists';
+  await page.getByText(refusal).waitFor();
+
+  await button(page, "Edit setup").click();
+  await setup(page).getByText(refusal).waitFor();
+  expect(await name.inputValue()).toBe("taken");
+  await name.fill("Checkout");
+  await page.keyboard.press("Escape");
+  await button(page, "Spawn Claude").click();
+  expect(await agentEvent(place.agentDir, "turn")).toMatchObject({ prompt: "Never push.\nSay so." });
+  const [rename] = agentLog(place.agentDir).filter(({ event }) => event === "command-typed");
+  expect(rename).toMatchObject({ name: "rename", words: "Checkout" });
+});
+
+it("keeps what two windows change in one session", async () => {
+  const { place, url, create } = await startFocus();
+  for (const name of ["deploy", "review", "test"]) {
+    const folder = join(place.claudeConfigDir, "skills", name);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "SKILL.md"), "");
+  }
+  const sessionId = await create();
+  const openSession = async () => {
+    const page = await openFocusPage(url);
+    await page.evaluate((id) => localStorage.setItem("focus:lastSessionId", id), sessionId);
+    await page.reload();
+    await setup(page).waitFor();
+    return page;
+  };
+  const [one, other] = [await openSession(), await openSession()];
+  const stored = async () => {
+    const { session } = await query<{ session: FocusSession }>(url, "focus.get", { sessionId });
+    return { name: session.name, skills: session.skills };
+  };
+  const rename = async (name: string) => {
+    await other.getByLabel("Session name").fill(name);
+    await other.keyboard.press("Enter");
+  };
+
+  // This window reads nothing new, and still shows a blank session.
+  const polled = one.waitForRequest(/focus\.get/);
+  await one.route(/focus\.get/, () => {});
+  await polled;
+  await rename("Typed elsewhere");
+  await expect.poll(stored).toEqual({ name: "Typed elsewhere", skills: [] });
+  await one.unroute(/focus\.get/);
+  await one.getByRole("button", { name: "Sessions" }).click();
+  await one.getByRole("dialog", { name: "Unsaved session" }).waitFor();
+  await one.reload();
+
+  await button(one, "Skills").click();
+  await one.getByRole("button", { name: "Your skills" }).click();
+  const tickAll = () => {
+    for (const box of document.querySelectorAll<HTMLElement>("aside input[type=checkbox]")) box.click();
+  };
+  await Promise.all([rename("Renamed"), one.evaluate(tickAll)]);
+  await expect.poll(stored).toEqual({ name: "Renamed", skills: ["deploy", "review", "test"] });
+});
+
+it("shows a new user around by keyboard alone", async () => {
+  const { place, url } = await startFocus();
+  mkdirSync(join(place.home, "notes"));
+  const page = await openFocusPage(url);
+  const tour = (title: string) => page.getByRole("dialog", { name: title });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await button(page, "Take a tour").press("Enter");
+  await tour("Your sessions").waitFor();
+  await press("Enter");
+  await tour("Create a session").waitFor();
+  await press("Enter");
+  await tour("Name it, pick a model").waitFor();
+  await setup(page).waitFor();
+  // Past the models, which this step is about too.
+  await press("Tab", "Tab", "Tab", "Tab");
+  await page.keyboard.type("Notes");
+  await press("Enter");
+  await tour("Working project directory").waitFor();
+  await press("Tab", "Tab", "Enter");
+  const folders = tour("Select working project directory");
+  await folders.getByRole("button", { name: "notes/" }).waitFor();
+  await press("Escape");
+  await folders.waitFor({ state: "detached" });
+  await press("Enter");
+  await folders.getByRole("button", { name: "notes/" }).press("Enter");
+  await folders.getByText(join(place.home, "notes")).waitFor();
+  await folders.getByRole("button", { name: "Use this directory" }).press("Enter");
+  await tour("Front-loaded context").waitFor();
+  await press("Enter");
+  await tour("Skills and MCP servers").waitFor();
+  await press("Tab", "Enter");
+  await tour("Keep what you built").waitFor();
+  await press("Enter");
+  await tour("See it live?").waitFor();
+  await press("Enter");
+  await tour("Saved Prompts").waitFor();
+  await press("Tab", "Enter");
+  await tour("Prepare an injection").waitFor();
+  await press("Enter");
+  await tour("Notes").waitFor();
+  await press("Enter");
+  await tour("You're all set").waitFor();
+  await press("Enter");
+  await tour("You're all set").waitFor({ state: "detached" });
+});
