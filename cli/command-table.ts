@@ -353,6 +353,14 @@ export const COMMANDS: readonly CommandRow[] = [
     load: async () => (await import("../mcp/marketing/server.js")).runMarketingToolsMcp,
   },
   {
+    path: "read-document",
+    description: "Print the text of a document from standard input (used by the server)",
+    arguments: [{ name: "<kind>", description: "pdf or docx" }],
+    isHidden: true,
+    startUp: "none",
+    load: async () => (await import("../server/lib/documents/read-document.js")).readDocument,
+  },
+  {
     path: "memory-mcp",
     description: "Run the local memory MCP stdio proxy for a project (used by spawned sessions)",
     options: [

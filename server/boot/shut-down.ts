@@ -1,10 +1,10 @@
-import { stopAgentRuns } from "../agents/agent/agent-run.js";
 import { projectRuns } from "../agents/dev-server/dev-server-runs.js";
 import { stopAllSessionIdWatchers } from "../agents/session/session-id-watcher.js";
 import type { ServerContext } from "../api/context.js";
 import { stopRuns } from "../cloud/brain-load/runs.js";
 import type { HttpServer } from "../http/http-server.js";
 import { errorMessage, logWarning } from "../lib/log.js";
+import { stopBoundRuns } from "../lib/process/until-server-stops.js";
 import { wait } from "../lib/wait.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
 
@@ -32,7 +32,7 @@ export async function shutDown(
   // First of all: the upkeep would take an agent without a terminal for a dead one.
   http.beginClosing();
   ctx.isClosing = true;
-  stopAgentRuns();
+  stopBoundRuns();
   const notes = Promise.all([
     attempt("brain load stop", stopRuns),
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),

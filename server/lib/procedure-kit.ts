@@ -37,6 +37,7 @@ function withCodeOf(error: RpcError): TRPCError {
     PRECONDITION_FAILED: "PRECONDITION_FAILED",
     PAYLOAD_TOO_LARGE: "PAYLOAD_TOO_LARGE",
     TIMEOUT: "TIMEOUT",
+    BAD_GATEWAY: "BAD_GATEWAY",
     INTERNAL_SERVER_ERROR: "INTERNAL_SERVER_ERROR",
   };
   return new TRPCError({ code: code[error.code], message: error.message, cause: error });

@@ -7,6 +7,8 @@ export type RpcErrorCode =
   | "PRECONDITION_FAILED"
   | "PAYLOAD_TOO_LARGE"
   | "TIMEOUT"
+  /** A service that we depend on failed. */
+  | "BAD_GATEWAY"
   | "INTERNAL_SERVER_ERROR";
 
 /** What the page needs beside the sentence, to offer a way on. Always an object of our own making. */

@@ -34,6 +34,7 @@ export const CLI_COMMANDS: readonly string[] = [
   "quellan logout",
   "board-mcp",
   "marketing-tools-mcp",
+  "read-document",
   "memory-mcp",
 ];
 

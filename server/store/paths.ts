@@ -41,12 +41,16 @@ export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
 
+/** Stays empty: agents that read texts from outside run here, where no settings or files wait for them. */
+export const getShutInDir = () => below("reading-room");
+
 /** Holds the program itself under its name. A file directly in the data directory could not be run. */
 export const getOwnCommandDir = () => below("bin");
 
 export const getProjectsDir = () => below("projects");
 export const getProjectDir = (slug: string) => below("projects", assertPlainName(slug, "project"));
 export const getProjectMetaPath = (slug: string) => join(getProjectDir(slug), "meta.json");
+export const getScopeSuggestionsPath = (slug: string) => join(getProjectDir(slug), "sow-suggestions.json");
 export const getProjectBoardPath = (slug: string) => join(getProjectDir(slug), "board.json");
 export const getProjectSessionsPath = (slug: string) => join(getProjectDir(slug), "sessions.json");
 export const getCardAssetsDir = (slug: string, cardId: string) =>

@@ -1,4 +1,5 @@
 import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
+import { untilServerStops } from "../../lib/process/until-server-stops.js";
 import { envWithoutCard } from "../terminal/terminal-env.js";
 import { claudeBinSync, findAgentOnPath, noProjectCwd, withAgentFolder } from "./agent-binary.js";
 
@@ -22,8 +23,6 @@ export interface AgentRun {
   stderr: string;
 }
 
-const running = new Set<AbortController>();
-
 /**
  * Runs an agent without a terminal until it ends, and never fails. All such runs pass here, so that none outlives
  * the server. The agent is killed together with whatever it started.
@@ -33,11 +32,7 @@ export async function runAgent(
   args: readonly string[],
   { input, cwd = noProjectCwd(), env = process.env, timeoutMs, signal }: AgentRunOptions,
 ): Promise<AgentRun> {
-  const shutdown = new AbortController();
-  const signals = signal ? [signal, shutdown.signal] : [shutdown.signal];
-  running.add(shutdown);
-  try {
-    const stop = AbortSignal.any(signals);
+  return untilServerStops(signal, async (stop) => {
     const path = program === "claude" ? claudeBinSync() : findAgentOnPath(program);
     const result = await runProcess(process.platform === "win32" ? (path ?? program) : program, args, {
       input,
@@ -49,18 +44,11 @@ export async function runAgent(
     const end = endOf(result, stop.aborted);
     const { code, stdout, stderr } = result;
     return { end, exitCode: end === "exited" && code >= 0 ? code : null, stdout, stderr };
-  } finally {
-    running.delete(shutdown);
-  }
+  });
 }
 
 export function runClaude(args: readonly string[], options: AgentRunOptions): Promise<AgentRun> {
   return runAgent("claude", args, options);
-}
-
-/** Ends all agents that run without a terminal: their answers would reach nobody. */
-export function stopAgentRuns(): void {
-  for (const run of running) run.abort();
 }
 
 /** What the system and the runner say of a program that never started; an agent that ran says something else. */

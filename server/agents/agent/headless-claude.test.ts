@@ -10,10 +10,10 @@ import {
   type Place,
   steerAgent,
 } from "../../../test/bench/index.js";
+import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
 import { getConfigPath } from "../../store/paths.js";
 import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
 import { resetClaudeBinCache } from "./agent-binary.js";
-import { stopAgentRuns } from "./agent-run.js";
 import { type AgentUsage, parseAgentUsage, setUsageCapturer, uploadUsageEvent } from "./agent-usage.js";
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
@@ -109,7 +109,7 @@ describe("runHeadlessClaude", () => {
     steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
     const run = runHeadlessClaude("", "Hello", 60_000);
     await agentEvent(place.agentDir, "print");
-    stopAgentRuns();
+    stopBoundRuns();
     expect(await run).toMatchObject({ exitCode: null, stderr: "\n[aborted]" });
   });
 });

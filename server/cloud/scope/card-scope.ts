@@ -1,16 +1,110 @@
+import { type ScopeLink, scopeMatchSchema } from "../../../common/records/scope.js";
 import type { ScopeServices } from "../../agents/context.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
+import { ScopeClient } from "./scope-client.js";
+import { changeScope } from "./scope-states.js";
+import { scopeSummaryText } from "./scope-summary.js";
+import { isSuggestionDismissed, writeScopeSuggestion } from "./suggestions.js";
+
+const SUMMARY_LIMIT_MS = 3_000;
+const MAX_MATCHED_CHARACTERS = 2_000;
+const MAX_TRACED_COMMITS = 50;
+const LINKS_AT_ONCE = 5;
 
 /** What was agreed with the client, in words and with a blank line after them; empty when there is nothing. */
-export const scopeSummary: ScopeServices["scopeSummary"] = async () => "";
+export const scopeSummary: ScopeServices["scopeSummary"] = async (slug, cloud) => {
+  try {
+    const { scope, status } = await new ScopeClient(cloud, slug).get(AbortSignal.timeout(SUMMARY_LIMIT_MS));
+    return scope && status ? `${scopeSummaryText(scope.doc, status)}\n\n` : "";
+  } catch {
+    return "";
+  }
+};
 
-/** Asks the team cloud whether a card lies within the scope. Never fails. */
-export const matchCardToScope: ScopeServices["matchCardToScope"] = async () => undefined;
+/** Asks the team cloud whether a card lies within the scope, and keeps what a person may confirm. Never fails. */
+export const matchCardToScope: ScopeServices["matchCardToScope"] = async ({
+  slug,
+  cardId,
+  title,
+  prompt,
+  ...cloud
+}) => {
+  try {
+    const { scope, links, flags } = await new ScopeClient(cloud, slug).get();
+    if (!scope) return;
+    if ([...links, ...flags].some(({ kind, ref }) => kind === "card" && ref === cardId)) return;
+    if (await isSuggestionDismissed(slug, cardId)) return;
+    const text = `${title}\n\n${prompt}`.slice(0, MAX_MATCHED_CHARACTERS);
+    const answer = await changeScope(cloud, slug, (client) =>
+      client.match({ text, kind: "card", ref: cardId, title, record: true }),
+    );
+    const match = scopeMatchSchema.safeParse(answer);
+    if (!match.success) throw new Error("the match answer is not the shape this version reads");
+    if (scope.matchMode !== "suggest") return;
+    const { verdict, itemIds, exclusionId, reason } = match.data;
+    const isWithin = (verdict === "in" || verdict === "partial") && itemIds.length > 0;
+    const suggestion = isWithin
+      ? { verdict, itemIds, exclusionId, reason, matchedAt: new Date().toISOString() }
+      : null;
+    await writeScopeSuggestion(slug, cardId, suggestion);
+  } catch (error) {
+    logWarning("sow", `scope match skipped for card ${cardId}: ${errorMessage(error)}`);
+  }
+};
+
+type NewLink = Pick<ScopeLink, "kind" | "ref" | "title"> & { prState?: string };
+type Card = { slug: string; cardId: string } & CloudAccess;
 
 /** Links the commits of a landed card to what it was to deliver. Never fails. */
-export const traceCommits: ScopeServices["traceCommits"] = async () => undefined;
+export const traceCommits: ScopeServices["traceCommits"] = ({ commits, ...card }) =>
+  traceLinks(
+    card,
+    "commit trace",
+    commits.slice(0, MAX_TRACED_COMMITS).map(({ sha, subject }) => ({
+      kind: "commit",
+      ref: sha,
+      title: subject,
+    })),
+  );
 
 /** The same for the pull request through which a card landed. Never fails. */
-export async function tracePullRequest(
-  _trace: { slug: string; cardId: string; url: string } & CloudAccess,
-): Promise<void> {}
+export function tracePullRequest({ url, ...card }: Card & { url: string }): Promise<void> {
+  return traceLinks(card, "pull request trace", [{ kind: "pr", ref: url, title: url, prState: "merged" }]);
+}
+
+/** Puts work beside each item that the card is linked to, unless it stands there already. */
+async function traceLinks(
+  { slug, cardId, ...cloud }: Card,
+  what: string,
+  work: readonly NewLink[],
+): Promise<void> {
+  if (work.length === 0) return;
+  try {
+    const { scope, links } = await new ScopeClient(cloud, slug).get();
+    if (!scope) return;
+    const itemIds = new Set(
+      links.flatMap(({ kind, ref, itemId }) => (kind === "card" && ref === cardId ? [itemId] : [])),
+    );
+    const known = new Set(links.map((link) => keyOf(link, link.itemId)));
+    const wanted = [...itemIds].flatMap((itemId) =>
+      work
+        .filter((link) => !known.has(keyOf(link, itemId)))
+        .map((link) => ({ ...link, itemId, source: "match" as const })),
+    );
+    if (wanted.length === 0) return;
+    await changeScope(cloud, slug, async (client) => {
+      for (let at = 0; at < wanted.length; at += LINKS_AT_ONCE)
+        await Promise.all(wanted.slice(at, at + LINKS_AT_ONCE).map((link) => client.link(link)));
+    });
+  } catch (error) {
+    logWarning("sow", `${what} skipped for card ${cardId}: ${errorMessage(error)}`);
+  }
+}
+
+function keyOf(
+  { kind, ref, prState }: Pick<NewLink, "kind" | "ref"> & { prState?: string | null },
+  itemId: string,
+) {
+  return JSON.stringify([itemId, kind, ref, prState ?? null]);
+}

@@ -6,7 +6,7 @@ import {
 } from "../../../common/records/scope.js";
 import { errorMessage } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
+import { CLOUD_LONG_LIMIT_MS, cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -67,7 +67,7 @@ export class ScopeClient {
   }
 
   save(body: unknown): Promise<unknown> {
-    return this.request("PUT", "", body);
+    return this.request("PUT", "", body, undefined, CLOUD_LONG_LIMIT_MS);
   }
 
   setMatchMode(matchMode: ScopeMatchMode): Promise<unknown> {
@@ -90,7 +90,7 @@ export class ScopeClient {
 
   /** Read the answer with `scopeMatchSchema`. */
   match(work: WorkToMatch, signal?: AbortSignal): Promise<unknown> {
-    return this.request("POST", "/match", work, signal);
+    return this.request("POST", "/match", work, signal, CLOUD_LONG_LIMIT_MS);
   }
 
   private async request(
@@ -98,16 +98,15 @@ export class ScopeClient {
     path: string,
     body?: unknown,
     signal?: AbortSignal,
+    limitMs?: number,
   ): Promise<unknown> {
     let status: number;
     let answer: unknown;
     try {
-      const response = await cloudFetch(this.access, `${this.address}${path}`, {
-        ...jsonRequest(method, body),
-        signal,
-      });
+      const init = { ...jsonRequest(method, body), signal };
+      const response = await cloudFetch(this.access, `${this.address}${path}`, init, undefined, limitMs);
       status = response.status;
-      if (response.ok) return await response.json();
+      if (response.ok) return await answerOf(response);
       answer = await response.json().catch(() => null);
     } catch (error) {
       throw new ScopeUnreachableError(errorMessage(error));
@@ -115,4 +114,10 @@ export class ScopeClient {
     if (status >= 500) throw new ScopeUnreachableError(`HTTP ${status}`);
     throw new ScopeRequestError(status, Array.isArray(answer) ? {} : { ...Object(answer) });
   }
+}
+
+/** A change may be confirmed without a word. */
+async function answerOf(response: Response): Promise<unknown> {
+  const text = await response.text();
+  return text.trim() === "" ? null : JSON.parse(text);
 }

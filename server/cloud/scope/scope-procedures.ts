@@ -1,50 +1,210 @@
-import type { ScopeFlag, ScopeLink, ScopeState } from "../../../common/records/scope.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import type { StoreContext } from "../../store/context.js";
-import { requireProject } from "../../store/projects/require-project.js";
+import type { ScopeDocument, ScopeState } from "../../../common/records/scope.js";
+import { applyProjectStart } from "../../../common/scope/project-start.js";
+import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
+import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess, StoreContext } from "../../store/context.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import {
+  type CardScope,
+  type CardScopeBadge,
+  cardScopeBadges,
+  cardScopeOf,
+  NO_CARD_SCOPE,
+} from "./card-badges.js";
+import { extractScopeDocument } from "./extract-scope.js";
+import {
+  ScopeClient,
+  type ScopeFlagResolution,
+  ScopeRequestError,
+  ScopeUnreachableError,
+  ScopeUnreadableError,
+} from "./scope-client.js";
+import { changeScope, recentScopeState } from "./scope-states.js";
+import {
+  dismissScopeSuggestion,
+  readScopeSuggestions,
+  type ScopeSuggestions,
+  writeScopeSuggestion,
+} from "./suggestions.js";
+import { extractUploadText, type ScopeUpload } from "./upload-text.js";
+import { verifyScopeSources } from "./verify-sources.js";
 
-/** Where one card stands towards what was agreed with the client. */
-export interface CardScope {
-  links: ScopeLink[];
-  flag: ScopeFlag | null;
-  /** Items that the card seems to belong to, for a person to confirm. */
-  suggestion: { itemIds: string[] } | null;
-  /** The titles of all items named here, by their ids. */
-  itemTitles: Record<string, string>;
-}
-
-export interface CardScopeBadge {
-  badge: "out" | "partial" | "linked" | "suggested";
-  itemTitle: string | null;
-}
-
-type Context = Pick<StoreContext, "registry">;
+type Context = Pick<StoreContext, "registry" | "config">;
 type Place = { slug: string };
 
-async function refuse(ctx: Context, place: Place): Promise<never> {
-  await requireProject(ctx, place.slug);
-  throw new RpcError("PRECONDITION_FAILED", "Sync this project to Voxbury to track scope.");
+interface ScopeProject {
+  slug: string;
+  name: string;
+  cloud: CloudAccess;
 }
 
-export function getScope(ctx: Context, place: Place): Promise<ScopeState> {
-  return refuse(ctx, place);
+async function requireScopeProject(ctx: Context, place: Place): Promise<ScopeProject> {
+  const { slug, project } = await requireProjectWithSlug(ctx, place.slug);
+  const cloud = project.cloudSynced ? usableCloud(platformCloudConfig(ctx.config)) : null;
+  if (!cloud) throw new RpcError("PRECONDITION_FAILED", "Sync this project to Voxbury to track scope.");
+  return { slug, name: project.name, cloud };
 }
 
-export function linkToScope(ctx: Context, place: Place): Promise<unknown> {
-  return refuse(ctx, place);
+export async function getScope(ctx: Context, place: Place): Promise<ScopeState> {
+  const { slug, cloud } = await requireScopeProject(ctx, place);
+  return translated(new ScopeClient(cloud, slug).get());
 }
 
-export function dismissSuggestion(ctx: Context, place: Place): Promise<{ ok: true }> {
-  return refuse(ctx, place);
+/** A draft for a person to review, and the text that it was made from; nothing is kept. */
+export async function extractScope(
+  ctx: Context,
+  { upload, projectStart, ...place }: Place & { upload: ScopeUpload; projectStart?: string | null },
+  signal?: AbortSignal,
+): Promise<{ doc: ScopeDocument; fileName: string; textChars: number; text: string }> {
+  const { slug, name } = await requireScopeProject(ctx, place);
+  const text = await extractUploadText(upload, signal).catch((error) => {
+    throw new RpcError("BAD_REQUEST", errorMessage(error));
+  });
+  const doc = await extractScopeDocument(text, name, signal).catch((error) => {
+    logFailure("sow", `sow.extract failed for ${slug}`, error);
+    const sentence = "Voxbury could not read this scope. Try a different file or try again.";
+    throw new RpcError("INTERNAL_SERVER_ERROR", sentence);
+  });
+  const checked = applyProjectStart(verifyScopeSources(doc, text), projectStart ?? null);
+  return { doc: checked, fileName: upload.fileName, textChars: text.length, text };
 }
 
-export async function cardScope(ctx: Context, place: Place): Promise<CardScope> {
-  await requireProject(ctx, place.slug);
-  return { links: [], flag: null, suggestion: null, itemTitles: {} };
+export interface ScopeSave {
+  doc: ScopeDocument;
+  fileName: string;
+  /** Null for a new document. */
+  baseVersion: number | null;
+  confirmReplace: boolean;
+  /** Items that were folded into others, whose links follow. */
+  merges?: { from: string; into: string }[];
+  fileBase64?: string;
+  contentType?: string;
+}
+
+export function saveScope(ctx: Context, { slug, doc, merges, ...save }: Place & ScopeSave): Promise<unknown> {
+  const body = { ...save, doc: merges ? { ...doc, merges } : doc };
+  return change(ctx, { slug }, (client) => client.save(body));
+}
+
+/** Runs a change in the team cloud and, once that has taken it, what follows from it on this machine. */
+export async function change(
+  ctx: Context,
+  place: Place,
+  request: (client: ScopeClient) => Promise<unknown>,
+  afterwards?: (slug: string) => Promise<void>,
+): Promise<unknown> {
+  const { slug, cloud } = await requireScopeProject(ctx, place);
+  const answer = await translated(changeScope(cloud, slug, request));
+  await afterwards?.(slug);
+  return answer;
+}
+
+export function linkToScope(
+  ctx: Context,
+  { slug: place, ...link }: Place & Parameters<ScopeClient["link"]>[0],
+): Promise<unknown> {
+  return change(
+    ctx,
+    { slug: place },
+    (client) => client.link(link),
+    async (slug) => {
+      if (link.kind === "card") await writeScopeSuggestion(slug, link.ref, null);
+    },
+  );
+}
+
+export function unlinkFromScope(
+  ctx: Context,
+  { linkId, cardId, ...place }: Place & { linkId: string; cardId?: string },
+): Promise<unknown> {
+  return change(
+    ctx,
+    place,
+    (client) => client.unlink(linkId),
+    async (slug) => {
+      if (cardId) await dismissScopeSuggestion(slug, cardId);
+    },
+  );
+}
+
+export function resolveScopeFlag(
+  ctx: Context,
+  { flagId, resolution, ...place }: Place & { flagId: string; resolution: ScopeFlagResolution },
+): Promise<unknown> {
+  return change(ctx, place, (client) => client.resolveFlag(flagId, resolution));
+}
+
+export async function dismissSuggestion(
+  ctx: Context,
+  { cardId, ...place }: Place & { cardId: string },
+): Promise<{ ok: true }> {
+  const { slug } = await requireScopeProject(ctx, place);
+  await dismissScopeSuggestion(slug, cardId);
+  return { ok: true };
+}
+
+export function cardScope(
+  ctx: Context,
+  { cardId, ...place }: Place & { cardId: string },
+): Promise<CardScope> {
+  return badges(ctx, place, NO_CARD_SCOPE, (state, suggestions) => cardScopeOf(state, suggestions, cardId));
 }
 
 /** By card id; a card without a badge is missing. */
-export async function boardScope(ctx: Context, place: Place): Promise<Record<string, CardScopeBadge>> {
-  await requireProject(ctx, place.slug);
-  return {};
+export function boardScope(ctx: Context, place: Place): Promise<Record<string, CardScopeBadge>> {
+  return badges(ctx, place, {}, cardScopeBadges);
+}
+
+/** Boards and cards do without what can't be had. */
+async function badges<T>(
+  ctx: Context,
+  place: Place,
+  none: T,
+  read: (state: ScopeState, suggestions: ScopeSuggestions) => T,
+): Promise<T> {
+  try {
+    const { slug, cloud } = await requireScopeProject(ctx, place);
+    return read(...(await Promise.all([recentScopeState(cloud, slug), readScopeSuggestions(slug)])));
+  } catch (error) {
+    if (error instanceof RpcError) {
+      if (error.code === "NOT_FOUND") throw error;
+      return none;
+    }
+    logWarning("sow", `sow: scope badges unavailable for ${place.slug}: ${errorMessage(error)}`);
+    return none;
+  }
+}
+
+const REFUSALS: Partial<Record<number, RpcErrorCode>> = {
+  403: "FORBIDDEN",
+  404: "NOT_FOUND",
+  409: "CONFLICT",
+};
+
+async function translated<T>(answer: Promise<T>): Promise<T> {
+  try {
+    return await answer;
+  } catch (error) {
+    throw toRpcError(error);
+  }
+}
+
+function toRpcError(error: unknown): unknown {
+  if (error instanceof ScopeRequestError) {
+    const { status, cause, payload, message } = error;
+    return new RpcError(
+      REFUSALS[status] ?? "BAD_REQUEST",
+      message,
+      cause ? { ...payload, type: cause } : undefined,
+    );
+  }
+  if (error instanceof ScopeUnreadableError) {
+    logFailure("sow", "sow: unreadable Worker response", error);
+    const sentence = "Voxbury returned a scope this version cannot read. Update Plenara and try again.";
+    return new RpcError("INTERNAL_SERVER_ERROR", sentence);
+  }
+  if (error instanceof ScopeUnreachableError)
+    return new RpcError("INTERNAL_SERVER_ERROR", "Voxbury could not be reached. Try again in a minute.");
+  return error;
 }

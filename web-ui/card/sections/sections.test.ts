@@ -66,7 +66,8 @@ describe("a card's place in the scope", () => {
   });
 
   it("is suggested only by titles that are known", () => {
-    const scope = { ...none, suggestion: { itemIds: ["i2", "toString", "i1"] } };
+    const found = { verdict: "in" as const, exclusionId: null, reason: "", matchedAt: "" };
+    const scope = { ...none, suggestion: { ...found, itemIds: ["i2", "toString", "i1"] } };
     expect(suggestedTitles(scope)).toEqual(["Blog", "Shop"]);
   });
 });

@@ -1,0 +1,38 @@
+import type { ScopeState } from "../../../common/records/scope.js";
+import type { CloudAccess } from "../../store/context.js";
+import { ScopeClient } from "./scope-client.js";
+
+/** Every open board and card asks again and again, and each answer is the whole scope. */
+const KEPT_MS = 10_000;
+
+interface Answer {
+  askedAt: number;
+  state: Promise<ScopeState>;
+}
+
+const answers = new Map<string, Answer>();
+
+const keyOf = ({ workersUrl }: CloudAccess, slug: string) => `${workersUrl} ${slug}`;
+
+/** The project's scope as it was moments ago, for badges. A failure is kept as long as an answer. */
+export function recentScopeState(cloud: CloudAccess, slug: string): Promise<ScopeState> {
+  const key = keyOf(cloud, slug);
+  const kept = answers.get(key);
+  if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.state;
+  const state = new ScopeClient(cloud, slug).get();
+  answers.set(key, { askedAt: Date.now(), state });
+  return state;
+}
+
+/** Changes the scope. What was asked before may not know of it yet, so nobody gets it any more. */
+export async function changeScope<T>(
+  cloud: CloudAccess,
+  slug: string,
+  change: (client: ScopeClient) => Promise<T>,
+): Promise<T> {
+  try {
+    return await change(new ScopeClient(cloud, slug));
+  } finally {
+    answers.delete(keyOf(cloud, slug));
+  }
+}

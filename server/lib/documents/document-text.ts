@@ -1,0 +1,41 @@
+import { isObject, parseJson } from "../../../common/json.js";
+import { runProcess } from "../process/run-process.js";
+import { untilServerStops } from "../process/until-server-stops.js";
+import { cliInvocation } from "../self-invocation.js";
+import type { DocumentKind } from "./read-document.js";
+
+const LIMIT_MS = 60_000;
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
+
+const UNREADABLE: Record<DocumentKind, string> = {
+  pdf: "The PDF could not be read. Export it again or upload the source document.",
+  docx: "The DOCX has no document body.",
+};
+
+/** The text of a PDF, a block for each page that has any, up to the length that anybody uses. */
+export function pdfText(bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
+  return documentText("pdf", bytes, signal);
+}
+
+export function docxText(bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
+  return documentText("docx", bytes, signal);
+}
+
+/** A small file can keep a reader busy for minutes and fill the memory, so it is read in a process of its own. */
+async function documentText(kind: DocumentKind, bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
+  signal?.throwIfAborted();
+  const { exec, args, env } = cliInvocation();
+  const { stdout } = await untilServerStops(signal, (stop) =>
+    runProcess(exec, [...args, "read-document", kind], {
+      input: Buffer.from(bytes).toString("base64"),
+      env: { ...process.env, ...env },
+      timeoutMs: LIMIT_MS,
+      maxBytes: MAX_ANSWER_BYTES,
+      signal: stop,
+    }),
+  );
+  signal?.throwIfAborted();
+  const answer = parseJson(stdout);
+  if (isObject(answer) && typeof answer.text === "string") return answer.text;
+  throw new Error(UNREADABLE[kind]);
+}

@@ -1,0 +1,34 @@
+import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
+
+/** More is too long for every use there is. */
+const ENOUGH_CHARACTERS = 150_000;
+
+/** Stops the caller for as long as it takes. */
+export async function pdfTextHere(data: Uint8Array): Promise<string> {
+  // Built into one program, the library can't find its other half beside itself.
+  Object.assign(globalThis, { pdfjsWorker: pdfWorker });
+  const document = await getDocument({
+    data,
+    isEvalSupported: false,
+    disableFontFace: true,
+    useSystemFonts: false,
+    verbosity: 0,
+  }).promise;
+  const blocks: string[] = [];
+  let length = 0;
+  for (let number = 1; number <= document.numPages && length <= ENOUGH_CHARACTERS; number++) {
+    const page = await document.getPage(number);
+    const { items } = await page.getTextContent();
+    const text = items
+      .map((item) => ("str" in item ? `${item.str}${item.hasEOL ? "\n" : ""}` : ""))
+      .join("")
+      .trim();
+    page.cleanup();
+    if (!text) continue;
+    const block = `[page ${number}]\n${text}`;
+    blocks.push(block);
+    length += block.length;
+  }
+  return blocks.join("\n\n");
+}

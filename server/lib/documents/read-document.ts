@@ -1,0 +1,28 @@
+import { buffer } from "node:stream/consumers";
+import { Worker } from "node:worker_threads";
+
+export type DocumentKind = "pdf" | "docx";
+
+const MAX_MEMORY_BYTES = 1024 ** 3;
+const LOOK_MS = 100;
+
+/**
+ * Reads a document from standard input, as base64, and prints its text as one line of JSON. Without that line it could
+ * not be read. A thread reads, so that this one can end the process when the document fills the memory.
+ */
+export async function readDocument(kind: string): Promise<void> {
+  const input = (await buffer(process.stdin)).toString("latin1");
+  const { readerThread } = await import("./reader-thread.js");
+  const bytes = new Uint8Array(Buffer.from(input, "base64"));
+  const thread = new Worker(readerThread, { workerData: { kind, bytes }, stdout: true, stderr: true });
+  setInterval(() => {
+    if (process.memoryUsage.rss() > MAX_MEMORY_BYTES) process.exit(1);
+  }, LOOK_MS).unref();
+  const text = await new Promise<unknown>((resolve) => {
+    thread.once("message", resolve);
+    thread.once("error", () => resolve(null));
+    thread.once("exit", () => resolve(null));
+  });
+  if (typeof text !== "string") process.exit(1);
+  process.stdout.write(`${JSON.stringify({ text })}\n`, () => process.exit(0));
+}
