@@ -5,6 +5,9 @@ import { ForgottenModes } from "./forgotten-modes.js";
 /** What a new alternate screen begins with in serialised text. */
 const ALTERNATE = "\x1b[?1049h\x1b[H";
 
+/** How the addon's text ends when the cursor isn't behind the last character; colours may follow. */
+const WAY_BACK = /\x1b\[\d+[A-D](\x1b\[[\d;]*m)?$/;
+
 const onlyNormal: ISerializeOptions = { excludeAltBuffer: true, excludeModes: true };
 
 export interface SerializedScreen {
@@ -28,7 +31,7 @@ export class ScreenSerializer {
 
   serialize(): SerializedScreen {
     const { active, normal } = this.terminal.buffer;
-    const lines = this.background(normal) + this.part(onlyNormal) + this.cursorIn(normal);
+    const lines = this.background(normal) + this.normalLines(normal);
     // The addon gives the other parts only behind some of the normal screen.
     const range = { start: 0, end: 0 };
     const skipped = this.part({ ...onlyNormal, range }).length;
@@ -37,8 +40,9 @@ export class ScreenSerializer {
     // It begins the alternate screen as if no colour were set, though one goes over from the normal screen.
     const alternate =
       active.type === "alternate" ? `\x1b[m${ALTERNATE}${this.background(active)}${screen}` : "";
-    // Some modes move the cursor, so its place is told again behind them.
-    const end = this.cursorIn(active, this.forgotten.originRow());
+    // Some modes send the cursor to the top, so its place is told again behind them.
+    const isMoved = active.type === "alternate" || this.hasScrollRegion() || this.terminal.modes.originMode;
+    const end = isMoved ? this.cursorIn(active, this.forgotten.originRow()) : "";
     const text = lines + alternate + modes + this.forgotten.sequences() + end;
     return { text, normalLength: lines.length };
   }
@@ -54,15 +58,32 @@ export class ScreenSerializer {
     return this.forgotten.hasScrollRegion();
   }
 
-  /** The addon's own way back to the cursor is one column off when the last row is full. */
-  private cursorIn(buffer: IBuffer, rowsAbove = 0): string {
-    const { cursorX, cursorY, baseY, type } = buffer;
+  /**
+   * Leaves the cursor at its place in the text, on whatever row that is: a view may have more rows than the program
+   * was told of, and what is printed next must not go over lines.
+   */
+  private normalLines(buffer: IBuffer): string {
+    const lines = this.part(onlyNormal);
+    if (!WAY_BACK.test(lines)) return lines;
+    // The addon's own way back is one column off when the last row is full.
+    const { cursorX } = buffer;
+    if (cursorX >= this.terminal.cols) return lines + this.fullRow(buffer);
+    return `${lines}\r${cursorX > 0 ? `\x1b[${cursorX}C` : ""}`;
+  }
+
+  /** By rows of the screen, as programs count them that draw in place. */
+  private cursorIn(buffer: IBuffer, rowsAbove: number): string {
+    const { cursorX, cursorY, type } = buffer;
     const { cols } = this.terminal;
     const row = cursorY + 1 - rowsAbove;
     if (cursorX < cols || type === "alternate") return `\x1b[${row};${Math.min(cursorX + 1, cols)}H`;
-    // Only writing the row leads behind its last column.
+    return `\x1b[${row}H${this.fullRow(buffer)}`;
+  }
+
+  /** Writes the cursor's row again: only that leads behind its last column. */
+  private fullRow({ cursorY, baseY }: IBuffer): string {
     const range = { start: baseY + cursorY, end: baseY + cursorY };
-    return `\x1b[m\x1b[${row}H${this.part({ ...onlyNormal, range })}`;
+    return `\x1b[m\r${this.part({ ...onlyNormal, range })}`;
   }
 
   /** Coloured rows without text at the end of the screen, which the addon leaves out. */

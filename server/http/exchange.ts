@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { ServerContext } from "../api/context.js";
+import { type Callers, STRANGER_SENTENCE } from "./callers.js";
 import type { ProcedureHandlers } from "./procedures.js";
 
 /** What the routes share: one for the whole server. */
@@ -8,6 +9,7 @@ export interface HttpSite {
   version: string | null;
   /** The folder of the built page. */
   webUiDir: string | null;
+  callers: Callers;
   isClosing(): boolean;
   /** Loads what procedures need on first use. */
   getProcedures(): Promise<ProcedureHandlers>;
@@ -39,6 +41,12 @@ export function sendJson(response: ServerResponse, status: number, value: unknow
 
 export function sendText(response: ServerResponse, status: number, text: string): void {
   response.writeHead(status, { "content-type": "text/plain" }).end(text);
+}
+
+/** Programs that call a procedure show the sentence only where its answer would have one. */
+export function refuseStranger(request: IncomingMessage, response: ServerResponse): void {
+  if (request.url?.startsWith("/trpc")) sendJson(response, 403, { error: { message: STRANGER_SENTENCE } });
+  else sendText(response, 403, STRANGER_SENTENCE);
 }
 
 export function sendNotFound(response: ServerResponse): void {

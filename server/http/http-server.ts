@@ -5,7 +5,8 @@ import type { ServerContext } from "../api/context.js";
 import { errorCode } from "../lib/file-error.js";
 import { logWarning } from "../lib/log.js";
 import { once } from "../lib/once.js";
-import { type HttpSite, sendFailure, sendText } from "./exchange.js";
+import { type Callers, knowCallers } from "./callers.js";
+import { type HttpSite, refuseStranger, sendFailure, sendText } from "./exchange.js";
 import { isSameOriginRequest } from "./origin-guard.js";
 import type { PreviewServer } from "./preview-server.js";
 import { loadRoute } from "./routes.js";
@@ -21,6 +22,8 @@ export interface HttpServerOptions {
   version?: string | null;
   /** What begins once the server listens, and ends when it closes. */
   jobs?: readonly ListeningJob[];
+  /** Default: as the system tells them. */
+  callers?: Callers;
 }
 
 export interface HttpServer {
@@ -51,6 +54,7 @@ export function startHttpServer({
   webUiDir = null,
   version = null,
   jobs = [],
+  callers = knowCallers(),
 }: HttpServerOptions): HttpServer {
   ctx.port = port;
   let isListening = false;
@@ -62,13 +66,14 @@ export function startHttpServer({
     ctx,
     version,
     webUiDir,
+    callers,
     isClosing: () => isClosing,
     getProcedures: once(async () => {
       const { createProcedureHandlers } = await import("./procedures.js");
       return createProcedureHandlers(ctx);
     }),
     async getPreviewPort() {
-      preview ??= import("./preview-server.js").then(({ openPreviewServer }) => openPreviewServer());
+      preview ??= import("./preview-server.js").then(({ openPreviewServer }) => openPreviewServer(callers));
       return (await preview).port;
     },
   };
@@ -77,6 +82,7 @@ export function startHttpServer({
 
   // Uploads and answers may take as long as they need.
   const server = createServer({ requestTimeout: 0, keepAliveTimeout: IDLE_CONNECTION_MS });
+  callers.watch(server);
   server.on("request", (request: IncomingMessage, response: ServerResponse) => {
     void answerRequest(site, request, response);
   });
@@ -122,6 +128,10 @@ export function startHttpServer({
 async function answerRequest(site: HttpSite, request: IncomingMessage, response: ServerResponse) {
   if (!isSameOriginRequest(request)) {
     sendText(response, 403, "Forbidden");
+    return;
+  }
+  if (!(await site.callers.mayCall(request))) {
+    refuseStranger(request, response);
     return;
   }
   const target = request.url ?? "/";

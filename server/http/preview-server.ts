@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { Callers } from "./callers.js";
 import { findDesignFile, PREVIEW_BASE } from "./design-file.js";
-import { sendFailure, sendNotFound, sendText } from "./exchange.js";
+import { refuseStranger, sendFailure, sendNotFound, sendText } from "./exchange.js";
 import { isSameOriginRequest, isSameSiteFrame } from "./origin-guard.js";
 import { contentTypeOf, sendFile } from "./send-file.js";
 
@@ -10,10 +11,11 @@ export interface PreviewServer {
 }
 
 /** Gives the pages that agents write an origin of their own, on a free port, where there is nothing else. */
-export async function openPreviewServer(): Promise<PreviewServer> {
+export async function openPreviewServer(callers: Callers): Promise<PreviewServer> {
   const server = createServer((request, response) => {
-    answerPreview(request, response).catch((error) => sendFailure(response, error));
+    answerPreview(callers, request, response).catch((error) => sendFailure(response, error));
   });
+  callers.watch(server);
   server.on("upgrade", (_request, socket) => socket.destroy());
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
@@ -29,9 +31,17 @@ export async function openPreviewServer(): Promise<PreviewServer> {
   };
 }
 
-async function answerPreview(request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function answerPreview(
+  callers: Callers,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
   if (!isSameOriginRequest(request) && !isSameSiteFrame(request)) {
     sendText(response, 403, "Forbidden");
+    return;
+  }
+  if (!(await callers.mayCall(request))) {
+    refuseStranger(request, response);
     return;
   }
   const [path = "/"] = (request.url ?? "/").split("?", 1);

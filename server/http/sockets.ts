@@ -2,6 +2,7 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { errorMessage, logWarning } from "../lib/log.js";
+import { STRANGER_SENTENCE } from "./callers.js";
 import type { HttpSite } from "./exchange.js";
 import { keepSocketsAlive } from "./keep-alive.js";
 import { isSameOriginRequest } from "./origin-guard.js";
@@ -32,6 +33,11 @@ export function openSockets(site: HttpSite): Sockets {
       connection.on("error", () => connection.destroy());
       if (site.isClosing() || !isSameOriginRequest(request)) {
         connection.destroy();
+        return;
+      }
+      if (!(await site.callers.mayCall(request))) {
+        connection.once("finish", () => connection.destroy());
+        connection.end(`HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n${STRANGER_SENTENCE}`);
         return;
       }
       const isTerminal = request.url?.startsWith(TERMINAL_PATH);

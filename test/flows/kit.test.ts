@@ -83,6 +83,29 @@ describe("dragging", () => {
     expect(await page.locator("output").innerText()).toBe("Name every control: In progress → Review");
   });
 
+  it("moves its own card with each of many quick drags", async () => {
+    const page = await openSection("50-drag");
+    const names = ["Read the settings once", "One writer for the record", "Name every control"];
+    const dropped: string[] = [];
+    const expected: string[] = [];
+    for (let drag = 0; drag < 18; drag += 1) {
+      const name = names[drag % 3] ?? "";
+      const [from, to] = drag % 6 < 3 ? ["Backlog", "Review"] : ["Review", "Backlog"];
+      const [start, end] = await Promise.all([
+        card(page, name).boundingBox(),
+        page.getByRole("button", { name: to, exact: true }).boundingBox(),
+      ]);
+      if (!start || !end) throw new Error("Not on the page.");
+      await page.mouse.move(start.x + 20, start.y + 10);
+      await page.mouse.down();
+      await page.mouse.move(end.x + 5, end.y + 200, { steps: 1 + (drag % 4) });
+      await page.mouse.up();
+      dropped.push(await page.locator("output").innerText());
+      expected.push(`${name}: ${from} → ${to}`);
+    }
+    expect(dropped).toEqual(expected);
+  });
+
   it("puts a card back on Escape, which does nothing else", async () => {
     const page = await openSection("50-drag");
     const before = await columns(page);

@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
-import { startServer } from "../bench/index.js";
+import { agentLog, releaseAgent, startServer } from "../bench/index.js";
 import { hideTmux, openSite, startsOf } from "./session-server.js";
 import { startAgent, typedTo } from "./terminal-agent.js";
 import { openBoard, terminalText } from "./terminal-page.js";
@@ -15,17 +15,32 @@ async function openCard(url: string, id: string): Promise<Page> {
 }
 
 describe("the terminal on a card's screen", { timeout: 120_000 }, () => {
-  it("can be read aloud, and takes the same keys then", async () => {
+  it("can be left and entered by keys, also while it is read aloud", async () => {
     const site = await openSite();
     const { server, id } = await startAgent(site, "until: never");
     const page = await openCard(server.url, id);
-    const text = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
+    const view = page.getByRole("region", { name: "Terminal", exact: true });
+    const text = terminalText(view);
     await expect.poll(text, { timeout: 10_000 }).toContain("esc to interrupt");
+    const focused = () =>
+      view.evaluate((region) => {
+        const { activeElement: element } = document;
+        return region.contains(element) ? "terminal" : element?.textContent;
+      });
+    const leaveAndReturn = async () => {
+      expect(await focused()).toBe("terminal");
+      await page.keyboard.press("Control+.");
+      expect(await focused()).toContain("Notes");
+      await page.keyboard.press("Shift+Tab");
+      expect(await focused()).toBe("terminal");
+    };
+    await leaveAndReturn();
 
     const isOn = () => page.getByRole("button", { name: "Screen reader mode" }).getAttribute("aria-pressed");
     await page.getByRole("button", { name: "Screen reader mode" }).focus();
     await page.keyboard.press("Enter");
     await page.keyboard.press("Tab");
+    await leaveAndReturn();
     // The page has keys of its own for these.
     await page.keyboard.type("c?");
     await page.keyboard.insertText("😀");
@@ -38,6 +53,37 @@ describe("the terminal on a card's screen", { timeout: 120_000 }, () => {
 
     await page.goto(`${server.url}/?openCard=site/${id}`);
     await expect.poll(isOn).toBe("true");
+  });
+
+  it("shows a short answer again that went when the terminal became narrower", async () => {
+    const site = await openSite();
+    const { server, id } = await startAgent(site, `print: 1 ${"a long answer ".repeat(8)}\nuntil: never`);
+    const page = await openCard(server.url, id);
+    const view = page.getByRole("region", { name: "Terminal", exact: true });
+    const text = terminalText(view);
+    await expect.poll(text, { timeout: 10_000 }).toContain("esc to interrupt");
+    releaseAgent(site.place.agentDir, "go");
+    await expect.poll(text).toContain("answer 1");
+    const resizes = () => agentLog(site.place.agentDir).filter(({ event }) => event === "resize").length;
+    for (const name of ["Show Changes", "Hide Changes"]) {
+      const before = resizes();
+      await page.getByRole("button", { name }).click();
+      await expect.poll(resizes).toBeGreaterThan(before);
+    }
+
+    // The agent has drawn its screen again, and above it stands what tmux had put away.
+    const both = /Welcome.*Welcome/s;
+    await view.locator(".xterm-screen").hover();
+    await page.mouse.wheel(0, -300);
+    await expect.poll(text).toMatch(both);
+    await page.waitForTimeout(300);
+    expect(await text()).toMatch(both);
+    await page.mouse.wheel(0, 100);
+    await expect.poll(text).not.toMatch(both);
+    await view.locator("textarea").press("Shift+PageUp");
+    await expect.poll(text).toMatch(both);
+    await view.locator("textarea").press("Shift+PageDown");
+    await expect.poll(text).not.toMatch(both);
   });
 
   it("tells that the agent went with the server, and brings it back", async () => {

@@ -31,8 +31,11 @@ describe("a terminal's connection", { timeout: 180_000 }, () => {
     const page = await openBoard(relay.url, { expectErrors: LOST_SERVER, permissions: CLIPBOARD });
     const copied = () => page.evaluate(() => navigator.clipboard.readText());
     const terminal = panelTerminal(page);
+    const socket = page.waitForEvent("websocket", (each) => each.url().endsWith("/ws/terminal"));
     await terminal.open(/Fix the login/);
     await terminal.shows("esc to interrupt");
+    // What was copied before the page listens is none of its business.
+    await (await socket).waitForEvent("framereceived");
 
     releaseAgent(site.place.agentDir, "go");
     await expect.poll(copied).toBe("just now");

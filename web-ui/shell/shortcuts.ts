@@ -5,6 +5,7 @@ export const shortcutList: readonly { label: string; keys: readonly string[] }[]
   { label: "Hold to link tasks", keys: ["Click", "Ctrl"] },
   { label: "Toggle git view", keys: ["Ctrl", "G"] },
   { label: "Toggle terminal", keys: ["Ctrl", "J"] },
+  { label: "Leave a terminal", keys: ["Ctrl", "."] },
   { label: "Help mode", keys: ["?"] },
 ];
 

@@ -7,11 +7,12 @@ const COLS = 40;
 const ROWS = 10;
 
 /** What a person sees, drawn by an emulator that knows nothing of ours. */
-async function view(...output: string[]) {
+const view = (...output: string[]) => viewIn({ cols: COLS, rows: ROWS }, ...output);
+
+async function viewIn(size: { cols: number; rows: number }, ...output: string[]) {
   const terminal = new headless.Terminal({
     allowProposedApi: true,
-    cols: COLS,
-    rows: ROWS,
+    ...size,
     scrollback: 10_000,
   });
   terminal.loadAddon(new Unicode11Addon());
@@ -29,7 +30,7 @@ async function view(...output: string[]) {
 /** Characters with their colours; blanks at the end count only where they are coloured. */
 function rowOf(terminal: Terminal, row: number): string {
   const line = terminal.buffer.active.getLine(row);
-  const cells = Array.from({ length: COLS }, (_, column) => {
+  const cells = Array.from({ length: terminal.cols }, (_, column) => {
     const cell = line?.getCell(column);
     if (!cell || cell.getWidth() === 0) return "";
     const characters = cell.getChars() || " ";
@@ -90,6 +91,23 @@ describe("a snapshot", () => {
         ...(await view(output)),
       });
     }
+  });
+
+  it.each([
+    ["with a history that fills it", 100, { cols: COLS, rows: 3 * ROWS }],
+    ["with a short history", ROWS + 4, { cols: COLS, rows: 3 * ROWS }],
+    ["without a history", 3, { cols: COLS, rows: 3 * ROWS }],
+    ["that is wider too", 100, { cols: 3 * COLS, rows: 3 * ROWS }],
+  ])("loses no line in a view with more rows than the program knows of, %s", async (_, count, size) => {
+    const lines = Array.from({ length: count }, (_, at) => `line ${at} ${"long ".repeat(8)}end`);
+    const output = lines.join("\r\n");
+    const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
+    terminal.feed(output.slice(0, -20));
+    const { text, parsed } = await terminal.snapshot();
+    terminal.dispose();
+    const rest = `${output.slice(parsed)}\r\nmore\r\nand more`;
+    const { rows } = await viewIn(size, text, rest);
+    expect(rows.join("")).toBe([...lines, "more", "and more"].join(""));
   });
 
   it("leaves out a sequence that never ends, and says so", async () => {

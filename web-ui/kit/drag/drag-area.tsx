@@ -46,9 +46,7 @@ export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAr
     store.rules = { onDrop, canDrop };
   }, [store, onDrop, canDrop]);
 
-  // Not at the start: a drag that ends before the library has drawn it is never reported as ended.
   const onDragMove = (event: DragMoveEvent) => {
-    if (!store.state.dragged && store.pressed) store.lift(store.pressed, false);
     const point = pointerOf(event);
     if (point) store.pointAt(point);
   };
@@ -59,6 +57,7 @@ export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAr
         collisionDetection={noCollisions}
         autoScroll={false}
         accessibility={SILENT}
+        onDragStart={() => store.pressed && store.lift(store.pressed, false)}
         onDragMove={onDragMove}
         onDragEnd={() => store.drop()}
         onDragCancel={() => store.putBack()}

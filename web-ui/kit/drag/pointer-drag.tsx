@@ -1,4 +1,5 @@
 import { DragOverlay, useDraggable } from "@dnd-kit/core";
+import { getEventCoordinates } from "@dnd-kit/utilities";
 import { useContext, useEffect, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { scrollUnder } from "./auto-scroll.js";
@@ -18,12 +19,20 @@ export function PointerDrag() {
     };
   }, [store, listeners, setNodeRef]);
   useEffect(() => {
-    // The library tells of a move only when it has drawn it, which may be after the drop.
-    const onRelease = ({ clientX: x, clientY: y }: MouseEvent) => {
-      if (!store.state.isByKeys) store.pointAt({ x, y });
+    // The library tells of a move only when it has drawn it, and of an end only if it has drawn the beginning. A
+    // quick hand is at the next card by then.
+    const onRelease = (event: Event) => {
+      if (!store.state.dragged || store.state.isByKeys) return;
+      const point = getEventCoordinates(event);
+      if (point) store.pointAt(point);
+      if (event.type === "touchcancel") store.putBack();
+      else store.drop();
     };
-    window.addEventListener("mouseup", onRelease, true);
-    return () => window.removeEventListener("mouseup", onRelease, true);
+    const endings = ["mouseup", "touchend", "touchcancel"] as const;
+    for (const name of endings) window.addEventListener(name, onRelease, true);
+    return () => {
+      for (const name of endings) window.removeEventListener(name, onRelease, true);
+    };
   }, [store]);
   useEffect(() => {
     if (!isDragging) return;
@@ -36,6 +45,7 @@ export function PointerDrag() {
       if (event.key !== "Escape") return;
       event.preventDefault();
       event.stopImmediatePropagation();
+      store.putBack();
       // The library ends a drag only when it sees the key itself.
       document.dispatchEvent(new KeyboardEvent("keydown", { code: "Escape" }));
     };

@@ -5,8 +5,9 @@ import { followTextWithoutKeys } from "./own-text-input.js";
 import { pastedFile } from "./pasted-files.js";
 import { ReadBack } from "./read-back.js";
 import { ScreenWriter } from "./screen-writer.js";
+import { leaveTerminal } from "./terminal-focus.js";
 import { isAgentTerminalId, uploadTargetOf } from "./terminal-id.js";
-import { isAppShortcutKey } from "./terminal-keys.js";
+import { isAppShortcutKey, isLeaveKey } from "./terminal-keys.js";
 import { TerminalLink, type TerminalState } from "./terminal-link.js";
 import { cleanPastedText } from "./typed-text.js";
 import { watchOwnFocusReports } from "./unanswered-questions.js";
@@ -125,6 +126,11 @@ export class LiveTerminal {
 
   /** Whether the key is no business of the program. */
   private takeKey(event: KeyboardEvent): boolean {
+    if (isLeaveKey(event)) {
+      event.preventDefault();
+      leaveTerminal(this.element);
+      return true;
+    }
     return this.isPageKey(event) || this.readBack?.takeKey(event) || this.clipboard.takeKey(event);
   }
 

@@ -18,6 +18,10 @@ export class ReadBack {
   /** How far to scroll once the history is there. */
   private lines = 0;
   private watch: IDisposable | null = null;
+  /** How many rows the program's screen filled before. */
+  private filledBefore = 0;
+  /** All of the history is in sight, so nothing can be scrolled back to its end. */
+  private isWhole = false;
 
   constructor(
     private readonly terminal: Terminal,
@@ -28,10 +32,11 @@ export class ReadBack {
 
   /** Whether the key scrolls, and is no business of the program. */
   takeKey(event: KeyboardEvent): boolean {
-    const isPageUp = event.type === "keydown" && event.key === "PageUp" && event.shiftKey;
-    if (!isPageUp || !this.isCovered()) return false;
+    if (event.type !== "keydown" || !event.shiftKey) return false;
+    if (event.key === "PageDown" && this.isWhole && this.isAtEnd()) this.events.end();
+    else if (event.key === "PageUp" && this.isCovered()) this.scrollUp(this.terminal.rows - 1);
+    else return false;
     event.preventDefault();
-    this.scrollUp(this.terminal.rows - 1);
     return true;
   }
 
@@ -42,6 +47,9 @@ export class ReadBack {
       if (!this.terminal.element?.isConnected) return;
       this.terminal.scrollLines(-this.lines);
       this.lines = 0;
+      // A short answer went there when the terminal became narrower.
+      this.isWhole = this.terminal.buffer.active.baseY === 0 && this.filledRows() > this.filledBefore;
+      if (this.isWhole) return;
       if (this.isAtEnd()) this.events.end();
       else this.watch ??= this.terminal.onScroll(() => this.isAtEnd() && this.events.end());
     });
@@ -50,11 +58,17 @@ export class ReadBack {
   /** What the program draws shows again. */
   stop(): void {
     this.lines = 0;
+    this.isWhole = false;
     this.watch?.dispose();
     this.watch = null;
   }
 
   private takeWheel(event: WheelEvent): boolean {
+    if (this.isWhole && event.deltaY > 0 && this.isAtEnd()) {
+      event.preventDefault();
+      this.events.end();
+      return true;
+    }
     // A program that asked for the mouse scrolls by itself.
     if (!this.isCovered() || this.terminal.modes.mouseTrackingMode !== "none") return false;
     event.preventDefault();
@@ -72,12 +86,22 @@ export class ReadBack {
   }
 
   private scrollUp(lines: number): void {
+    if (this.lines === 0) this.filledBefore = this.filledRows();
     this.lines += lines;
     this.events.begin();
   }
 
   private isCovered(): boolean {
     return this.terminal.buffer.active.type === "alternate";
+  }
+
+  /** Down to the last one with text. */
+  private filledRows(): number {
+    const { active } = this.terminal.buffer;
+    const rows = Array.from({ length: active.length }, (_, row) =>
+      active.getLine(row)?.translateToString(true),
+    );
+    return rows.findLastIndex((text) => text?.trim()) + 1;
   }
 
   private isAtEnd(): boolean {

@@ -1,3 +1,4 @@
+import { tabStops } from "../../kit/hold-tab.js";
 import { topmostModal } from "../../kit/layer.js";
 import { isEditableTarget } from "../shortcuts.js";
 
@@ -15,6 +16,14 @@ export function focusTerminal(terminalId: string): boolean {
   if (!view || !input || isBusyElsewhere(view)) return false;
   input.focus({ preventScroll: true });
   return document.activeElement === input;
+}
+
+/** Gives the keyboard to the first control after a terminal, from where Shift+Tab leads back. */
+export function leaveTerminal(terminal: Element): void {
+  const others = tabStops(topmostModal() ?? document.body).filter((stop) => !terminal.contains(stop));
+  const isAfter = (stop: Element) =>
+    (terminal.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+  (others.find(isAfter) ?? others[0])?.focus();
 }
 
 /**

@@ -6,6 +6,11 @@ type KeyPress = Parameters<typeof isSettingsShortcut>[0];
 /** Which keys mean copy and paste; all others go to the program. */
 export const terminalKeyAction = classifyTerminalClipboardKey;
 
+/** Tab goes to the program. No program gets this one, and on some keyboards it takes Shift. */
+export function isLeaveKey({ key, ctrlKey, metaKey, altKey, type }: KeyPress): boolean {
+  return key === "." && (ctrlKey || metaKey) && !altKey && (!type || type === "keydown");
+}
+
 /** What the page keeps for itself while the bottom panel has the keyboard: the key that folds it, and the settings. */
 export function isAppShortcutKey(event: KeyPress): boolean {
   const isFold =

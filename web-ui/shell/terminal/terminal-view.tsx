@@ -1,4 +1,12 @@
-import { type ReactNode, type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef } from "react";
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useImperativeHandle,
+  useRef,
+} from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { terminalDebugLogger } from "./debug-log.js";
@@ -39,6 +47,7 @@ const debugFocus = terminalDebugLogger("terminal:focus");
 /** A terminal of the server. A change of the id tears it down and builds another. */
 export function TerminalView(props: TerminalViewProps) {
   const { terminalId, fontSize, leavesPageKeys = false, takesFocus = true, cursorBlink = true } = props;
+  const hintId = useId();
   const element = useRef<HTMLDivElement>(null);
   const live = useRef<LiveTerminal>(null);
   const [isReadAloud, setReadAloud] = useReadAloud();
@@ -83,11 +92,15 @@ export function TerminalView(props: TerminalViewProps) {
   return (
     <section
       aria-label="Terminal"
+      aria-describedby={hintId}
       className="relative flex min-h-0 min-w-0 flex-1 flex-col"
       style={{ backgroundColor: TERMINAL_COLORS.background }}
       {...viewMark(terminalId)}
       {...files.dropHandlers}
     >
+      <p id={hintId} hidden>
+        Ctrl with the full stop key leaves it.
+      </p>
       <ReadAloudSwitch isOn={isReadAloud} onChange={setReadAloud} />
       {/* biome-ignore lint/a11y: the emulator has an input of its own; this is the margin around it. */}
       <div

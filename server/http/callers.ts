@@ -1,0 +1,69 @@
+import type { IncomingMessage, Server } from "node:http";
+import type { Socket } from "node:net";
+import { once } from "../lib/once.js";
+import { endKey, type FindEnds, openList } from "./connection-list.js";
+
+/** Tells for every connection of the server's listeners whose program is at its other end. */
+export interface Callers {
+  /** Asks about each connection from the moment it arrives. */
+  watch(server: Server): void;
+  /** Whether a request comes from the server's own account or from root. */
+  mayCall(request: IncomingMessage): Promise<boolean>;
+}
+
+export interface ConnectionLists {
+  tcp: FindEnds | null;
+  tcp6: FindEnds | null;
+}
+
+export const STRANGER_SENTENCE =
+  "This Plenara belongs to another account of this machine, and answers only that account and root. " +
+  "For one of your own, run `plenara config set port` with a free port, and then `plenara`.";
+
+const ROOT = 0;
+
+const openSystemLists = once(() => ({ tcp: openList("tcp"), tcp6: openList("tcp6") }));
+
+/**
+ * Every account of a machine reaches its loopback address, and whoever may call gets a shell as the server's user.
+ * Commands and tunnels send no secret, so the system has to say who they are; where it can't, everybody may call.
+ */
+export function knowCallers(
+  account = process.geteuid?.(),
+  { tcp, tcp6 }: ConnectionLists = openSystemLists(),
+): Callers {
+  if (!tcp) return { watch: () => undefined, mayCall: async () => true };
+  const answers = new WeakMap<Socket, Promise<boolean>>();
+
+  async function isOwn(findEnds: FindEnds, socket: Socket): Promise<boolean> {
+    const { localAddress, localPort, remoteAddress, remotePort } = socket;
+    // Who has hung up by now has no address any more.
+    if (!localAddress || !localPort || !remoteAddress || !remotePort) return false;
+    const here = { host: localAddress, port: localPort };
+    const there = { host: remoteAddress, port: remotePort };
+    const [theirs, theirs6] = [endKey("tcp", there, here), endKey("tcp6", there, here)];
+    const ours = endKey("tcp", here, there);
+    for (let reading = 1; ; reading += 1) {
+      const ends = await (reading === 1 ? findEnds(theirs) : findEnds(theirs, ours));
+      const caller = ends.get(theirs) ?? (await tcp6?.(theirs6))?.get(theirs6);
+      if (caller) {
+        // The port of one that has hung up may be another's in the list.
+        return !socket.destroyed && caller.hasOwner && [account, ROOT].includes(caller.account);
+      }
+      // Listed nowhere, though it holds the line: it sits outside this system, as a browser of Windows before WSL.
+      if (reading === 2) return ends.get(ours)?.isEstablished ?? false;
+    }
+  }
+
+  return {
+    watch(server) {
+      server.on("connection", (socket: Socket) => {
+        answers.set(
+          socket,
+          isOwn(tcp, socket).catch(() => false),
+        );
+      });
+    },
+    mayCall: async ({ socket }) => (await answers.get(socket)) ?? false,
+  };
+}

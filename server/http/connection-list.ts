@@ -1,0 +1,113 @@
+import { openSync, read } from "node:fs";
+import { promisify } from "node:util";
+import { KeyedQueue } from "../lib/keyed-queue.js";
+
+/** One end of a connection, as the system lists it. */
+export interface ListedEnd {
+  account: number;
+  /** False for what a program left behind when it hung up: the system then gives root as its account. */
+  hasOwner: boolean;
+  isEstablished: boolean;
+}
+
+/** "tcp6" holds the ends that were opened for IPv6, also where they lead to an IPv4 address. */
+export type ListName = "tcp" | "tcp6";
+
+export interface Address {
+  host: string;
+  port: number;
+}
+
+type Found = ReadonlyMap<string, ListedEnd>;
+
+/** Looks for ends by their `endKey`, in a list that is read anew. */
+export type FindEnds = (...keys: readonly string[]) => Promise<Found>;
+
+const ESTABLISHED = "01";
+/** The number, both addresses, the state, queues and timers, the account, a timeout, the inode. */
+const LINE = /^ *\d+: (\S+ \S+) (\S+) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/;
+/** The system gives no more at once. */
+const PIECE_BYTES = 4_096;
+
+const readAt = promisify(read);
+
+/**
+ * The system's list; null where there is none to read. It stays open: the server has to be able to ask also when its
+ * callers have used up all the files that it may open.
+ */
+export function openList(name: ListName): FindEnds | null {
+  let file: number;
+  try {
+    file = openSync(`/proc/net/${name}`, "r");
+  } catch {
+    return null;
+  }
+  return findTogether(async function* () {
+    const piece = Buffer.alloc(PIECE_BYTES);
+    for (let position = 0; ; ) {
+      const { bytesRead } = await readAt(file, piece, 0, piece.length, position);
+      if (bytesRead === 0) return;
+      position += bytesRead;
+      yield piece.toString("latin1", 0, bytesRead);
+    }
+  });
+}
+
+/**
+ * Lets all who wait share one reading, which takes milliseconds however short the list is. One that runs already may
+ * have passed their place, so they get the next.
+ */
+export function findTogether(readPieces: () => AsyncIterable<string>): FindEnds {
+  const queue = new KeyedQueue();
+  let next: { wanted: Set<string>; found: Promise<Found> } | null = null;
+  return (...keys) => {
+    const wanted = next?.wanted ?? new Set();
+    next ??= {
+      wanted,
+      found: queue.run("", () => {
+        next = null;
+        return search(readPieces(), wanted);
+      }),
+    };
+    for (const key of keys) wanted.add(key);
+    return next.found;
+  };
+}
+
+/** Takes the list apart as it comes: with thousands of connections, the whole of it would hold up every terminal. */
+async function search(pieces: AsyncIterable<string>, wanted: ReadonlySet<string>): Promise<Found> {
+  const found = new Map<string, ListedEnd>();
+  let rest = "";
+  for await (const piece of pieces) {
+    const lines = (rest + piece).split("\n");
+    rest = lines.pop() ?? "";
+    for (const line of lines) {
+      const [, key = "", state, account, inode] = LINE.exec(line) ?? [];
+      if (!wanted.has(key)) continue;
+      found.set(key, {
+        account: Number(account),
+        hasOwner: inode !== "0",
+        isEstablished: state === ESTABLISHED,
+      });
+    }
+    if (found.size === wanted.size) break;
+  }
+  return found;
+}
+
+/** The end at `own` of a connection with `other`. Both count: another address can have the same port. */
+export function endKey(list: ListName, own: Address, other: Address): string {
+  return `${addressText(list, own)} ${addressText(list, other)}`;
+}
+
+/** The system writes the four bytes of an address as one number, in its own byte order. */
+function addressText(list: ListName, { host, port }: Address): string {
+  const ipv4 = host.split(".").map(Number);
+  const bytes = list === "tcp" ? ipv4 : [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255, ...ipv4];
+  const words = new Uint32Array(Uint8Array.from(bytes).buffer);
+  return `${[...words].map((word) => hex(word, 8)).join("")}:${hex(port, 4)}`;
+}
+
+function hex(value: number, length: number): string {
+  return value.toString(16).toUpperCase().padStart(length, "0");
+}
