@@ -7,8 +7,8 @@ import type { CommandCall } from "./parser.js";
  */
 export function plainCall(words: readonly string[]): CommandCall | null {
   const row = COMMANDS.find(({ path }) => path && `${words.slice(0, 2).join(" ")} `.startsWith(`${path} `));
-  if (row?.startUp === "none") return { row, input: [] };
   if (!row || row.arguments) return null;
+  if (row.startUp === "none") return { row, input: [] };
   const rest = words.slice(row.path.split(" ").length);
   if (!row.isHook) return rest.length === 0 && !row.options ? { row, input: [] } : null;
   const options = plainOptions(row, rest);

@@ -8,6 +8,7 @@ import {
   type Replacement,
   type Route,
 } from "./cloud-http.js";
+import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
 import { filePlace } from "./place.js";
 
 /** A team cloud on the loopback address, whose whole state a test may read and change. */
@@ -20,6 +21,8 @@ export interface TeamCloud {
   tokens: Set<string>;
   projects: Map<string, CloudProject>;
   addProject(slug: string, more?: Partial<CloudProject>): CloudProject;
+  /** The agreed scopes, by project. */
+  scopes: Map<string, CloudScope>;
   /** The whole answer to `/api/org-connections`. */
   orgConnections: Record<string, unknown>;
   auditEvents: unknown[];
@@ -41,6 +44,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const token = "brain-token";
   const tokens = new Set([token]);
   const projects = new Map<string, CloudProject>();
+  const scopes = new Map<string, CloudScope>();
   const documents = new Map<string, unknown>();
   const auditEvents: unknown[] = [];
   const requests: CloudRequest[] = [];
@@ -59,6 +63,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       },
     ],
     ...boardRoutes(projects),
+    ...scopeRoutes(scopes),
   ];
 
   const server = await listenOnLoopback(async (request): Promise<CloudReply> => {
@@ -88,6 +93,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       projects.set(slug, project);
       return project;
     },
+    scopes,
     orgConnections: { upstream: "unconfigured", connections: {} },
     auditEvents,
     documents,

@@ -18,6 +18,7 @@ import { type AgentUsage, parseAgentUsage, setUsageCapturer, uploadUsageEvent } 
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
 import { extractJson, runHeadlessClaude } from "./headless-claude.js";
+import { SHUT_IN_FLAGS } from "./shut-in.js";
 
 const noKeychain = {
   available: () => false,
@@ -163,8 +164,8 @@ describe("runClaudePrint", () => {
     steerAgent(place.agentDir, { printAnswers: [{ answer: "Hi." }] });
     expect(await runClaudePrint("Hello", { model: "haiku", jsonOutput: false })).toBe("Hi.\n");
     expect(startOf()).toMatchObject({
-      args: ["--print", "--no-session-persistence", "--model", "haiku"],
-      cwd: place.home,
+      args: ["--print", "--no-session-persistence", ...SHUT_IN_FLAGS, "--model", "haiku"],
+      cwd: join(place.dataDir, "reading-room"),
     });
   });
 

@@ -1,0 +1,213 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { ScopeDocument } from "../../../common/records/scope.js";
+import {
+  agentLog,
+  type CloudScope,
+  makePdf,
+  newCloudScope,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  savedScope,
+  steerAgent,
+  type TeamCloud,
+} from "../../../test/bench/index.js";
+import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { getConfigPath, getScopeSuggestionsPath } from "../../store/paths.js";
+import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { matchCardToScope, scopeSummary, traceCommits, tracePullRequest } from "./card-scope.js";
+
+const noKeychain = {
+  available: () => false,
+  read: async () => null,
+  write: async () => undefined,
+  remove: async () => undefined,
+};
+const slug = "shop";
+const doc: ScopeDocument = {
+  milestones: [
+    { id: "m", name: "M", startWeek: null, endWeek: null, start: null, due: null, sourceRef: "§1" },
+  ],
+  items: ["a", "b"].map((id) => ({
+    id,
+    title: `Item ${id}`,
+    description: "",
+    milestoneId: "m",
+    sourceRef: "§1",
+    sourceVerified: true,
+  })),
+  exclusions: [],
+  ...{ dateNote: null, projectStart: null, projectEnd: null },
+};
+
+let place: Place;
+let cloud: TeamCloud;
+let scope: CloudScope;
+let app: ReturnType<typeof createAppCaller>;
+let ctx: ServerContext;
+
+beforeEach(async () => {
+  place = openPlace({ apply: true });
+  resetClaudeBinCache();
+  cloud = await openTeamCloud();
+  const config = {
+    ...defaultConfig(),
+    cloud: { enabled: true, workersUrl: cloud.url, apiToken: cloud.token, mcpTransport: "http" as const },
+  };
+  mkdirSync(place.dataDir, { recursive: true });
+  writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(config));
+  await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+  ctx = createServerContext(config);
+  app = createAppCaller(ctx);
+  await ctx.registry.add("", "Shop");
+  await ctx.registry.updateMeta(slug, { cloudSynced: true });
+  scope = { ...newCloudScope(), scope: savedScope(slug, doc) };
+  cloud.scopes.set(slug, scope);
+});
+
+const access = () => ({ workersUrl: cloud.url, apiToken: cloud.token });
+const card = (cardId: string) => ({ slug, cardId, title: "Pay", prompt: "x".repeat(3_000), ...access() });
+const matches = () => cloud.requestsTo("POST /api/projects/*/sow/match").map(({ body }) => body);
+
+describe("sow.extract", () => {
+  const answer = {
+    milestones: [
+      { id: "M1", name: "Build", startWeek: 3, endWeek: 6, start: null, due: null, sourceRef: "§1 Build" },
+    ],
+    items: ["§2.1 Shop, p. 3", "§9.9 Rocket"].map((sourceRef, index) => ({
+      ...{ id: `S${index}`, title: "T", description: "", milestoneId: "M1", sourceRef },
+    })),
+    exclusions: [],
+    dateNote: null,
+  };
+
+  it("reads a contract with an agent that can do nothing else, and saves what a person agreed to", async () => {
+    steerAgent(place.agentDir, {
+      printAnswers: [{ match: "statement of work", answer: JSON.stringify(answer) }],
+    });
+    const base64 = makePdf(["1 Build", "", "2.1 Shop"]).toString("base64");
+    const upload = { kind: "pdf" as const, fileName: "SOW.PDF", base64 };
+    const draft = await app.sow.extract({ slug, upload, projectStart: "2026-03-02" });
+
+    expect(draft).toMatchObject({ fileName: "SOW.PDF", text: "[page 1]\n1 Build\n\n[page 3]\n2.1 Shop" });
+    expect(draft.doc.milestones[0]).toMatchObject({ start: "2026-03-16", due: "2026-04-12" });
+    expect(draft.doc.items.map(({ sourceVerified }) => sourceVerified)).toEqual([true, false]);
+    const start = agentLog(place.agentDir).find(({ event }) => event === "start");
+    expect(start?.args).toEqual(expect.arrayContaining(["--tools", "", "--strict-mcp-config"]));
+    expect(start?.cwd).toBe(join(place.dataDir, "reading-room"));
+
+    const save = { slug, doc: draft.doc, fileName: draft.fileName, baseVersion: null, confirmReplace: false };
+    await expect(app.sow.save(save)).rejects.toMatchObject({
+      code: "CONFLICT",
+      cause: { cause: { type: "REPLACE_NEEDS_CONFIRM" } },
+    });
+    await app.sow.save({ ...save, confirmReplace: true, merges: [] });
+    expect((await app.sow.get({ slug })).scope?.doc.items).toHaveLength(2);
+    expect(cloud.requestsTo("PUT /api/projects/*/sow").at(-1)?.body).toMatchObject({ doc: { merges: [] } });
+  });
+
+  it.each([
+    [
+      { kind: "text", fileName: "a.rtf", text: "x" },
+      "Unsupported file type. Use PDF, DOCX, Markdown or plain text.",
+    ],
+    [{ kind: "text", fileName: "a.md", text: " \n" }, "The file is empty."],
+    [
+      { kind: "text", fileName: "a.md", text: "x".repeat(150_001) },
+      "The document is too long to extract in one pass.",
+    ],
+    [
+      { kind: "pdf", fileName: "a.pdf", base64: makePdf([""]).toString("base64") },
+      "The PDF has no text layer.",
+    ],
+  ] as const)("refuses %#", async (upload, message) => {
+    await expect(app.sow.extract({ slug, upload })).rejects.toMatchObject({
+      code: "BAD_REQUEST",
+      message: expect.stringContaining(message),
+    });
+  });
+
+  it("doesn't trouble anybody with what the agent said", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ answer: "I will not." }] });
+    const upload = { kind: "text" as const, fileName: "a.md", text: "1 Build" };
+    await expect(app.sow.extract({ slug, upload })).rejects.toMatchObject({
+      code: "INTERNAL_SERVER_ERROR",
+      message: "Voxbury could not read this scope. Try a different file or try again.",
+    });
+  });
+});
+
+describe("a card that starts", () => {
+  it("is held against the scope, until a person has decided", async () => {
+    scope.match = { verdict: "in", itemIds: ["b"], exclusionId: null, reason: "r" };
+    await matchCardToScope(card("c1"));
+    expect(matches()).toEqual([
+      { text: `Pay\n\n${"x".repeat(1_995)}`, kind: "card", ref: "c1", title: "Pay", record: true },
+    ]);
+    expect(await app.sow.boardScope({ slug })).toEqual({ c1: { badge: "suggested", itemTitle: "Item b" } });
+
+    await app.sow.dismissSuggestion({ slug, cardId: "c1" });
+    await matchCardToScope(card("c1"));
+    expect(matches()).toHaveLength(1);
+    expect(await app.sow.boardScope({ slug })).toEqual({});
+
+    await matchCardToScope(card("c2"));
+    await app.sow.link({ slug, itemId: "b", kind: "card", ref: "c2", title: "Pay", source: "match" });
+    expect(await app.sow.boardScope({ slug })).toEqual({ c2: { badge: "linked", itemTitle: "Item b" } });
+    const [link] = (await app.sow.cardScope({ slug, cardId: "c2" })).links;
+    await app.sow.unlink({ slug, linkId: link?.id ?? "", cardId: "c2" });
+    await matchCardToScope(card("c2"));
+    expect(matches()).toHaveLength(2);
+  });
+
+  it("keeps nothing here where the cloud flags by itself, nor over a file that can't be read", async () => {
+    scope.match = { verdict: "in", itemIds: ["b"], exclusionId: null, reason: "r" };
+    await app.sow.setMatchMode({ slug, matchMode: "flag" });
+    await matchCardToScope(card("c1"));
+    expect(matches()).toHaveLength(1);
+    await app.sow.setMatchMode({ slug, matchMode: "suggest" });
+    expect(await app.sow.boardScope({ slug })).toEqual({});
+
+    writeFileSync(getScopeSuggestionsPath(slug), "{broken");
+    await matchCardToScope(card("c1"));
+    await expect(app.sow.dismissSuggestion({ slug, cardId: "c1" })).rejects.toThrow("refusing to overwrite");
+    expect(await app.sow.boardScope({ slug })).toEqual({});
+  });
+
+  it("brings its commits and its pull request to each of its items, once", async () => {
+    for (const itemId of ["a", "b"])
+      await app.sow.link({ slug, itemId, kind: "card", ref: "c1", title: "Pay", source: "manual" });
+    const commits = ["1", "2", "3"].map((sha) => ({ sha, subject: `Do ${sha}`, date: "" }));
+    const place = { slug, cardId: "c1", ...access() };
+    await traceCommits({ ...place, commits: commits.slice(0, 2) });
+    await traceCommits({ ...place, commits });
+    for (const _ of "12") await tracePullRequest({ ...place, url: "https://x/pull/1" });
+    const traced = scope.links.filter(({ kind }) => kind !== "card");
+    expect(traced.map(({ itemId, ref }) => `${itemId} ${ref}`).sort()).toEqual(
+      ["a", "b"].flatMap((id) => [`${id} 1`, `${id} 2`, `${id} 3`, `${id} https://x/pull/1`]),
+    );
+    expect(traced.at(-1)).toMatchObject({ kind: "pr", prState: "merged", source: "match" });
+  });
+
+  it("knows of the scope when the cloud answers, and does without when it doesn't", async () => {
+    scope.status = { items: {}, milestones: {}, project: "no_dates", today: "2026-01-01" };
+    expect(await scopeSummary(slug, access())).toMatch(/^Project scope \(agreed SOW\).*\n\n$/s);
+    cloud.replace("GET /api/projects/*/sow", { status: 502 });
+    expect(await scopeSummary(slug, access())).toBe("");
+    await matchCardToScope(card("c1"));
+    expect(await app.sow.boardScope({ slug })).toEqual({});
+    expect(await app.sow.cardScope({ slug, cardId: "c1" })).toMatchObject({ links: [] });
+    await app.sow.boardScope({ slug });
+    // The summary, the match and one question for all three badges.
+    expect(cloud.requestsTo("GET /api/projects/*/sow")).toHaveLength(4);
+    await expect(app.sow.get({ slug })).rejects.toMatchObject({
+      message: "Voxbury could not be reached. Try again in a minute.",
+    });
+  });
+});

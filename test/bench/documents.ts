@@ -1,0 +1,36 @@
+import { zipSync } from "fflate";
+
+/** A PDF with a page for each text; an empty text is an empty page. */
+export function makePdf(pages: readonly string[]): Buffer {
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R>>",
+    `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, page) => `${4 + page * 2} 0 R`).join(" ")}]>>`,
+    "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+    ...pages.flatMap((text, page) => {
+      const lines = text.split("\n").map((line) => `(${line.replace(/[()\\]/g, "\\$&")}) Tj T*`);
+      const stream = text && `BT /F1 10 Tf 12 TL 50 800 Td ${lines.join(" ")} ET`;
+      return [
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 850]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + page * 2} 0 R>>`,
+        `<</Length ${stream.length}>>stream\n${stream}\nendstream`,
+      ];
+    }),
+  ];
+  let file = "%PDF-1.4\n";
+  const places = objects.map((object, index) => {
+    const place = file.length;
+    file += `${index + 1} 0 obj${object}endobj\n`;
+    return `${String(place).padStart(10, "0")} 00000 n \n`;
+  });
+  const end = `trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF`;
+  const table = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${places.join("")}`;
+  return Buffer.from(file + table + end, "latin1");
+}
+
+/** A Word file with a paragraph for each text, or with a body that is given as it is. */
+export function makeDocx(content: readonly string[] | string): Buffer {
+  const body =
+    typeof content === "string"
+      ? content
+      : content.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join("");
+  return Buffer.from(zipSync({ "word/document.xml": Buffer.from(`<w:document>${body}</w:document>`) }));
+}
