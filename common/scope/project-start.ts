@@ -24,3 +24,11 @@ function addDays(date: string | null, days: number): string | null {
   const moved = new Date(Date.UTC(year, month - 1, day + days));
   return moved.getUTCFullYear() <= 9999 ? moved.toISOString().slice(0, 10) : null;
 }
+
+export function withProjectDates(
+  doc: ScopeDocument,
+  start: string | null,
+  end: string | null,
+): ScopeDocument {
+  return { ...applyProjectStart(doc, start), projectEnd: end };
+}

@@ -13,6 +13,7 @@ import {
   runProgram,
   serveOverSsh,
   startServer,
+  steerAgent,
 } from "../bench/index.js";
 
 /** Else an agent is asked to write the new project's instructions. */
@@ -153,6 +154,7 @@ it("joins, clones and refuses projects of the team", async () => {
   await says(page, "Matches this folder");
   expect(await wizard(page).getByText("Create a new project").count()).toBe(0);
   await button(page, 'Join "Shop"').click();
+  await button(page, "Skip").click();
   await button(page, "+ Add SSH target").click();
   await button(page, "Finish").click();
   const question = page.getByRole("dialog", { name: "Unsaved changes" });
@@ -171,7 +173,33 @@ it("joins, clones and refuses projects of the team", async () => {
   await button(page, /^Blog/).click();
   await says(page, `Clone into ${join(place.home, "blog")}`);
   await button(page, 'Join "Blog"').click();
+
+  const found = {
+    id: "M",
+    name: "Build",
+    startWeek: null,
+    endWeek: null,
+    start: null,
+    due: null,
+    sourceRef: "1",
+  };
+  const item = { id: "S", title: "Articles", description: "", milestoneId: "M", sourceRef: "1 Build" };
+  const answer = { milestones: [found], items: [item], exclusions: [], dateNote: null };
+  steerAgent(place.agentDir, {
+    printAnswers: [{ match: "statement of work", answer: JSON.stringify(answer) }],
+  });
+  const contract = { name: "sow.md", mimeType: "text/markdown", buffer: Buffer.from("1 Build") };
+  await wizard(page).locator("input[type=file]").setInputFiles(contract);
+  await button(page, "Extract scope").click();
+  await button(page, "Save scope").waitFor();
+  await page.keyboard.press("Escape");
+  const loss = page
+    .getByRole("dialog")
+    .filter({ hasText: "The scope draft is not saved. Close and lose it?" });
+  await loss.getByRole("button", { name: "Cancel" }).click();
+  await button(page, "Save scope").click();
   await button(page, "Finish").click();
+  expect(cloud.scopes.get("blog")?.scope?.doc.items).toMatchObject([{ title: "Articles" }]);
   await activeProject(page, "Blog");
   expect(await readdir(join(place.home, "blog"))).toContain("CLAUDE.md");
   expect(await readdir(place.home)).not.toContain("notes");

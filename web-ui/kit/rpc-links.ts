@@ -60,8 +60,13 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
         false: splitLink({
           condition: ({ context }) => context.isLarge === true,
           true: httpLink({ url, transformer, methodOverride: "POST", fetch: fetchWithKnownAnswers() }),
-          // By POST, since inputs can be longer than an address may be.
-          false: httpBatchStreamLink({ url, transformer, methodOverride: "POST" }),
+          false: splitLink({
+            // Too long for the socket. In a batch it would end only when all of the batch is given up.
+            condition: ({ context }) => context.isLong === true,
+            true: httpLink({ url, transformer, methodOverride: "POST" }),
+            // By POST, since inputs can be longer than an address may be.
+            false: httpBatchStreamLink({ url, transformer, methodOverride: "POST" }),
+          }),
         }),
       }),
     }),

@@ -3,12 +3,12 @@ import { counted } from "../../kit/counted.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
+import { Pills } from "../../kit/pills.js";
 import { Select } from "../../kit/select.js";
 import { RepoPicker } from "../../shell/cards/repo-picker.js";
 import { ErrorBox } from "./error-box.js";
 import { MailRow } from "./mail-row.js";
 import { createLabel, type MailRow as Row } from "./mail-rows.js";
-import { Pills } from "./pills.js";
 import { type MailImportState, useMailImport } from "./use-mail-import.js";
 
 const MODES = { latest: "Latest unread", sender: "By sender" } as const;

@@ -7,6 +7,7 @@ import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
 import { Input, Textarea } from "../../kit/input.js";
+import { Pills } from "../../kit/pills.js";
 import { avatarColorClass } from "../../shell/card-texts.js";
 import {
   type MailRow as Row,
@@ -16,7 +17,6 @@ import {
   withDescription,
   withType,
 } from "./mail-rows.js";
-import { Pills } from "./pills.js";
 
 interface MailRowProps {
   row: Row;

@@ -15,6 +15,6 @@ export async function readTranscript(file: File): Promise<string> {
 }
 
 async function readWord(file: File): Promise<string> {
-  const { readDocxText } = await import("./read-docx.js");
+  const { readDocxText } = await import("../../shell/read-docx.js");
   return readDocxText(file);
 }

@@ -1,6 +1,6 @@
 import { releasesUpTo } from "../../../common/release-notes.js";
 import { rpc } from "../../kit/rpc.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import { useChangelogReleases } from "./changelog.js";
 import { ReleaseNotes } from "./release-notes.js";
 

@@ -1,5 +1,5 @@
 import { rpc } from "../../kit/rpc.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import { AccentGroup } from "../dialog/settings-section.js";
 import { projectGroups } from "../project/groups.js";
 import { configureSections } from "./configure-sections.js";

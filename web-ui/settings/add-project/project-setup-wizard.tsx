@@ -8,10 +8,11 @@ import { BrainStep } from "./brain-step.js";
 import { ConfigureStep } from "./configure-step.js";
 import type { FilesChoice } from "./files-choice.js";
 import { FilesStep } from "./files-step.js";
-import { ScopeStep } from "./scope-step.js";
+import { ScopeAction, ScopeStep } from "./scope-step.js";
 import { StepIndicator } from "./step-indicator.js";
 import { type BrainStep as BrainState, type RegisteredProject, useBrainStep } from "./use-brain-step.js";
 import { useFilesStep } from "./use-files-step.js";
+import { useScopeStep } from "./use-scope-step.js";
 
 export interface ProjectSetupWizardProps {
   onClose: () => void;
@@ -24,7 +25,7 @@ export interface ProjectSetupWizardProps {
 const steps = ["Files", "Brain", "Scope", "Configure"] as const;
 
 /** Adds a project. It exists from the second step on; the others only add to it. */
-export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps) {
+export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetupWizardProps) {
   const [step, setStep] = useState<(typeof steps)[number]>("Files");
   const [files, setFiles] = useState<FilesChoice | null>(null);
   const [registered, setRegistered] = useState<RegisteredProject | null>(null);
@@ -33,11 +34,13 @@ export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps)
   const filesStep = useFilesStep();
   const brainStep = useBrainStep(files, filesStep.isCloudOn === true, (project) => {
     setRegistered(project);
-    setStep(project.cloudSynced ? "Configure" : "Scope");
+    setStep("Scope");
     if (project.cloudSynced && project.cloudError) showToast(project.cloudError, "error");
   });
+  const scopeStep = useScopeStep(registered);
 
   const close = async () => {
+    if (step === "Scope" && !(await scopeStep.confirmLoss("Close"))) return;
     if (!(await drafts.confirmLeave())) return;
     if (registered) onDone(registered.id);
     else onClose();
@@ -77,12 +80,15 @@ export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps)
       ),
     },
     Scope: {
-      body: registered && <ScopeStep project={registered} />,
-      footer: (
-        <Button type="button" variant="primary" onClick={() => setStep("Configure")}>
-          Next
-        </Button>
+      body: registered && (
+        <ScopeStep
+          project={registered}
+          state={scopeStep}
+          onSaved={() => setStep("Configure")}
+          onOpenScope={onOpenScope}
+        />
       ),
+      footer: <ScopeAction state={scopeStep} onNext={() => setStep("Configure")} />,
     },
     Configure: {
       body: registered && <ConfigureStep project={registered} />,
@@ -97,7 +103,7 @@ export function ProjectSetupWizard({ onClose, onDone }: ProjectSetupWizardProps)
     <DraftContext value={drafts}>
       <Modal
         open
-        size="lg"
+        size={step === "Scope" && scopeStep.draft ? "xl" : "lg"}
         title="Add a project"
         // Of one size: what is clicked must not move away with what it opens.
         className="h-[min(85vh,41rem)]"

@@ -1,12 +1,82 @@
+import { formatScopeDate } from "../../../common/scope/dates.js";
+import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
+import { ScopeReviewChecklist } from "../../shell/scope/scope-review-checklist.js";
+import { ScopeUploadStep } from "../../shell/scope/scope-upload-step.js";
+import { scopeWorkOf } from "../../shell/scope/scope-work.js";
 import type { RegisteredProject } from "./use-brain-step.js";
+import type { ScopeStepState } from "./use-scope-step.js";
+
+interface ScopeStepProps {
+  project: RegisteredProject;
+  state: ScopeStepState;
+  onSaved: () => void;
+  onOpenScope?: (projectId: string) => void;
+}
 
 /** What was agreed with the client is kept with the team: a project of this machine alone has none. */
-export function ScopeStep({ project: { cloudError } }: { project: RegisteredProject }) {
+export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepProps) {
+  const { id, slug, cloudSynced, cloudError } = project;
+  const { scope, failure, draft, text } = state;
+  if (!cloudSynced) {
+    return (
+      <p className="max-w-[70ch] wrap-anywhere">
+        {cloudError
+          ? `The project was added on this machine but not to Voxbury. ${cloudError}`
+          : "Scope needs the project to sync to Voxbury. Turn it on in Project Settings."}
+      </p>
+    );
+  }
+  if (draft) {
+    return (
+      <ScopeReviewChecklist
+        slug={slug}
+        review={draft}
+        text={text}
+        knownItemIds={[]}
+        onSaved={onSaved}
+        onDiscard={() => scopeWorkOf(slug).change({ draft: null })}
+      />
+    );
+  }
+  if (scope === undefined) {
+    return failure ? (
+      <Failure>{`Could not load the scope: ${failure}`}</Failure>
+    ) : (
+      <p className="text-muted">Loading the scope…</p>
+    );
+  }
+  if (scope === null) return <ScopeUploadStep slug={slug} onCancel={null} />;
   return (
-    <p className="max-w-[70ch] wrap-anywhere">
-      {cloudError
-        ? `The project was added on this machine but not to Voxbury. ${cloudError}`
-        : "Scope needs the project to sync to Voxbury. Turn it on in Project Settings."}
-    </p>
+    <div className="flex flex-wrap items-center gap-3">
+      <p className="wrap-anywhere">
+        {`Scope: ${scope.fileName}, version ${scope.version}, saved ${formatScopeDate(scope.savedAt)}`}
+      </p>
+      {onOpenScope && (
+        <Button type="button" size="sm" onClick={() => onOpenScope(id)}>
+          Open in Scope view
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** There is no way back: the project is on this machine by now. */
+export function ScopeAction({ state, onNext }: { state: ScopeStepState; onNext: () => void }) {
+  const { scope, isExtracting, confirmLoss } = state;
+  if (scope !== null) {
+    return (
+      <Button type="button" variant="primary" onClick={onNext}>
+        Next
+      </Button>
+    );
+  }
+  const skip = async () => {
+    if (await confirmLoss("Skip")) onNext();
+  };
+  return (
+    <Button type="button" disabled={isExtracting} onClick={() => void skip()}>
+      Skip
+    </Button>
   );
 }

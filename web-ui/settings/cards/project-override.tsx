@@ -12,7 +12,7 @@ import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import { BaseBranches } from "../project/base-branches.js";
 import { defaultsToStore } from "./stored-defaults.js";
 

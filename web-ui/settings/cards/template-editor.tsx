@@ -12,7 +12,7 @@ import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { toggled } from "../../shell/cards/check-list.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import { draftOf, type TemplateDraft, type TemplateInput, templateInput } from "./template-draft.js";
 
 const SKILLS_FRESH_MS = 5 * 60 * 1000;

@@ -1,9 +1,9 @@
 import { useMutation } from "@tanstack/react-query";
 import type { AppConfig } from "../../../common/records/config.js";
 import { rpc } from "../../kit/rpc.js";
+import { ReadState } from "../../shell/read-state.js";
 import { saveConfig } from "../../shell/save-config.js";
 import { type SettingsPane, type SettingsPaneProps, settingsPanes } from "./panes.js";
-import { ReadState } from "./read-state.js";
 import type { SettingsTab } from "./sections.js";
 import { SettingsSection } from "./settings-section.js";
 

@@ -6,7 +6,7 @@ import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { type RpcInputs, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
 import { ChromeDevtoolsRecovery } from "./chrome-devtools-recovery.js";
 

@@ -6,7 +6,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 
 type Approval = RpcOutputs["trust"]["list"][number];
 

@@ -9,7 +9,7 @@ import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import type { ProjectGroupProps } from "./groups.js";
 import { useProjectChange } from "./project-changes.js";
 

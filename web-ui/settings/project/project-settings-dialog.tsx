@@ -3,7 +3,7 @@ import { DraftScope } from "../../kit/forms/drafts.js";
 import { DraftContext } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import { ProjectSettingsPanel } from "./project-settings-panel.js";
 
 export interface ProjectSettingsDialogProps {

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { rpc } from "../../kit/rpc.js";
 import { dialogOnDemand } from "../../shell/on-demand.js";
-import { ReadState } from "../dialog/read-state.js";
+import { ReadState } from "../../shell/read-state.js";
 import { useProjectRemoval } from "../dialog/use-project-removal.js";
 import { ProjectsSettingsList } from "./projects-settings-list.js";
 

@@ -26,7 +26,9 @@ export const GlobalInbox = onDemand(() =>
 export const GlobalCommentsView = onDemand(() =>
   import("../../card/comments/global-comments-view.js").then((file) => file.GlobalCommentsView),
 );
-export const ScopeView = onDemand(() => import("../../brain/scope-view.js").then((file) => file.ScopeView));
+export const ScopeView = onDemand(() =>
+  import("../../brain/scope/scope-view.js").then((file) => file.ScopeView),
+);
 export const MemoryView = onDemand(() =>
   import("../../brain/memory-view.js").then((file) => file.MemoryView),
 );

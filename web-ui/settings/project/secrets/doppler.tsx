@@ -8,7 +8,7 @@ import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input } from "../../../kit/input.js";
 import { type RpcOutputs, server } from "../../../kit/rpc.js";
-import { ReadState } from "../../dialog/read-state.js";
+import { ReadState } from "../../../shell/read-state.js";
 import type { ProjectGroupProps } from "../groups.js";
 import { SaveLine } from "./save-line.js";
 import { changeSecrets, type StoredSecrets, useStoredSecrets } from "./stored-secrets.js";

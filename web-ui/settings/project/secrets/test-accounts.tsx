@@ -4,7 +4,7 @@ import { useSavedChoice } from "../../../kit/forms/saved-choice.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { server } from "../../../kit/rpc.js";
-import { ReadState } from "../../dialog/read-state.js";
+import { ReadState } from "../../../shell/read-state.js";
 import type { ProjectGroupProps } from "../groups.js";
 import { AccountRowFields } from "./account-row-fields.js";
 import {

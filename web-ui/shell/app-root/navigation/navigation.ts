@@ -1,5 +1,5 @@
 import type { BoardSearchRequest, NewCardRequest } from "../../../board/board-view.js";
-import type { ScopeTab } from "../../../brain/scope-view.js";
+import type { ScopeTab } from "../../../brain/scope/scope-view.js";
 import type { AppMode } from "../../app-modes.js";
 
 /** What stands in the main area while no project is active. */

@@ -1,9 +1,9 @@
 import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
-import { Button } from "../../kit/button.js";
-import { Spinner } from "../../kit/loading.js";
-import { useReadFailure } from "../../kit/read-failure.js";
-import { Delayed } from "../../shell/on-demand.js";
+import { Button } from "../kit/button.js";
+import { Spinner } from "../kit/loading.js";
+import { useReadFailure } from "../kit/read-failure.js";
+import { Delayed } from "./on-demand.js";
 
 interface ReadStateProps<Data> {
   query: Pick<UseQueryResult<Data, unknown>, "data" | "status" | "error" | "errorUpdateCount" | "refetch">;

@@ -1,0 +1,157 @@
+import type { ScopeDocument, ScopeItem } from "../records/scope.js";
+
+/** A saved item that was folded into another one, whose links follow it. */
+export interface ScopeMerge {
+  from: string;
+  into: string;
+}
+
+/** What an edit makes of a document. */
+export interface ScopeEdit {
+  doc: ScopeDocument;
+  merges: ScopeMerge[];
+}
+
+/** An item that can't go, since work is linked to it. */
+export interface BlockedItem {
+  item: ScopeItem;
+  links: { kind: string; ref: string; title: string }[];
+}
+
+/** A document under review, and what its edits mean for the saved one. */
+export interface ScopeReview {
+  doc: ScopeDocument;
+  merges: ScopeMerge[];
+  blocked: BlockedItem[];
+}
+
+const edit = (doc: ScopeDocument): ScopeEdit => ({ doc, merges: [] });
+
+export function changeScopeItem(doc: ScopeDocument, id: string, part: Partial<ScopeItem>): ScopeEdit {
+  return edit({ ...doc, items: doc.items.map((item) => (item.id === id ? { ...item, ...part } : item)) });
+}
+
+export function deleteScopeItems(doc: ScopeDocument, ids: ReadonlySet<string>): ScopeEdit {
+  return edit({ ...doc, items: doc.items.filter(({ id }) => !ids.has(id)) });
+}
+
+export function moveScopeItems(doc: ScopeDocument, ids: ReadonlySet<string>, milestoneId: string): ScopeEdit {
+  if (!doc.milestones.some(({ id }) => id === milestoneId)) return edit(doc);
+  return edit({
+    ...doc,
+    items: doc.items.map((item) => (ids.has(item.id) ? { ...item, milestoneId } : item)),
+  });
+}
+
+/** `knownIds`: of all items that work may still be linked to. The new one must not take over what was theirs. */
+export function addScopeItem(
+  doc: ScopeDocument,
+  milestoneId: string,
+  title: string,
+  knownIds: Iterable<string> = [],
+): ScopeEdit {
+  const name = title.trim();
+  if (!name || !doc.milestones.some(({ id }) => id === milestoneId)) return edit(doc);
+  let highest = 0;
+  for (const id of [...doc.items.map((item) => item.id), ...knownIds])
+    highest = Math.max(highest, Number(/^N(\d{1,9})$/.exec(id)?.[1] ?? 0));
+  const item = { id: `N${highest + 1}`, title: name, description: "", milestoneId };
+  return edit({
+    ...doc,
+    items: [...doc.items, { ...item, sourceRef: "Added in review", sourceVerified: false }],
+  });
+}
+
+/** Folds one item into another, which keeps its id, its title and its place. */
+export function mergeScopeItems(doc: ScopeDocument, from: string, into: string): ScopeEdit {
+  const other = doc.items.find(({ id }) => id === from);
+  const target = doc.items.find(({ id }) => id === into);
+  if (!other || !target || other === target) return edit(doc);
+  const { sourceRef } = target;
+  const merged: ScopeItem = {
+    ...target,
+    description: [target, other].flatMap(({ description }) => description.trim() || []).join(" "),
+    sourceRef: sourceRef.split("; ").includes(other.sourceRef)
+      ? sourceRef
+      : `${sourceRef}; ${other.sourceRef}`,
+    sourceVerified: target.sourceVerified && other.sourceVerified,
+  };
+  const items = doc.items.flatMap((item) => (item === other ? [] : item === target ? merged : item));
+  return { doc: { ...doc, items }, merges: [{ from, into }] };
+}
+
+/** Folds all chosen items into the one that stands first. */
+export function mergeChosenItems(doc: ScopeDocument, ids: ReadonlySet<string>): ScopeEdit {
+  const [first, ...others] = doc.items.filter(({ id }) => ids.has(id));
+  let result = edit(doc);
+  for (const { id } of others) {
+    const next = mergeScopeItems(result.doc, id, first?.id ?? "");
+    result = { doc: next.doc, merges: [...result.merges, ...next.merges] };
+  }
+  return result;
+}
+
+/** Brings a deleted item back as it was. */
+export function restoreScopeItem(doc: ScopeDocument, item: ScopeItem): ScopeDocument {
+  const [first] = doc.milestones;
+  if (!first || doc.items.some(({ id }) => id === item.id)) return doc;
+  const isHomeless = !doc.milestones.some(({ id }) => id === item.milestoneId);
+  return { ...doc, items: [...doc.items, isHomeless ? { ...item, milestoneId: first.id } : item] };
+}
+
+/** `saved` is the document that the cloud has; null when this one is new there. */
+export function applyScopeEdit(
+  review: ScopeReview,
+  { doc, merges: newMerges }: ScopeEdit,
+  saved: ScopeDocument | null,
+): ScopeReview {
+  let { merges } = review;
+  for (const { from, into } of newMerges) {
+    merges = merges.map((merge) => (merge.into === from ? { ...merge, into } : merge));
+    if (saved?.items.some(({ id }) => id === from)) merges = [...merges, { from, into }];
+  }
+  const items = new Map(doc.items.map((item) => [item.id, item]));
+  return {
+    doc,
+    merges: merges.filter(({ from, into }) => items.has(into) && !items.has(from)),
+    blocked: review.blocked.filter(({ item }) => isSameItem(items.get(item.id), item)),
+  };
+}
+
+/** Puts items back that can't go, each with the work that is linked to it. */
+export function blockScopeItems(
+  review: ScopeReview,
+  blocked: readonly { itemId: string; links: BlockedItem["links"] }[],
+  saved: ScopeDocument,
+): ScopeReview {
+  let { doc } = review;
+  for (const { itemId } of blocked) {
+    const item = saved.items.find(({ id }) => id === itemId);
+    if (item) doc = restoreScopeItem(doc, item);
+  }
+  const next = applyScopeEdit(review, edit(doc), saved);
+  const notes = blocked.flatMap(({ itemId, links }) => {
+    const item = doc.items.find(({ id }) => id === itemId);
+    return item ? [{ item, links }] : [];
+  });
+  return { ...next, blocked: notes };
+}
+
+/** Why the document can't be saved yet. */
+export function scopeReviewProblem({ items }: ScopeDocument): string | null {
+  if (items.some(({ title }) => !title.trim())) return "Every item needs a title.";
+  return items.some(({ sourceRef }) => !sourceRef.trim()) ? "Every item needs a source reference." : null;
+}
+
+export function isSameScope(one: ScopeDocument, other: ScopeDocument): boolean {
+  if (one === other) return true;
+  if (one.items.length !== other.items.length) return false;
+  if (one.items.some((item, index) => !isSameItem(item, other.items[index]))) return false;
+  return JSON.stringify({ ...one, items: [] }) === JSON.stringify({ ...other, items: [] });
+}
+
+function isSameItem(one: ScopeItem | undefined, other: ScopeItem | undefined): boolean {
+  return one === other || (!!one && !!other && ITEM_FIELDS.every((field) => one[field] === other[field]));
+}
+
+const ITEM_FIELDS = ["id", "title", "description", "milestoneId", "sourceRef", "sourceVerified"] as const;

@@ -1,0 +1,27 @@
+import type { ScopeLink, ScopeRecord } from "../records/scope.js";
+import { withProjectDates } from "./project-start.js";
+
+/** Saves new project dates, and with them those of all phases that are stated in weeks. */
+export function scopeSaveInput(slug: string, scope: ScopeRecord, start: string | null, end: string | null) {
+  return {
+    slug,
+    doc: withProjectDates(scope.doc, start, end),
+    fileName: scope.fileName,
+    baseVersion: scope.version,
+    confirmReplace: false,
+    merges: [],
+  };
+}
+
+/** Moves a link to another item. */
+export function scopeRelinkInputs(slug: string, { id, kind, ref, title }: ScopeLink, itemId: string) {
+  return {
+    link: { slug, itemId, kind, ref, title, source: "manual" as const },
+    unlink: { slug, linkId: id },
+  };
+}
+
+/** With the card, which is then not suggested again. */
+export function scopeUnlinkInput(slug: string, { id, kind, ref }: ScopeLink) {
+  return { slug, linkId: id, ...(kind === "card" && { cardId: ref }) };
+}

@@ -1,0 +1,40 @@
+const PAGE_REFERENCE = /\b(?:pp|p|page)\.?\s*\d+/gi;
+const NUMBER = /\d+(?:\.\d+)*/;
+const EDGES = /^[ \t,.:;–-]+|[ \t,.:;–-]+$/g;
+const MIN_PHRASE_CHARACTERS = 4;
+
+export interface TextRange {
+  start: number;
+  end: number;
+}
+
+/** Where a document has the section that a reference such as "§2.1 Data Migration, p. 7" names; null when nowhere. */
+export function findSectionReference(text: string, reference: string): TextRange | null {
+  const wanted = reference.replace(PAGE_REFERENCE, "");
+  const number = NUMBER.exec(wanted)?.[0];
+  return (number === undefined ? null : findHeading(text, number)) ?? findWords(text, wanted, number);
+}
+
+/** The line that begins with the number, from there on. */
+function findHeading(text: string, number: string): TextRange | null {
+  const digits = number.replaceAll(".", "\\.");
+  const heading = new RegExp(
+    `^([ \\t#>*_|-]*(?:§[ \\t]?|section )?)${digits}(?!\\.\\d)(?=[.):–\\s-]|$).*`,
+    "im",
+  );
+  const match = heading.exec(text);
+  if (!match) return null;
+  return { start: match.index + (match[1]?.length ?? 0), end: match.index + match[0].length };
+}
+
+function findWords(text: string, reference: string, number: string | undefined): TextRange | null {
+  const words = (number === undefined ? reference : reference.replace(number, ""))
+    .replace("§", "")
+    .replace(/^\s*section\b/i, "")
+    .trim()
+    .replace(EDGES, "");
+  if (words.length < MIN_PHRASE_CHARACTERS) return null;
+  const literal = new RegExp(words.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&"), "i");
+  const start = text.search(literal);
+  return start < 0 ? null : { start, end: start + words.length };
+}

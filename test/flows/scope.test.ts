@@ -1,0 +1,134 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import type { ScopeDocument } from "../../common/records/scope.js";
+import {
+  type CloudScope,
+  expectPageError,
+  makePdf,
+  makeRepo,
+  newCloudScope,
+  openPage,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  runProgram,
+  savedScope,
+  startServer,
+  steerAgent,
+} from "../bench/index.js";
+
+const files = { "CLAUDE.md": "Be brief." };
+const found = {
+  milestones: [
+    { id: "M1", name: "Build", startWeek: 1, endWeek: 2, start: null, due: null, sourceRef: "§1 Build" },
+  ],
+  items: ["Shop", "Basket", "Blog"].map((title, index) => ({
+    ...{
+      id: `S${index}`,
+      title,
+      description: `A ${title}.`,
+      milestoneId: "M1",
+      sourceRef: `§2.${index} ${title}`,
+    },
+  })),
+  exclusions: [{ id: "X1", text: "Hosting", sourceRef: "§3" }],
+  dateNote: "In weeks.",
+};
+const contract = makePdf(["1 Build", "", "2.0 Shop\n2.1 Basket\n2.2 Blog"]);
+
+async function open(): Promise<{ place: Place; page: Page; scope: CloudScope }> {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  const repo = await makeRepo({ place, at: `${place.home}/shop`, files });
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(place, ["add", repo]);
+  const metaPath = `${place.dataDir}/projects/shop/meta.json`;
+  writeFileSync(
+    metaPath,
+    JSON.stringify({ ...JSON.parse(readFileSync(metaPath, "utf8")), cloudSynced: true }),
+  );
+  cloud.addProject("shop");
+  const scope = newCloudScope();
+  cloud.scopes.set("shop", scope);
+  const { url } = await startServer(place);
+  const page = await openPage(url);
+  page.setDefaultTimeout(8_000);
+  await page.getByText("shop", { exact: true }).first().click();
+  await page.getByRole("heading", { name: "Backlog" }).waitFor();
+  return { place, page, scope };
+}
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const openScope = (page: Page) => button(page, "Scope").click();
+const title = (page: Page, name: string) => page.getByRole("textbox", { name: `Title of ${name}` });
+
+it("turns a contract into the scope while the user does something else", async () => {
+  const { place, page, scope } = await open();
+  steerAgent(place.agentDir, { printAnswers: [{ delayMs: 1_000, answer: JSON.stringify(found) }] });
+  await openScope(page);
+  await page.locator("input[type=file]").setInputFiles({ name: "sow.pdf", mimeType: "", buffer: contract });
+  await page.getByLabel("Project start").fill("2026-03-02");
+  await button(page, "Extract scope").click();
+  await button(page, "Claude is reading the document…").waitFor();
+  await button(page, "Back to Board").click();
+  await page.getByRole("heading", { name: "Backlog" }).waitFor();
+  await openScope(page);
+
+  await title(page, "Basket").fill("Basket and checkout");
+  for (const name of ["Shop", "Basket and checkout"]) await page.getByLabel(`Select ${name}`).check();
+  await button(page, "Merge (2)").click();
+  await button(page, "Back to Board").click();
+  await openScope(page);
+  expect(await title(page, "Shop").inputValue()).toBe("Shop");
+  await button(page, "Save scope").click();
+  await page.getByText("0 of 2 items complete").waitFor();
+  expect(scope.scope?.doc).toMatchObject({
+    items: [{ title: "Shop", description: "A Shop. A Basket.", sourceVerified: true }, { title: "Blog" }],
+    milestones: [{ start: "2026-03-02", due: "2026-03-15" }],
+  });
+
+  // On the way to a year, nothing is saved.
+  const start = page.getByLabel("Project start").first();
+  await start.focus();
+  await page.keyboard.type("04062026");
+  expect(scope.scope?.version).toBe(1);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => scope.scope?.doc.milestones[0]?.start).toBe("2026-04-06");
+});
+
+it("never overwrites what a teammate saved, and gives back what work is linked to", async () => {
+  const { page, scope } = await open();
+  const doc: ScopeDocument = {
+    ...found,
+    milestones: found.milestones.map((phase) => ({ ...phase, id: "m" })),
+    items: found.items.map((item) => ({ ...item, milestoneId: "m", sourceVerified: true })),
+    ...{ projectStart: null, projectEnd: null },
+  };
+  scope.scope = savedScope("shop", doc);
+  const link = { id: "l", scopeId: "s", itemId: "S1", kind: "card" as const, ref: "1a2b3c", title: "Pay" };
+  scope.links.push({ ...link, prState: null, source: "manual", createdBy: "ada", createdAt: "2026-03-04" });
+  await openScope(page);
+  await button(page, "Upload / Review").click();
+  expectPageError(page, /409/);
+  await page.getByLabel("Select Basket").check();
+  await button(page, "Delete (1)").click();
+  await button(page, "Save scope").click();
+  await page.getByText("Linked to card Pay. Merge it into another item or keep it.").waitFor();
+
+  await title(page, "Shop").fill("My shop");
+  Object.assign(scope.scope, { version: 2, doc: { ...doc, dateNote: "Theirs." } });
+  await button(page, "Checklist").click();
+  await page.getByText("Save or discard your review edits first.").waitFor();
+  await button(page, "Back to Board").click();
+  await openScope(page);
+  await button(page, "Upload / Review").click();
+  expect(await title(page, "My shop").inputValue()).toBe("My shop");
+  await button(page, "Save scope").click();
+  await page.getByText("The scope moved on.").waitFor();
+  expect(scope.scope.doc.dateNote).toBe("Theirs.");
+  await button(page, "Reload").click();
+  await page.getByText("Theirs.").waitFor();
+  expect(await title(page, "Shop").inputValue()).toBe("Shop");
+});

@@ -1,0 +1,50 @@
+import { skipToken } from "@tanstack/react-query";
+import { useRef } from "react";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { longCall, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { dropScopeWork, type ReviewState, scopeWorkOf } from "../../shell/scope/scope-work.js";
+import type { RegisteredProject } from "./use-brain-step.js";
+
+export interface ScopeStepState {
+  /** What the team has; undefined until that is known. */
+  scope: RpcOutputs["sow"]["get"]["scope"] | undefined;
+  failure: string | null;
+  isExtracting: boolean;
+  /** What was read of a document, for a person to review. */
+  draft: ReviewState | null;
+  text: string | null;
+  /** Asks before work is lost, and drops it after a yes. False: the person stays. */
+  confirmLoss(step: "Close" | "Skip"): Promise<boolean>;
+}
+
+const NO_PROJECT = "";
+
+export function useScopeStep(project: RegisteredProject | null): ScopeStepState {
+  const slug = project?.slug ?? NO_PROJECT;
+  const query = rpc.sow.get.useQuery(project?.cloudSynced ? { slug } : skipToken, {
+    retry: false,
+    trpc: { ...longCall, abortOnUnmount: true },
+  });
+  const failure = useReadFailure(query);
+  const { draft, step, text } = useKeptState(scopeWorkOf(slug), (work) => work);
+  const isAsking = useRef(false);
+  return {
+    scope: query.data?.scope,
+    failure,
+    isExtracting: step !== null,
+    draft,
+    text: text?.text ?? null,
+    async confirmLoss(verb) {
+      if (step === null && !draft) return true;
+      if (isAsking.current) return false;
+      isAsking.current = true;
+      const what = draft ? "The scope draft is not saved." : "Reading the scope document is not finished.";
+      const isLost = await confirmDialog(`${what} ${verb} and lose it?`);
+      isAsking.current = false;
+      if (isLost) dropScopeWork(slug);
+      return isLost;
+    },
+  };
+}

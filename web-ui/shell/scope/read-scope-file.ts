@@ -1,0 +1,49 @@
+import type { RpcInputs } from "../../kit/rpc.js";
+
+export const SCOPE_FILE_ENDINGS = [".pdf", ".docx", ".md", ".markdown", ".txt"] as const;
+
+const PDF = "application/pdf";
+const WORD = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
+
+export interface ScopeFile {
+  upload: RpcInputs["sow"]["extract"]["upload"];
+  /** The file itself, which is kept with the scope. */
+  fileBase64: string;
+  contentType: string;
+}
+
+export function isScopeFile({ name }: { name: string }): boolean {
+  return SCOPE_FILE_ENDINGS.some((ending) => name.toLowerCase().endsWith(ending));
+}
+
+export async function readScopeFile(file: File): Promise<ScopeFile> {
+  const { name: fileName } = file;
+  const fileBase64 = await base64Of(file);
+  if (/\.pdf$/i.test(fileName))
+    return { upload: { kind: "pdf", fileName, base64: fileBase64 }, fileBase64, contentType: PDF };
+  if (/\.docx$/i.test(fileName)) {
+    const { readDocxText } = await import("../read-docx.js");
+    const text = await readDocxText(file);
+    return { upload: { kind: "text", fileName, text }, fileBase64, contentType: WORD };
+  }
+  const upload = { kind: "text" as const, fileName, text: await file.text() };
+  return { upload, fileBase64, contentType: file.type || "text/plain" };
+}
+
+function base64Of(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onerror = () => reject(reader.error);
+    reader.onload = () => {
+      const address = String(reader.result);
+      resolve(address.slice(address.indexOf(",") + 1));
+    };
+    reader.readAsDataURL(file);
+  });
+}
+
+/** "12 KB", "3.4 MB". */
+export function formatFileSize(bytes: number): string {
+  const isLarge = bytes >= 1024 * 1024;
+  return isLarge ? `${(bytes / 1024 / 1024).toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
+}

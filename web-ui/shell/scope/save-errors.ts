@@ -1,0 +1,79 @@
+import { isObject } from "../../../common/json.js";
+import type { ScopeDocument } from "../../../common/records/scope.js";
+import type { BlockedItem } from "../../../common/scope/review.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+
+const NOT_SAVED = "The scope could not be saved. Try again.";
+export const REPLACE_QUESTION =
+  "This replaces the current scope. The current one is archived. Links and open flags carry over where an item with the same title exists.";
+
+/** Why a scope was not saved, and what the person can do about it. */
+export type ScopeSaveFailure =
+  /** A new document would replace the one that stands. */
+  | { kind: "replace" }
+  /** Somebody saved another version meanwhile. */
+  | { kind: "reload"; message: string }
+  | { kind: "blocked"; message: string; items: { itemId: string; links: BlockedItem["links"] }[] }
+  | { kind: "other"; message: string };
+
+/** The word for the reason that the server gave; null without one. */
+export function scopeErrorCauseType(error: unknown): string | null {
+  const type = causeOf(error)?.type;
+  return typeof type === "string" ? type : null;
+}
+
+export function classifyScopeSaveError(error: unknown): ScopeSaveFailure {
+  const message = errorSentence(error, NOT_SAVED);
+  switch (scopeErrorCauseType(error)) {
+    case "REPLACE_NEEDS_CONFIRM":
+      return { kind: "replace" };
+    case "STALE_VERSION":
+    case "SCOPE_REPLACED":
+      return { kind: "reload", message };
+    case "ITEM_HAS_LINKS":
+      return { kind: "blocked", message, items: blockedItemLinks(error) };
+    default:
+      return { kind: "other", message };
+  }
+}
+
+/** For a save that shows its failure as one sentence. */
+export function scopeSaveErrorNotice(
+  error: unknown,
+  doc: ScopeDocument,
+): { message: string; refetch: boolean } {
+  const failure = classifyScopeSaveError(error);
+  if (failure.kind === "replace") return { message: REPLACE_QUESTION, refetch: false };
+  const titles = failure.kind === "blocked" ? blockedTitles(failure.items, doc) : "";
+  return { message: failure.message + titles, refetch: failure.kind === "reload" };
+}
+
+function blockedTitles(items: readonly { itemId: string }[], doc: ScopeDocument): string {
+  const titles = doc.items
+    .filter(({ id }) => items.some(({ itemId }) => itemId === id))
+    .map(({ title }) => title);
+  return titles.length > 0 ? ` ${titles.join(", ")}` : "";
+}
+
+export function blockedItemLinks(error: unknown): { itemId: string; links: BlockedItem["links"] }[] {
+  const blocked = causeOf(error)?.blocked;
+  if (!Array.isArray(blocked)) return [];
+  return blocked.flatMap((entry: unknown) => {
+    if (!isObject(entry) || typeof entry.itemId !== "string") return [];
+    const links = Array.isArray(entry.links) ? entry.links.flatMap(linkOf) : [];
+    return [{ itemId: entry.itemId, links }];
+  });
+}
+
+function linkOf(link: unknown): BlockedItem["links"] {
+  const { kind, ref, title } = isObject(link) ? link : {};
+  return typeof kind === "string" && typeof ref === "string" && typeof title === "string"
+    ? [{ kind, ref, title }]
+    : [];
+}
+
+function causeOf(error: unknown): Record<string, unknown> | null {
+  const data = error instanceof Error && "data" in error ? error.data : null;
+  const cause = isObject(data) ? data.cause : null;
+  return isObject(cause) ? cause : null;
+}

@@ -1,0 +1,197 @@
+import { useCallback, useState } from "react";
+import type { ScopeItem } from "../../../common/records/scope.js";
+import { withProjectDates } from "../../../common/scope/project-start.js";
+import {
+  addScopeItem,
+  deleteScopeItems,
+  mergeChosenItems,
+  moveScopeItems,
+  type ScopeEdit,
+  scopeReviewProblem,
+} from "../../../common/scope/review.js";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { KeptState, useKeptState } from "../kept-state.js";
+import { ReviewNotices } from "./review-notices.js";
+import { ReviewToolbar } from "./review-toolbar.js";
+import { ScopeDateField } from "./scope-date-field.js";
+import { type FocusedReference, ScopeDocumentPane } from "./scope-document-pane.js";
+import { ScopeItemEditor } from "./scope-item-editor.js";
+import { ScopeMilestoneEditor } from "./scope-milestone-editor.js";
+import { ScopeNotice } from "./scope-notice.js";
+import {
+  discardEdits,
+  editReview,
+  isEdited,
+  type ReviewState,
+  reloadReview,
+  saveReview,
+} from "./scope-work.js";
+
+export interface ScopeReviewChecklistProps {
+  slug: string;
+  review: ReviewState;
+  /** The document's; null when it isn't known any more. */
+  text: string | null;
+  /** Of items that work may still be linked to, beside those in the document. */
+  knownItemIds: readonly string[];
+  onSaved?: () => void;
+  /** For a document that was read just now. */
+  onDiscard?: () => void;
+}
+
+const NOTHING: ReadonlySet<string> = new Set();
+
+/** What Claude found in a document, or what is saved of it, for a person to put right. */
+export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
+  const { slug, review, text, knownItemIds, onSaved, onDiscard } = props;
+  const state = useKeptState(review, (whole) => whole);
+  const { doc, blocked, isSaving, failure, base } = state;
+  const [selection, select] = useState(NOTHING);
+  const [addingTo, setAddingTo] = useState<string | null>(null);
+  const [focus] = useState(() => new KeptState<FocusedReference>({ reference: null }));
+  const onFocusReference = useCallback((reference: string) => focus.change({ reference }), [focus]);
+  const onSelect = useCallback(
+    (id: string, isSelected: boolean) =>
+      select((before) => new Set(isSelected ? [...before, id] : [...before].filter((other) => other !== id))),
+    [],
+  );
+
+  const edited = isEdited(state);
+  const problem = scopeReviewProblem(doc);
+  const chosen = doc.items.filter(({ id }) => selection.has(id)).length;
+  const editChosen = (edit: (ids: ReadonlySet<string>) => ScopeEdit) => {
+    editReview(review, () => edit(selection));
+    select(NOTHING);
+  };
+  const save = async (confirmReplace = false) => {
+    if (await saveReview(slug, review, confirmReplace)) onSaved?.();
+  };
+  const linksOf = new Map(blocked.map(({ item, links }) => [item.id, links]));
+  const rowOf = (item: ScopeItem) => (
+    <ScopeItemEditor
+      key={item.id}
+      review={review}
+      item={item}
+      text={text}
+      isSelected={selection.has(item.id)}
+      links={linksOf.get(item.id)}
+      onSelect={onSelect}
+      onFocusReference={onFocusReference}
+    />
+  );
+
+  return (
+    <div className="@container">
+      <fieldset disabled={isSaving} className="flex min-w-0 flex-col gap-4">
+        <ReviewToolbar
+          milestones={doc.milestones}
+          chosen={chosen}
+          onAdd={() => setAddingTo(doc.milestones[0]?.id ?? null)}
+          onMerge={() => editChosen((ids) => mergeChosenItems(doc, ids))}
+          onDelete={() => editChosen((ids) => deleteScopeItems(doc, ids))}
+          onMove={(milestoneId) => editChosen((ids) => moveScopeItems(doc, ids, milestoneId))}
+        >
+          {base.baseVersion === null ? (
+            <Button type="button" variant="ghost" size="sm" onClick={onDiscard}>
+              Discard
+            </Button>
+          ) : (
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              disabled={!edited}
+              onClick={() => {
+                discardEdits(review);
+                select(NOTHING);
+              }}
+            >
+              Discard edits
+            </Button>
+          )}
+          <Button
+            type="button"
+            variant="primary"
+            size="sm"
+            disabled={!edited || problem !== null || failure?.kind === "reload"}
+            onClick={() => void save()}
+          >
+            {isSaving ? "Saving…" : "Save scope"}
+          </Button>
+        </ReviewToolbar>
+        <ReviewNotices
+          failure={failure}
+          onKeep={() => review.change({ failure: null })}
+          onReplace={() => void save(true)}
+          onReload={() => void reloadReview(slug, review)}
+        />
+        {problem && <ScopeNotice tone="warn">{problem}</ScopeNotice>}
+        {text === null && (
+          <p className="text-muted">Upload the document again to see it beside the checklist.</p>
+        )}
+        <div className={text === null ? "" : "grid gap-5 @4xl:grid-cols-[minmax(0,3fr)_minmax(0,2fr)]"}>
+          <div className="flex min-w-0 flex-col gap-4">
+            <div className="flex flex-wrap gap-4">
+              <Field label="Project start">
+                <ScopeDateField
+                  value={doc.projectStart}
+                  onChange={(date) =>
+                    editReview(review, (now) => ({
+                      doc: withProjectDates(now, date, now.projectEnd),
+                      merges: [],
+                    }))
+                  }
+                />
+              </Field>
+              <Field label="Project end">
+                <ScopeDateField
+                  value={doc.projectEnd}
+                  onChange={(date) =>
+                    editReview(review, (now) => ({
+                      doc: withProjectDates(now, now.projectStart, date),
+                      merges: [],
+                    }))
+                  }
+                />
+              </Field>
+            </div>
+            {doc.dateNote && <ScopeNotice tone="review">{doc.dateNote}</ScopeNotice>}
+            {doc.milestones.map((milestone) => (
+              <ScopeMilestoneEditor
+                key={milestone.id}
+                review={review}
+                milestone={milestone}
+                isAdding={addingTo === milestone.id}
+                onAdding={setAddingTo}
+                onAdd={(id, title) => editReview(review, (now) => addScopeItem(now, id, title, knownItemIds))}
+                onFocusReference={onFocusReference}
+              >
+                {doc.items.filter(({ milestoneId }) => milestoneId === milestone.id).map(rowOf)}
+              </ScopeMilestoneEditor>
+            ))}
+            {doc.exclusions.length > 0 && (
+              <details>
+                <summary className="cursor-pointer text-muted">
+                  {doc.exclusions.length} out-of-scope statements
+                </summary>
+                <ul className="flex list-disc flex-col gap-1 pt-2 pl-5">
+                  {doc.exclusions.map(({ id, text: statement, sourceRef }) => (
+                    <li key={id} className="wrap-anywhere">
+                      {statement} <span className="text-faint">({sourceRef})</span>
+                    </li>
+                  ))}
+                </ul>
+              </details>
+            )}
+          </div>
+          {text !== null && (
+            <div className="@4xl:sticky @4xl:top-12 @4xl:self-start">
+              <ScopeDocumentPane text={text} focus={focus} />
+            </div>
+          )}
+        </div>
+      </fieldset>
+    </div>
+  );
+}

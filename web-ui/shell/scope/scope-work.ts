@@ -1,0 +1,217 @@
+import type { ScopeDocument } from "../../../common/records/scope.js";
+import {
+  applyScopeEdit,
+  blockScopeItems,
+  isSameScope,
+  type ScopeEdit,
+  type ScopeReview,
+} from "../../../common/scope/review.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
+import { KeptState } from "../kept-state.js";
+import { pageCache } from "../page-cache.js";
+import { onceAtATime } from "../under-way.js";
+import { readScopeFile } from "./read-scope-file.js";
+import { classifyScopeSaveError, type ScopeSaveFailure } from "./save-errors.js";
+
+/** What a review begins with. The version belongs to the document: a newer one never goes with an older text. */
+export interface ReviewBase {
+  doc: ScopeDocument;
+  fileName: string;
+  /** Null for a document that was read just now. */
+  baseVersion: number | null;
+  /** The document that was read, when it is to be stored. */
+  file?: { fileBase64: string; contentType: string };
+}
+
+export interface ReviewWork extends ScopeReview {
+  base: ReviewBase;
+  isSaving: boolean;
+  failure: ScopeSaveFailure | null;
+}
+
+export type ReviewState = KeptState<ReviewWork>;
+
+/** The words of a document, by which a reference is checked. */
+interface DocumentText {
+  fileName: string;
+  text: string;
+}
+
+/**
+ * What a person does with a project's scope. It is kept for the life of the page: reading a contract takes minutes and
+ * correcting it an hour, and meanwhile they look at other things.
+ */
+interface ScopeWork {
+  file: File | null;
+  projectStart: string | null;
+  step: "reading-file" | "extracting" | null;
+  failure: string | null;
+  /** A new document is wanted although there is one. */
+  isReplacing: boolean;
+  draft: ReviewState | null;
+  text: DocumentText | null;
+}
+
+const EMPTY: ScopeWork = {
+  file: null,
+  projectStart: null,
+  step: null,
+  failure: null,
+  isReplacing: false,
+  draft: null,
+  text: null,
+};
+
+const works = new Map<string, KeptState<ScopeWork>>();
+/** Of the saved scope, by project. */
+const reviews = new Map<string, ReviewState>();
+
+export function scopeWorkOf(slug: string): KeptState<ScopeWork> {
+  const work = works.get(slug) ?? new KeptState(EMPTY);
+  works.set(slug, work);
+  return work;
+}
+
+/** Ends what is under way and forgets what it brought. */
+export function dropScopeWork(slug: string): void {
+  extractions.get(slug)?.abort();
+  scopeWorkOf(slug).change(EMPTY);
+}
+
+const extractions = new Map<string, AbortController>();
+
+/** Has Claude read the chosen file. Goes on when the screen is left. */
+export async function extractScope(slug: string): Promise<void> {
+  const work = scopeWorkOf(slug);
+  const { file, projectStart } = work.get();
+  if (!file) return;
+  await onceAtATime(`scope extraction ${slug}`, async () => {
+    const abort = new AbortController();
+    extractions.set(slug, abort);
+    work.change({ step: "reading-file", failure: null });
+    const outcome = await readByClaude(slug, file, projectStart, abort.signal, () =>
+      work.change({ step: "extracting" }),
+    );
+    extractions.delete(slug);
+    if (!abort.signal.aborted) work.change({ ...outcome, step: null });
+  });
+}
+
+async function readByClaude(
+  slug: string,
+  file: File,
+  projectStart: string | null,
+  signal: AbortSignal,
+  onRead: () => void,
+): Promise<Partial<ScopeWork>> {
+  const read = await readScopeFile(file).catch(() => null);
+  if (!read) return { failure: "The file could not be read. Try a different file." };
+  onRead();
+  const { upload, ...stored } = read;
+  try {
+    const input = { slug, upload, projectStart };
+    const { doc, fileName, text } = await server.sow.extract.mutate(input, { ...longCall, signal });
+    const draft = newReview({ doc, fileName, baseVersion: null, file: stored });
+    return { draft, text: { fileName, text }, file: null };
+  } catch (error) {
+    return { failure: errorSentence(error) };
+  }
+}
+
+function newReview(base: ReviewBase): ReviewState {
+  return new KeptState<ReviewWork>(untouched(base));
+}
+
+function untouched(base: ReviewBase): ReviewWork {
+  return { base, doc: base.doc, merges: [], blocked: [], isSaving: false, failure: null };
+}
+
+type SavedScope = NonNullable<RpcOutputs["sow"]["get"]["scope"]>;
+
+/** The review of the saved scope. A newer version takes its place while nothing is edited. */
+export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedScope): ReviewState {
+  const kept = reviews.get(slug);
+  if (kept) {
+    const { base, isSaving } = kept.get();
+    if (isSaving || isEdited(kept.get()) || base.doc === doc || isSameVersion(base, { doc, version }))
+      return kept;
+  }
+  const review = newReview({ doc, fileName, baseVersion: version });
+  reviews.set(slug, review);
+  return review;
+}
+
+const isSameVersion = (base: ReviewBase, { doc, version }: Pick<SavedScope, "doc" | "version">) =>
+  base.baseVersion === version && isSameScope(base.doc, doc);
+
+/** What was read just now is always worth a save. */
+export function isEdited({ base, doc }: ReviewWork): boolean {
+  return base.baseVersion === null || !isSameScope(doc, base.doc);
+}
+
+export function editReview(review: ReviewState, edit: (doc: ScopeDocument) => ScopeEdit): void {
+  const state = review.get();
+  if (!state.isSaving) review.change(applyScopeEdit(state, edit(state.doc), savedDocument(state)));
+}
+
+export function discardEdits(review: ReviewState): void {
+  const { base } = review.get();
+  review.change({ doc: base.doc, merges: [], blocked: [], failure: null });
+}
+
+/** What the cloud has of the document under review. */
+const savedDocument = ({ base }: ReviewWork) => (base.baseVersion === null ? null : base.doc);
+
+/** True when the cloud took it; the review then ends. */
+export async function saveReview(
+  slug: string,
+  review: ReviewState,
+  confirmReplace = false,
+): Promise<boolean> {
+  const { base, doc, merges, isSaving } = review.get();
+  if (isSaving) return false;
+  review.change({ isSaving: true, failure: null });
+  try {
+    const { fileName, baseVersion, file } = base;
+    const input = { slug, doc, fileName, baseVersion, confirmReplace, ...file };
+    await server.sow.save.mutate(merges.length > 0 ? { ...input, merges } : input, longCall);
+  } catch (error) {
+    const failure = classifyScopeSaveError(error);
+    const state = review.get();
+    const restored = failure.kind === "blocked" ? blockScopeItems(state, failure.items, base.doc) : {};
+    review.change({ ...restored, isSaving: false, failure });
+    return false;
+  }
+  // Until the new version is here, the old one would show up again.
+  await refreshScope(slug);
+  if (isDraft(review)) scopeWorkOf(slug).change({ draft: null, isReplacing: false });
+  else beginAnew(slug, review);
+  return true;
+}
+
+/** With what the cloud has now. */
+function beginAnew(slug: string, review: ReviewState): void {
+  const scope = pageCache.sow.get.getData({ slug })?.scope;
+  const { base } = review.get();
+  review.change(
+    untouched(scope ? { doc: scope.doc, fileName: scope.fileName, baseVersion: scope.version } : base),
+  );
+}
+
+const isDraft = (review: ReviewState) => review.get().base.baseVersion === null;
+
+export async function reloadReview(slug: string, review: ReviewState): Promise<void> {
+  await refreshScope(slug);
+  if (isDraft(review)) scopeWorkOf(slug).change({ draft: null });
+  else beginAnew(slug, review);
+}
+
+/** After any change of the scope: its screen, and the badges of cards. */
+export async function refreshScope(slug: string): Promise<void> {
+  await Promise.all([
+    pageCache.sow.get.invalidate({ slug }),
+    pageCache.sow.boardScope.invalidate({ slug }),
+    pageCache.sow.cardScope.invalidate(),
+  ]);
+}
