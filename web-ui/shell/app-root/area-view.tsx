@@ -1,4 +1,4 @@
-import { MemoryReviewButton } from "../../brain/memory-review-button.js";
+import { MemoryReviewButton } from "../../brain/memory/memory-review-button.js";
 import { Tabs } from "../../kit/tabs.js";
 import type { Area } from "./navigation/navigation.js";
 import type { Navigator } from "./navigation/navigator.js";

@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { BoardView } from "../../board/board-view.js";
-import { MemoryReviewButton } from "../../brain/memory-review-button.js";
+import { MemoryReviewButton } from "../../brain/memory/memory-review-button.js";
 import { useLayer } from "../../kit/layer.js";
 import { ScreenBoundary } from "../on-demand.js";
 import type { Navigation } from "./navigation/navigation.js";

@@ -30,13 +30,13 @@ export const ScopeView = onDemand(() =>
   import("../../brain/scope/scope-view.js").then((file) => file.ScopeView),
 );
 export const MemoryView = onDemand(() =>
-  import("../../brain/memory-view.js").then((file) => file.MemoryView),
+  import("../../brain/memory/memory-view.js").then((file) => file.MemoryView),
 );
 export const SuggestionsView = onDemand(() =>
-  import("../../brain/suggestions-view.js").then((file) => file.SuggestionsView),
+  import("../../brain/suggestions/suggestions-view.js").then((file) => file.SuggestionsView),
 );
 export const AdminAnalytics = onDemand(() =>
-  import("../../brain/admin-analytics.js").then((file) => file.AdminAnalytics),
+  import("../../brain/admin/admin-analytics.js").then((file) => file.AdminAnalytics),
 );
 export const InboxManager = onDemand(() =>
   import("../../sites/inbox-manager.js").then((file) => file.InboxManager),

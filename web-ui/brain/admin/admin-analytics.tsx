@@ -1,4 +1,4 @@
-import { NotYet } from "../shell/not-yet.js";
+import { NotYet } from "../../shell/not-yet.js";
 
 export function AdminAnalytics() {
   return <NotYet name="Admin" />;

@@ -1,0 +1,170 @@
+import { keepPreviousData, skipToken } from "@tanstack/react-query";
+import { type ReactNode, useCallback, useState } from "react";
+import type { MemoryEntry } from "../../../common/records/memory.js";
+import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
+import { Icon } from "../../kit/icon.js";
+import { Pills } from "../../kit/pills.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
+import { SearchInput } from "../../kit/search-input.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { useSettled } from "../../shell/use-settled.js";
+import { BacklogNotice, useMemoryBacklog } from "./backlog-notice.js";
+import { MemoryCard } from "./memory-card.js";
+import { MemoryReviewQueue } from "./memory-review-queue.js";
+import { ALL, facetsOf, MEMORY_LIST_LIMIT, memoryEmptyText } from "./memory-texts.js";
+
+export interface MemoryViewProps {
+  slug: string;
+  onBack: () => void;
+}
+
+const READ = { trpc: { ...longCall, abortOnUnmount: true } };
+const NO_ENTRIES: readonly MemoryEntry[] = [];
+
+/** What the team's agents have learnt about a project. */
+export function MemoryView({ slug, onBack }: MemoryViewProps) {
+  const [search, setSearch] = useState("");
+  const query = useSettled(search).trim();
+  const isSearching = search.trim() !== "";
+  const list = rpc.memory.list.useQuery({ slug, limit: MEMORY_LIST_LIMIT }, READ);
+  const hits = rpc.memory.search.useQuery(isSearching && query ? { slug, query } : skipToken, {
+    ...READ,
+    placeholderData: keepPreviousData,
+  });
+  const backlog = useMemoryBacklog(slug);
+  const [filter, setFilter] = useState({ scope: ALL, type: ALL });
+  const [openId, setOpenId] = useState<string | null>(null);
+  const toggle = useCallback((id: string) => setOpenId((open) => (open === id ? null : id)), []);
+  const pin = useCallback((entry: MemoryEntry) => void changePin(slug, entry), [slug]);
+
+  const source = (isSearching ? hits.data?.hits : list.data?.memories) ?? NO_ENTRIES;
+  const scopes = facetsOf(source, "scope");
+  const types = facetsOf(source, "type");
+  const isFiltered = filter.scope !== ALL || filter.type !== ALL;
+  const isWanted = (key: "scope" | "type", value: string) => filter[key] === ALL || filter[key] === value;
+  const kept = source.filter(({ scope, type }) => isWanted("scope", scope) && isWanted("type", type));
+  const pinned = isSearching ? NO_ENTRIES : kept.filter((entry) => entry.pinned === 1);
+  const others = isSearching ? kept : kept.filter((entry) => entry.pinned !== 1);
+
+  const active = isSearching ? hits : list;
+  const isLoading = active.isPending || (isSearching && query !== search.trim());
+  const syncState = active.data?.syncState ?? "ok";
+  const cardOf = (entry: MemoryEntry) => (
+    <MemoryCard
+      key={entry.id}
+      slug={slug}
+      entry={entry}
+      onPin={isSearching ? null : pin}
+      isOpen={openId === entry.id}
+      onToggle={toggle}
+    />
+  );
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <div className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-4 gap-y-2 border-b border-hairline px-2 py-1.5">
+        <Button type="button" variant="ghost" size="sm" title="Back to board" onClick={onBack}>
+          <Icon name="chevron-left" className="size-3" />
+          Back to Board
+        </Button>
+        <h2 className="text-title">Project memory</h2>
+        <div className="ml-auto w-full max-w-80 pr-2">
+          <SearchInput
+            aria-label="Search memories"
+            placeholder="Search memories…"
+            value={search}
+            onChange={setSearch}
+          />
+        </div>
+      </div>
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex max-w-240 flex-col gap-5 px-5 pt-5 pb-16">
+          {(scopes.length > 1 || types.length > 1 || isFiltered) && (
+            <div className="flex flex-wrap items-center gap-x-6 gap-y-2">
+              <FilterChips
+                label="Scope"
+                values={scopes}
+                value={filter.scope}
+                onChange={(scope) => setFilter({ ...filter, scope })}
+              />
+              <FilterChips
+                label="Type"
+                values={types}
+                value={filter.type}
+                onChange={(type) => setFilter({ ...filter, type })}
+              />
+              {isFiltered && (
+                <Button
+                  type="button"
+                  variant="ghost"
+                  size="sm"
+                  onClick={() => setFilter({ scope: ALL, type: ALL })}
+                >
+                  Clear filters
+                </Button>
+              )}
+              <span className="digits ml-auto text-label text-muted">
+                {kept.length === source.length
+                  ? `${kept.length} shown`
+                  : `${kept.length} of ${source.length} shown`}
+                {!isSearching &&
+                  source.length >= MEMORY_LIST_LIMIT &&
+                  " (first 200 — search to reach the rest)"}
+              </span>
+            </div>
+          )}
+          {isLoading && <p className="text-muted">Loading…</p>}
+          <BacklogNotice slug={slug} />
+          <MemoryReviewQueue />
+          {pinned.length > 0 && <Entries title="Pinned">{pinned.map(cardOf)}</Entries>}
+          {others.length > 0 && (
+            <Entries title={isSearching ? "Results" : pinned.length > 0 ? "Other entries" : null}>
+              {others.map(cardOf)}
+            </Entries>
+          )}
+          {active.error && <Failure>Couldn't load memory — is the cloud backend reachable?</Failure>}
+          {kept.length === 0 && !isLoading && !active.error && (
+            <p className="py-8 text-center text-muted">
+              {memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}
+            </p>
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function Entries({ title, children }: { title: string | null; children: ReactNode }) {
+  return (
+    <section aria-label={title ?? "Memories"} className="flex flex-col gap-2">
+      {title && <h3 className="font-semibold">{title}</h3>}
+      <ul className="flex flex-col gap-2">{children}</ul>
+    </section>
+  );
+}
+
+interface FilterChipsProps {
+  label: string;
+  values: readonly string[];
+  value: string;
+  onChange: (value: string) => void;
+}
+
+function FilterChips({ label, values, value, onChange }: FilterChipsProps) {
+  if (values.length < 2) return null;
+  const options = Object.fromEntries([ALL, ...values].map((name) => [name, name]));
+  return <Pills label={label} options={options} value={value} onChange={onChange} />;
+}
+
+async function changePin(slug: string, { id, pinned }: MemoryEntry): Promise<void> {
+  try {
+    const change = pinned === 1 ? server.memory.unpin : server.memory.pin;
+    const { ok, syncState } = await change.mutate({ slug, id }, longCall);
+    if (syncState !== "ok") showToast("The brain is not connected, so nothing changed.", "error");
+    else if (!ok) showToast("The brain did not make that change.", "error");
+    else await pageCache.memory.list.invalidate({ slug });
+  } catch (error) {
+    showToast(error instanceof Error ? error.message : "The brain did not make that change.", "error");
+  }
+}
