@@ -4,6 +4,7 @@ import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
 import { labRows } from "./lab.js";
+import { labCanvasRows } from "./lab-canvas.js";
 import type { Row } from "./measure.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
@@ -19,5 +20,6 @@ export const rows: readonly Row[] = [
   ...labRows,
   ...terminalRows,
   ...pageRows,
+  ...labCanvasRows,
   openCardRow,
 ];

@@ -17,6 +17,15 @@ export function reachableBoards(boards: Boards): Set<string> {
   return reached;
 }
 
+/** Whether a board is the top one, or belongs to a node of a board that can be opened. */
+export function isReachable(boards: Boards, key: string): boolean {
+  if (key === ROOT_BOARD) return true;
+  const reached = reachableBoards(boards);
+  return Object.entries(boards).some(
+    ([parent, { nodes }]) => reached.has(parent) && nodes.some(({ id }) => id === key),
+  );
+}
+
 /** Without the boards of nodes that are gone, and the boards below those. */
 export function pruneBoards(boards: Boards): Record<string, BlueprintBoard> {
   const reached = reachableBoards(boards);

@@ -45,7 +45,7 @@ export const blueprintNodeSchema = z.object({
   /** A word for what a node of the type "custom" is. */
   customType: z.string().optional(),
   customTypeId: z.string().optional(),
-  name,
+  name: z.string().min(1, "A node needs a name."),
   description: z.string().default(""),
   x: z.number(),
   y: z.number(),
@@ -56,7 +56,8 @@ export const blueprintNodeSchema = z.object({
 export type BlueprintNode = z.infer<typeof blueprintNodeSchema>;
 
 const edgeEnd = z.object({ nodeId: z.string(), handle: z.enum(NODE_SIDES) });
-const bendOffset = z.number().min(-MAX_BEND).max(MAX_BEND);
+const TOO_FAR = "A connection can't be bent that far.";
+const bendOffset = z.number().min(-MAX_BEND, TOO_FAR).max(MAX_BEND, TOO_FAR);
 
 export const blueprintEdgeSchema = z.object({
   id: z.string(),

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { topmostModal } from "../kit/layer.js";
+import { isForThePage } from "../shell/page-keys.js";
 import { isEditableTarget, isNewTaskShortcut } from "../shell/shortcuts.js";
 
 interface BoardKeys {
@@ -11,7 +11,7 @@ interface BoardKeys {
 /** On the whole window, but for what a dialog, a menu or a terminal needs itself. */
 export function useBoardKeys(keys: BoardKeys): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || topmostModal() || isTakenByOthers(event.target)) return;
+    if (!isForThePage(event)) return;
     const command = commandOf(event);
     if (!command) return;
     event.preventDefault();
@@ -29,8 +29,4 @@ function commandOf(event: KeyboardEvent): keyof BoardKeys | null {
   if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return null;
   if (event.key.toLowerCase() === "f") return "search";
   return event.key.toLowerCase() === "b" && !isEditableTarget(event.target) ? "startAll" : null;
-}
-
-function isTakenByOthers(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest('.xterm, [role="menu"]') !== null;
 }

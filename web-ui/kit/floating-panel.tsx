@@ -2,6 +2,7 @@ import { type HTMLAttributes, type RefObject, useLayoutEffect, useRef, useState 
 import { createPortal } from "react-dom";
 import { classNames } from "./class-names.js";
 import { FieldContext } from "./field-control.js";
+import { holdTab } from "./hold-tab.js";
 import { returnFocus, useLayer } from "./layer.js";
 import { moveBetweenRows } from "./move-between-rows.js";
 import { type FloatingPlace, type FloatingWish, placeFloating } from "./place-floating.js";
@@ -15,6 +16,8 @@ export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
   heightRem?: number;
   /** A CSS length. The window's own limit holds in any case. */
   maxHeight?: string;
+  /** For a small form: Tab goes round in it instead of closing it. */
+  holdsTab?: boolean;
 }
 
 /**
@@ -29,6 +32,7 @@ export function FloatingPanel(props: FloatingPanelProps) {
     placement = "below",
     heightRem,
     maxHeight = "100vh",
+    holdsTab = false,
     className,
     style,
     children,
@@ -70,10 +74,12 @@ export function FloatingPanel(props: FloatingPanelProps) {
       }}
       onKeyDown={(event) => {
         rest.onKeyDown?.(event);
-        if (event.key === "Tab") {
+        if (event.key !== "Tab") moveBetweenRows(event);
+        else if (holdsTab) holdTab(event.nativeEvent, event.currentTarget);
+        else {
           returnFocus(trigger);
           onClose();
-        } else moveBetweenRows(event);
+        }
       }}
       className={classNames(
         "fixed z-float overflow-y-auto rounded-card border border-hairline-strong bg-elev p-1 text-body text-ink shadow-float",

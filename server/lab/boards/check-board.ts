@@ -1,4 +1,4 @@
-import { type Boards, ROOT_BOARD, reachableBoards } from "../../../common/lab/board-tree.js";
+import { type Boards, isReachable } from "../../../common/lab/board-tree.js";
 import { MAX_BOARDS, MAX_EDGES, MAX_NODES } from "../../../common/lab/limits.js";
 import type { BlueprintBoard } from "../../../common/records/blueprint.js";
 
@@ -12,13 +12,4 @@ export function assertBoardFits(boards: Boards, key: string, { nodes, edges }: B
   if (loose) throw new Error(`Edge references a node not on this board: ${loose.id}`);
   const count = Object.keys(boards).length + (Object.hasOwn(boards, key) ? 0 : 1);
   if (count > MAX_BOARDS) throw new Error(`Design exceeds max boards (${MAX_BOARDS} max)`);
-}
-
-/** Whether a board is the top one, or belongs to a node of a board that can be opened. */
-function isReachable(boards: Boards, key: string): boolean {
-  if (key === ROOT_BOARD) return true;
-  const reached = reachableBoards(boards);
-  return Object.entries(boards).some(
-    ([parent, { nodes }]) => reached.has(parent) && nodes.some(({ id }) => id === key),
-  );
 }

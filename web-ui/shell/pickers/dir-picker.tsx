@@ -9,12 +9,15 @@ export interface DirPickerProps {
   /** The field's name. */
   label: string;
   value: string;
+  /** When the field is left, and when a folder is picked. */
   onCommit: (path: string) => void;
+  /** At each key, for a caller that can't wait until then. */
+  onType?: (text: string) => void;
   placeholder?: string;
 }
 
 /** A folder of the server's machine: typed, or looked for. A field that Escape takes away gives up what is typed. */
-export function DirPicker({ value, onCommit, ...names }: DirPickerProps) {
+export function DirPicker({ value, onCommit, onType, ...names }: DirPickerProps) {
   const [text, setText] = useState(value);
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
@@ -23,7 +26,10 @@ export function DirPicker({ value, onCommit, ...names }: DirPickerProps) {
   const control = {
     ref: field,
     value: text,
-    onChange: (event: { target: { value: string } }) => setText(event.target.value),
+    onChange: ({ target }: { target: { value: string } }) => {
+      setText(target.value);
+      onType?.(target.value);
+    },
     onBlur: () => onCommit(text.trim()),
   };
   const pick = (path: string) => {

@@ -1,0 +1,32 @@
+import { Background, ConnectionMode, Controls, MiniMap, ReactFlow } from "@xyflow/react";
+import { createRoot } from "react-dom/client";
+import type { BlueprintBoard } from "../common/records/blueprint.js";
+import "@xyflow/react/dist/style.css";
+
+/** A board as the library itself draws it. */
+function PlainCanvas({ nodes, edges }: BlueprintBoard) {
+  return (
+    <ReactFlow
+      defaultNodes={nodes.map(({ id, name, x, y }) => ({ id, position: { x, y }, data: { label: name } }))}
+      defaultEdges={edges.map(({ id, label, source, target }) => ({
+        ...{ id, label, source: source.nodeId, target: target.nodeId },
+      }))}
+      connectionMode={ConnectionMode.Loose}
+      fitView
+      minZoom={0.05}
+    >
+      <Background />
+      <MiniMap />
+      <Controls />
+    </ReactFlow>
+  );
+}
+
+const place = document.createElement("div");
+place.style.cssText = "position: fixed; inset: 0";
+document.body.append(place);
+const root = createRoot(place);
+
+/** Without a board, nothing is left of the last one. */
+const show = (board?: BlueprintBoard) => root.render(board && <PlainCanvas {...board} />);
+Object.assign(window, { show });

@@ -1,0 +1,42 @@
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { Page } from "playwright-core";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { nodeOf } from "../../server/lab/blueprint.fixture.js";
+import { makeRepo, openPage, openPlace, type PageOptions, startServer } from "../bench/index.js";
+
+export type Labs = Awaited<ReturnType<typeof openLabs>>;
+
+/** A running server, whose procedures the test can call as well. */
+export async function openLabs({ forFile = false } = {}) {
+  const place = openPlace({ forFile });
+  const server = await startServer(place);
+  const { url } = server;
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  const repoOf = (name: string) =>
+    makeRepo({ place, at: join(place.home, name), files: { "CLAUDE.md": "Be brief." } });
+
+  return {
+    ...{ place, server, url, api, blueprint: api.blueprint, repoOf },
+    /** In a repository of its own: the frontend "Web" and the database "Orders". */
+    async addLab(name: string) {
+      const repo = await repoOf(name.toLowerCase());
+      const { id: blueprintId } = await api.blueprint.create.mutate({ name, dir: repo });
+      const nodes = [
+        nodeOf("web", { name: "Web", type: "frontend" }),
+        nodeOf("db", { name: "Orders", type: "database", x: 480 }),
+      ];
+      await api.blueprint.saveBoard.mutate({ blueprintId, boardKey: "root", board: { nodes, edges: [] } });
+      return { blueprintId, repo };
+    },
+  };
+}
+
+/** The page with the Lab on it. */
+export async function openLabScreen({ url }: { url: string }, options: PageOptions = {}): Promise<Page> {
+  const localStorage = [{ name: "voxbury:appMode", value: "lab" }];
+  const storageState = { cookies: [], origins: [{ origin: url, localStorage }] };
+  const page = await openPage(`${url}/`, { storageState, ...options });
+  await page.getByRole("heading", { name: "Lab", exact: true }).waitFor();
+  return page;
+}

@@ -1,0 +1,81 @@
+import { EdgeLabelRenderer, type EdgeProps, type Position } from "@xyflow/react";
+import { memo, use } from "react";
+import { DASH_PATTERNS, type NodeSide } from "../../../common/lab/vocabulary.js";
+import type { CanvasEdge } from "../model/canvas-elements.js";
+import { besideEnds, type EdgeEnd, edgePath } from "../model/edge-path.js";
+import { lineColorOf } from "../model/tables.js";
+import { BendContext, BendHandle } from "./bend-handle.js";
+import { labTextColor } from "./text-colors.js";
+
+/** How far the lines of a double connection lie from its middle, in canvas pixels. */
+const BESIDE = 5;
+/** How far a label makes way for the handle of its line. */
+const LABEL_SHIFT = 16;
+/** Around a line, where it takes the pointer. */
+const REACH = 20;
+
+const sides = { top: "top", right: "right", bottom: "bottom", left: "left" } as const satisfies Record<
+  Position,
+  NodeSide
+>;
+
+/** A connection between two nodes. */
+export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
+  const { id, data, selected, markerStart, markerEnd } = props;
+  const bending = use(BendContext);
+  const { shape = "curved", bend = null, lineStyle = "solid", color = null, label, condition } = data ?? {};
+  const source: EdgeEnd = { x: props.sourceX, y: props.sourceY, side: sides[props.sourcePosition] };
+  const target: EdgeEnd = { x: props.targetX, y: props.targetY, side: sides[props.targetPosition] };
+  const middle = edgePath(shape, source, target, bend);
+  const line = {
+    className: "react-flow__edge-path",
+    style: { stroke: lineColorOf(color), strokeWidth: 1.5, strokeDasharray: DASH_PATTERNS[lineStyle] },
+  };
+  const isBendable = selected && bending !== null;
+  const pathBeside = (distance: number) =>
+    edgePath(shape, ...besideEnds(source, target, distance), bend).path;
+  return (
+    <>
+      {selected && <path d={middle.path} className="lab-edge-glow" />}
+      <path
+        d={middle.path}
+        fill="none"
+        strokeOpacity={0}
+        strokeWidth={REACH}
+        className="react-flow__edge-interaction"
+      />
+      {data?.arrow === "dual" ? (
+        <>
+          <path {...line} id={id} d={pathBeside(BESIDE)} markerEnd={markerEnd} />
+          <path {...line} id={`${id}-back`} d={pathBeside(-BESIDE)} markerStart={markerStart} />
+        </>
+      ) : (
+        <path {...line} id={id} d={middle.path} markerStart={markerStart} markerEnd={markerEnd} />
+      )}
+      {(isBendable || label || condition) && (
+        <EdgeLabelRenderer>
+          {isBendable && (
+            <BendHandle edgeId={id} source={source} target={target} bend={bend} bending={bending} />
+          )}
+          {(label || condition) && (
+            <div
+              className="lab-edge-labels"
+              style={{ left: middle.label.x, top: middle.label.y - (isBendable ? LABEL_SHIFT : 0) }}
+            >
+              {label && <span className="rounded-[4px] bg-surface-1/90 px-[6px] text-ink">{label}</span>}
+              {condition && (
+                <span
+                  className="max-w-[256px] truncate rounded-[4px] border border-hairline bg-surface-2/95 px-[6px]"
+                  style={{ color: color ? labTextColor(color) : undefined }}
+                >
+                  <span aria-hidden="true">◇ </span>
+                  {condition}
+                </span>
+              )}
+            </div>
+          )}
+        </EdgeLabelRenderer>
+      )}
+    </>
+  );
+});

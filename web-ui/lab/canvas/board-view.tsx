@@ -1,0 +1,84 @@
+import { ReactFlow } from "@xyflow/react";
+import { useEffect, useEffectEvent, useId, useMemo, useRef } from "react";
+import { ownValue } from "../../../common/json.js";
+import type { Blueprint } from "../../../common/records/blueprint.js";
+import { type CanvasEdge, type CanvasNode, toCanvasElements } from "../model/canvas-elements.js";
+import { canvasSettings } from "./canvas-settings.js";
+import { useTextColors } from "./text-colors.js";
+
+interface BoardViewProps {
+  blueprint: Pick<Blueprint, "boards" | "customTypes">;
+  boardKey: string;
+  /** In pixels. */
+  width: number;
+  height: number;
+  /** Whether the user can move and zoom it. */
+  interactive?: boolean;
+  /** Once, when all of the board is drawn, or when that takes too long. */
+  onInit?: () => void;
+  onOpenNode?: (nodeId: string) => void;
+}
+
+const MAX_WAIT_MS = 2_500;
+
+/** A board to look at. */
+export function BoardView(props: BoardViewProps) {
+  const { blueprint, boardKey, width, height, interactive = false, onInit, onOpenNode } = props;
+  const { boards, customTypes } = blueprint;
+  const board = ownValue(boards, boardKey);
+  const elements = useMemo(() => toCanvasElements(board, boards, customTypes), [board, boards, customTypes]);
+  const view = useRef<HTMLDivElement>(null);
+
+  const hasOnInit = onInit !== undefined;
+  const isDrawn = useEffectEvent(() => view.current !== null && isBoardDrawn(view.current, elements));
+  const tellDrawn = useEffectEvent(() => onInit?.());
+  useEffect(() => {
+    if (!hasOnInit) return;
+    const start = performance.now();
+    let frame = requestAnimationFrame(function check() {
+      if (isDrawn() || performance.now() - start >= MAX_WAIT_MS) tellDrawn();
+      else frame = requestAnimationFrame(check);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [hasOnInit]);
+
+  return (
+    <div ref={view} style={{ width, height }}>
+      <ReactFlow<CanvasNode, CanvasEdge>
+        {...canvasSettings}
+        id={useId()}
+        style={useTextColors()}
+        nodes={elements.nodes}
+        edges={elements.edges}
+        // Known from the start, so that the whole board is in view when it is first drawn.
+        width={width}
+        height={height}
+        nodesDraggable={false}
+        nodesConnectable={false}
+        nodesFocusable={false}
+        edgesFocusable={false}
+        elementsSelectable={false}
+        selectionKeyCode={null}
+        multiSelectionKeyCode={null}
+        zoomActivationKeyCode={null}
+        panOnDrag={interactive}
+        zoomOnScroll={interactive}
+        zoomOnPinch={interactive}
+        zoomOnDoubleClick={false}
+        preventScrolling={interactive}
+        // Nodes that can be neither chosen nor dragged take a double-click only together with a click.
+        onNodeClick={onOpenNode && ignoreClick}
+        onNodeDoubleClick={onOpenNode && ((_, { id }) => onOpenNode(id))}
+      />
+    </div>
+  );
+}
+
+const ignoreClick = () => {};
+
+/** An element is there before its place and its lines are known. */
+function isBoardDrawn(view: HTMLElement, { nodes, edges }: { nodes: unknown[]; edges: unknown[] }): boolean {
+  if (edges.length === 0) return nodes.length === 0 || view.querySelector(".react-flow__node") !== null;
+  const lines = [...view.querySelectorAll(".react-flow__edge-path")];
+  return lines.length >= edges.length && lines.every((line) => line.getAttribute("d"));
+}

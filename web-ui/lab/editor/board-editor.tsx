@@ -1,0 +1,159 @@
+import {
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import type { Blueprint } from "../../../common/records/blueprint.js";
+import { ownEvent } from "../../kit/own-events.js";
+import { isEditableTarget } from "../../shell/shortcuts.js";
+import { BoardCanvas, type BoardCanvasHandle } from "../canvas/board-canvas.js";
+import type { PaletteType } from "../model/board-edits.js";
+import { contextDomain } from "../model/board-path.js";
+import type { OpenBlueprint } from "../model/open-blueprint.js";
+import { BoardToolbar } from "./board-toolbar.js";
+import { ConnectionsPanel } from "./connections-panel.js";
+import { Inspector } from "./inspector.js";
+import { Palette } from "./palette.js";
+import { ProposalsPanel } from "./proposals-panel.js";
+import { useBoardEditor } from "./use-board-editor.js";
+import { useEditorKeys } from "./use-editor-keys.js";
+
+export interface BoardEditorHandle {
+  /** False when nothing was selected. */
+  deselect(): boolean;
+}
+
+interface BoardEditorProps {
+  lab: OpenBlueprint;
+  blueprint: Blueprint;
+  boardKey: string;
+  onOpenBoard: (boardKey: string) => void;
+  ref?: Ref<BoardEditorHandle>;
+}
+
+/** One board: what can be put on it, the canvas, and what is known about its parts. Another board gets a new editor. */
+export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: BoardEditorProps) {
+  const editor = useBoardEditor(lab, blueprint, boardKey);
+  const { board, selection, selected, isHeld } = editor;
+  const root = useRef<HTMLDivElement>(null);
+  const canvas = useRef<BoardCanvasHandle>(null);
+  const [newNodeId, setNewNodeId] = useState<string | null>(null);
+  const drawn = useMemo(
+    () => ({ ...blueprint, boards: { ...blueprint.boards, [boardKey]: board } }),
+    [blueprint, boardKey, board],
+  );
+  const domain = contextDomain(blueprint.boards, boardKey, blueprint.customTypes);
+
+  const selectedNode = () => board.nodes.find(({ id }) => selected?.kind === "node" && id === selected.id);
+  const selectedEdge = () => board.edges.find(({ id }) => selected?.kind === "edge" && id === selected.id);
+  useEditorKeys({
+    undo: editor.undo,
+    redo: editor.redo,
+    duplicate: () => {
+      const node = selectedNode();
+      if (node) void editor.duplicate(node.id);
+    },
+    remove: () => {
+      const [node, edge] = [selectedNode(), selectedEdge()];
+      if (node) editor.removeNode(node);
+      else if (edge) editor.removeEdge(edge);
+    },
+  });
+  useImperativeHandle(ref, () => ({
+    deselect: () => {
+      editor.select({ nodes: [], edges: [] });
+      return selection.nodes.length + selection.edges.length > 0;
+    },
+  }));
+  // What had the keyboard's place may be gone with the change. From here the next Tab leads on.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
+  useEffect(() => {
+    if (document.activeElement === document.body) root.current?.focus({ preventScroll: true });
+  }, [board]);
+
+  const leaveField = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || !isEditableTarget(event.target) || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    const chosen = selected && root.current?.querySelector(`[data-id="${CSS.escape(selected.id)}"]`);
+    if (chosen instanceof HTMLElement) chosen.focus();
+    else root.current?.focus();
+  };
+  const addInTheMiddle = (item: PaletteType) => {
+    const place = canvas.current?.centre();
+    if (place) setNewNodeId(editor.add(item, place));
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: it holds no form.
+    <div
+      ref={root}
+      role="group"
+      aria-label="Board"
+      tabIndex={-1}
+      className="relative flex min-h-0 flex-1 flex-col outline-none @4xl:flex-row"
+    >
+      <div className="flex min-h-0 min-w-0 flex-1">
+        <Palette lab={lab} domain={domain} customTypes={blueprint.customTypes} onAdd={addInTheMiddle} />
+        <div className="relative min-w-0 flex-1">
+          <BoardCanvas
+            ref={canvas}
+            blueprint={drawn}
+            boardKey={boardKey}
+            readOnly={isHeld}
+            selected={selection}
+            onSelect={(next) => {
+              // Chosen again later, it leaves the focus where it is.
+              setNewNodeId(null);
+              editor.select(next);
+            }}
+            onChange={(next) => editor.edit(() => next)}
+            onOpenNode={onOpenBoard}
+            onDropType={(type, place, customTypeId) => {
+              const customType = blueprint.customTypes.find(({ id }) => id === customTypeId);
+              editor.add(customType ? { type: "custom", customType } : { type }, place);
+            }}
+          />
+          <BoardToolbar
+            undoSteps={editor.undoSteps}
+            redoSteps={editor.redoSteps}
+            isHeld={isHeld}
+            onUndo={editor.undo}
+            onRedo={editor.redo}
+          />
+        </div>
+      </div>
+      <aside
+        aria-label="Details"
+        onKeyDown={ownEvent<KeyboardEvent>(leaveField)}
+        className="h-2/5 shrink-0 overflow-y-auto border-t border-hairline bg-surface-1 @4xl:h-auto @4xl:w-72 @4xl:border-t-0 @4xl:border-l"
+      >
+        <Inspector
+          board={board}
+          selected={selected}
+          newNodeId={newNodeId}
+          onEdit={editor.edit}
+          onOpenNode={onOpenBoard}
+          onDuplicateNode={(id) => void editor.duplicate(id)}
+          onDeleteNode={editor.removeNode}
+          onDeleteEdge={editor.removeEdge}
+        />
+        <ConnectionsPanel
+          board={board}
+          selectedId={selected?.kind === "edge" ? selected.id : null}
+          onSelect={editor.select}
+        />
+        <ProposalsPanel
+          proposals={blueprint.proposals}
+          boards={blueprint.boards}
+          boardKey={boardKey}
+          busyId={editor.busyProposal}
+          onAccept={editor.accept}
+          onReject={editor.reject}
+        />
+      </aside>
+    </div>
+  );
+}

@@ -1,0 +1,100 @@
+import { BLUEPRINT_NODE_TYPES, isNodeType, NODE_TYPES } from "../../../common/lab/node-types.js";
+import type { BlueprintNode } from "../../../common/records/blueprint.js";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Icon } from "../../kit/icon.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { withoutSize, withType } from "../model/board-edits.js";
+import { OptionButtons } from "./option-buttons.js";
+
+const ALIGNMENTS = ["left", "center", "right"] as const;
+const TYPE_OPTIONS = BLUEPRINT_NODE_TYPES.map((value) => ({ value, label: NODE_TYPES[value].label }));
+
+export interface NodeFieldsProps {
+  node: BlueprintNode;
+  /** It was just made with the keyboard, and its name comes next. */
+  isNew: boolean;
+  onEdit: (edit: (node: BlueprintNode) => BlueprintNode) => void;
+  onOpen: () => void;
+  onDuplicate: () => void;
+  onDelete: () => void;
+}
+
+export function NodeFields({ node, isNew, onEdit, onOpen, onDuplicate, onDelete }: NodeFieldsProps) {
+  const set = (fields: Partial<BlueprintNode>) => onEdit((current) => ({ ...current, ...fields }));
+  return (
+    <>
+      <Field label="Name">
+        <Input
+          autoFocus={isNew}
+          value={node.name}
+          onFocus={(event) => isNew && event.target.select()}
+          onChange={(event) => set({ name: event.target.value })}
+        />
+      </Field>
+      <Field label="Type">
+        <Select
+          value={node.type}
+          onChange={({ target: { value } }) => isNodeType(value) && onEdit((now) => withType(now, value))}
+        >
+          {optionsOf(TYPE_OPTIONS)}
+        </Select>
+      </Field>
+      {node.type === "custom" && (
+        <Field label="Custom type label">
+          <Input
+            autoFocus={!node.customType}
+            value={node.customType ?? ""}
+            placeholder="e.g. Message Bus"
+            onChange={(event) => set({ customType: event.target.value })}
+          />
+        </Field>
+      )}
+      <Field label="Description">
+        <Textarea
+          rows={4}
+          value={node.description}
+          onChange={(event) => set({ description: event.target.value })}
+        />
+      </Field>
+      <OptionButtons
+        label="Text align"
+        options={ALIGNMENTS}
+        chosen={node.textAlign ?? "left"}
+        onChoose={(textAlign) => set({ textAlign })}
+      />
+      <div className="flex flex-col items-start gap-1.5">
+        {node.w !== undefined && (
+          <Button type="button" variant="ghost" size="sm" onClick={() => onEdit(withoutSize)}>
+            Reset size
+          </Button>
+        )}
+        <Button type="button" size="sm" className="w-full" onClick={onOpen}>
+          <Icon name="diagram" />
+          Open internals
+        </Button>
+        <Button type="button" variant="ghost" size="sm" className="w-full" onClick={onDuplicate}>
+          <Icon name="layers" />
+          Duplicate (Ctrl+D)
+        </Button>
+        <DeleteButton onClick={onDelete}>Delete node</DeleteButton>
+      </div>
+    </>
+  );
+}
+
+export function DeleteButton({ onClick, children }: { onClick: () => void; children: string }) {
+  return (
+    <Button
+      type="button"
+      variant="ghost"
+      size="sm"
+      onClick={onClick}
+      className="w-full border border-blocked/40 text-blocked! hover:border-blocked"
+    >
+      <Icon name="trash" />
+      {children}
+    </Button>
+  );
+}

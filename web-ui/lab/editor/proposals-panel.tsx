@@ -1,0 +1,94 @@
+import { useState } from "react";
+import { ownValue } from "../../../common/json.js";
+import { type Boards, ROOT_BOARD } from "../../../common/lab/board-tree.js";
+import type { BlueprintProposal } from "../../../common/records/blueprint.js";
+import { Button } from "../../kit/button.js";
+import { EMPTY_BOARD } from "../model/board-draft.js";
+import { allNodesById } from "../model/board-path.js";
+import { proposalLines } from "../model/proposal-lines.js";
+import { FoldingPanel } from "./folding-panel.js";
+
+interface ProposalsPanelProps {
+  proposals: readonly BlueprintProposal[];
+  boards: Boards;
+  boardKey: string;
+  /** The one that is being accepted or rejected. */
+  busyId: string | null;
+  onAccept: (proposalId: string) => void;
+  onReject: (proposalId: string) => void;
+}
+
+/** What agents would like to change. It opens by itself when more comes. */
+export function ProposalsPanel(props: ProposalsPanelProps) {
+  const { proposals, boards, boardKey, busyId } = props;
+  const [isOpen, setOpen] = useState(proposals.length > 0);
+  const [count, setCount] = useState(proposals.length);
+  if (proposals.length !== count) {
+    setCount(proposals.length);
+    if (proposals.length > count) setOpen(true);
+  }
+  return (
+    <FoldingPanel
+      title="Proposals"
+      count={proposals.length}
+      isCalling={proposals.length > 0}
+      isOpen={isOpen}
+      onToggle={() => setOpen(!isOpen)}
+    >
+      {proposals.length === 0 && (
+        <p className="text-muted">
+          Nothing waiting. Sessions record changes with{" "}
+          <code className="font-mono text-label text-ink">plenara blueprint propose</code>.
+        </p>
+      )}
+      <ul className="flex flex-col gap-2">
+        {proposals.map((proposal) => (
+          <li
+            key={proposal.id}
+            className="flex flex-col gap-2 rounded-card border border-hairline-strong p-2.5"
+          >
+            {proposal.note && <p className="wrap-anywhere">{proposal.note}</p>}
+            {proposal.boardKey !== boardKey && (
+              <p className="text-label text-muted">on {boardName(boards, proposal.boardKey)}</p>
+            )}
+            <ul className="flex flex-col gap-0.5 text-label wrap-anywhere">
+              {proposalLines(proposal, ownValue(boards, proposal.boardKey) ?? EMPTY_BOARD).map(
+                (line, index) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: two lines can read the same.
+                  <li key={index}>{line}</li>
+                ),
+              )}
+            </ul>
+            <div className="flex items-center gap-1.5">
+              <Button
+                type="button"
+                variant="primary"
+                size="sm"
+                disabled={busyId !== null}
+                onClick={() => props.onAccept(proposal.id)}
+              >
+                {busyId === proposal.id ? "Working…" : "Accept"}
+              </Button>
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                disabled={busyId !== null}
+                onClick={() => props.onReject(proposal.id)}
+              >
+                Reject
+              </Button>
+              <time dateTime={proposal.createdAt} className="ml-auto text-label text-faint">
+                {new Date(proposal.createdAt).toLocaleDateString()}
+              </time>
+            </div>
+          </li>
+        ))}
+      </ul>
+    </FoldingPanel>
+  );
+}
+
+function boardName(boards: Boards, key: string): string {
+  return key === ROOT_BOARD ? "the top board" : (allNodesById(boards).get(key)?.name ?? key);
+}

@@ -1,0 +1,122 @@
+import { useLayoutEffect, useState } from "react";
+import { ownValue } from "../../../common/json.js";
+import type {
+  Blueprint,
+  BlueprintBoard,
+  BlueprintEdge,
+  BlueprintNode,
+} from "../../../common/records/blueprint.js";
+import { counted } from "../../kit/counted.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { pageCache } from "../../shell/page-cache.js";
+import type { BoardSelection } from "../canvas/board-canvas.js";
+import { newNode, type PaletteType, withoutEdge, withoutNode } from "../model/board-edits.js";
+import type { OpenBlueprint } from "../model/open-blueprint.js";
+import type { Selected } from "./inspector.js";
+
+const NOTHING: BoardSelection = { nodes: [], edges: [] };
+
+/** What can be done to one board. Edits show at once; what the server does itself is loaded when it has answered. */
+export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKey: string) {
+  const board = useKeptState(lab, () => lab.boardOf(boardKey));
+  const isHeld = useKeptState(lab, (state) => state.isHeld);
+  const [selection, select] = useState(NOTHING);
+  const [busyProposal, setBusyProposal] = useState<string | null>(null);
+  useLayoutEffect(() => lab.openBoard(boardKey), [lab, boardKey]);
+
+  const at = { blueprintId: lab.id, boardKey };
+  const recordOf = (answer: { blueprint: Blueprint }) => answer.blueprint;
+  const edit = (change: (board: BlueprintBoard) => BlueprintBoard) =>
+    lab.changeBoard(boardKey, change(lab.boardOf(boardKey)));
+
+  const undo = async () => {
+    const send = () => server.blueprint.undo.mutate(at);
+    if ((await lab.revise(send, recordOf, "Failed to undo"))?.undone) select(NOTHING);
+  };
+  const redo = async () => {
+    const send = () => server.blueprint.redo.mutate(at);
+    if ((await lab.revise(send, recordOf, "Failed to redo"))?.redone) select(NOTHING);
+  };
+
+  /** Shows which of them is decided, and brings the library's counts up to date. */
+  const decide = async (
+    proposalId: string,
+    work: (input: { blueprintId: string; proposalId: string }) => Promise<unknown>,
+  ) => {
+    setBusyProposal(proposalId);
+    if ((await work({ blueprintId: lab.id, proposalId })) !== null) select(NOTHING);
+    setBusyProposal(null);
+    void pageCache.blueprint.listAll.invalidate();
+  };
+
+  const removeNode = async ({ id, name }: BlueprintNode) => {
+    const hasInternals = ownValue(blueprint.boards, id) !== undefined;
+    const question = `Delete "${name}"? This also deletes its internal blueprint.`;
+    const options = { title: "Delete node", confirmLabel: "Delete", danger: true };
+    if (hasInternals && !(await confirmDialog(question, options))) return;
+    edit((now) => withoutNode(now, id));
+    select((now) => (now.nodes.includes(id) ? NOTHING : now));
+  };
+
+  return {
+    board,
+    isHeld,
+    selection,
+    selected: onlyOneOf(selection),
+    select,
+    edit,
+    busyProposal,
+    undoSteps: ownValue(blueprint.undo, boardKey)?.length ?? 0,
+    redoSteps: ownValue(blueprint.redo, boardKey)?.length ?? 0,
+    undo: () => void undo(),
+    redo: () => void redo(),
+    add: (item: PaletteType, place: { x: number; y: number }): string => {
+      const node = newNode(item, place);
+      edit((now) => ({ ...now, nodes: [...now.nodes, node] }));
+      select({ nodes: [node.id], edges: [] });
+      return node.id;
+    },
+    duplicate: async (nodeId: string) => {
+      const send = () => server.blueprint.duplicateNode.mutate({ ...at, nodeId });
+      const answer = await lab.revise(send, recordOf, "Failed to duplicate");
+      if (answer) select({ nodes: [answer.newNodeId], edges: [] });
+    },
+    removeNode: (node: BlueprintNode) => void removeNode(node),
+    removeEdge: ({ id }: BlueprintEdge) => {
+      edit((now) => withoutEdge(now, id));
+      select((now) => (now.edges.includes(id) ? NOTHING : now));
+    },
+    accept: (id: string) =>
+      void decide(id, async (input) => {
+        const send = () => server.blueprint.acceptProposal.mutate(input);
+        const answer = await lab.revise(send, recordOf, "Failed to accept the proposal");
+        if (answer) tellAccepted(answer);
+        return answer;
+      }),
+    reject: (id: string) =>
+      void decide(id, (input) =>
+        lab.revise(
+          () => server.blueprint.rejectProposal.mutate(input),
+          (record) => record,
+          "Failed to reject the proposal",
+        ),
+      ),
+  };
+}
+
+function onlyOneOf({ nodes, edges }: BoardSelection): Selected {
+  const [id] = [...nodes, ...edges];
+  if (id === undefined || nodes.length + edges.length > 1) return null;
+  return { kind: nodes.length > 0 ? "node" : "edge", id };
+}
+
+function tellAccepted({ applied, skipped }: { applied: string[]; skipped: string[] }): void {
+  if (skipped.length === 0) {
+    showToast(`Applied ${counted(applied.length, "change")} — Ctrl+Z undoes it.`, "success");
+  } else {
+    showToast(`Applied ${applied.length}, skipped ${skipped.length}: ${skipped.join("; ")}`, "warn");
+  }
+}

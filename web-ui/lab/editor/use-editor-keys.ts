@@ -1,0 +1,38 @@
+import { useEffect, useEffectEvent } from "react";
+import { isForThePage } from "../../shell/page-keys.js";
+import { isEditableTarget } from "../../shell/shortcuts.js";
+
+export interface EditorCommands {
+  undo: () => void;
+  redo: () => void;
+  duplicate: () => void;
+  remove: () => void;
+}
+
+/** On the whole page, but for what somebody types, and for what lies over the editor. */
+export function useEditorKeys(commands: EditorCommands): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (!isForThePage(event) || isEditableTarget(event.target) || isInPopUp(event.target)) return;
+    const command = commandOf(event);
+    if (!command) return;
+    event.preventDefault();
+    commands[command]();
+  });
+  useEffect(() => {
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, []);
+}
+
+/** A list or a small form over the page. */
+function isInPopUp(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('[role="listbox"], [role="dialog"]') !== null;
+}
+
+function commandOf(event: KeyboardEvent): keyof EditorCommands | null {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+  if (altKey) return null;
+  if (!ctrlKey && !metaKey) return key === "Delete" || key === "Backspace" ? "remove" : null;
+  if (key.toLowerCase() === "z") return shiftKey ? "redo" : "undo";
+  return key.toLowerCase() === "d" && !shiftKey ? "duplicate" : null;
+}

@@ -1,0 +1,126 @@
+import { type EdgeChange, EdgeChangeset, type NodeChange, NodeChangeset } from "@xyflow/react";
+import { describe, expect, it } from "vitest";
+import type { BlueprintBoard } from "../../../common/records/blueprint.js";
+import { boardOf, edgeOf, nodeOf } from "../../../server/lab/blueprint.fixture.js";
+import { BoardDrawing } from "./board-drawing.js";
+import { type CanvasEdge, type CanvasNode, toCanvasElements } from "./canvas-elements.js";
+import { type BoardSelection, freePlaceAt } from "./drawn-board.js";
+
+const NOTHING: BoardSelection = { nodes: [], edges: [] };
+
+/** A canvas, and a page that takes its changes as it should. */
+function openDrawing(board: BlueprintBoard) {
+  const changes: BlueprintBoard[] = [];
+  const page = { board, selected: NOTHING, isHeld: false };
+  const ownerOf = () => ({
+    ...page,
+    stored: toCanvasElements(page.board, { root: page.board }, []),
+    onSelect: (selected: BoardSelection) => update({ selected }),
+    onChange: (next: BlueprintBoard) => {
+      changes.push(next);
+      update({ board: next });
+    },
+    onOpenNode: () => {},
+  });
+  const drawing = new BoardDrawing(ownerOf());
+  const update = (change: Partial<typeof page>) => {
+    Object.assign(page, change);
+    drawing.follow(ownerOf());
+  };
+  return {
+    ...{ drawing, changes, page, update },
+    onNodes: (...list: NodeChange<CanvasNode>[]) => drawing.onNodesChange(new NodeChangeset(list)),
+    onEdges: (...list: EdgeChange<CanvasEdge>[]) => drawing.onEdgesChange(new EdgeChangeset(list)),
+    node: (id: string) => drawing.get().nodes.find((node) => node.id === id),
+  };
+}
+
+const move = (id: string, x: number, dragging: boolean): NodeChange<CanvasNode> => ({
+  ...{ id, type: "position", position: { x, y: 0 }, dragging },
+});
+const size = (width: number, height: number, more: object = {}): NodeChange<CanvasNode> => ({
+  ...{ id: "a", type: "dimensions", dimensions: { width, height }, ...more },
+});
+
+describe("a board on the canvas", () => {
+  it("changes once for each thing that the user lets go of, and not by being looked at", () => {
+    const { changes, onNodes, onEdges } = openDrawing(boardOf("a b", "a-b"));
+    onNodes(size(192, 64));
+    onNodes({ id: "a", type: "select", selected: true });
+    onEdges({ id: "a-b", type: "select", selected: true });
+    onNodes(move("a", 0, false));
+    expect(changes).toEqual([]);
+
+    for (const x of [10, 20, 30]) onNodes(move("a", x, true));
+    expect(changes).toEqual([]);
+    onNodes(move("a", 30.4, false));
+    onNodes(size(130.4, 70.6, { resizing: true, setAttributes: true }));
+    onNodes(size(130.4, 70.6, { resizing: false }));
+    expect(changes.map(({ nodes }) => nodes[0])).toEqual([
+      nodeOf("a", { x: 30 }),
+      nodeOf("a", { x: 30, w: 130, h: 71 }),
+    ]);
+  });
+
+  it("connects, reconnects and bends", () => {
+    const { drawing, changes, page } = openDrawing(boardOf("a b c"));
+    const ends = { source: "a", sourceHandle: "right", target: "b", targetHandle: "left" };
+    drawing.onConnect(ends);
+    const edge = drawing.get().edges[0] ?? expect.fail();
+    const { id } = edge;
+    expect(page.board.edges).toEqual([edgeOf("a", "b", { id })]);
+    drawing.onReconnect(edge, { ...ends, target: "c" });
+    for (const dy of [8, 16]) drawing.onBend(id, { dx: 0, dy });
+    drawing.letGo();
+    // A click on the handle alone.
+    drawing.letGo();
+    expect(page.board.edges).toEqual([edgeOf("a", "c", { id, bend: { dx: 0, dy: 16 } })]);
+    expect(changes).toHaveLength(3);
+
+    drawing.onConnectStart();
+    expect(drawing.dropConnection()).toBe(true);
+    drawing.onConnect(ends);
+    drawing.onConnectEnd();
+    expect([drawing.dropConnection(), changes.length]).toEqual([false, 3]);
+  });
+
+  it("keeps what is in the user's hand while nothing new comes", () => {
+    const { onNodes, node, update, page } = openDrawing(boardOf("a b"));
+    onNodes(size(192, 64));
+    onNodes(move("a", 50, true));
+    // As after each save.
+    update({ board: structuredClone(page.board) });
+    expect(node("a")?.position.x).toBe(50);
+    update({ board: boardOf("a b c") });
+    expect(node("a")).toMatchObject({ position: { x: 0 }, measured: { width: 192 } });
+  });
+
+  it("draws again only what has changed", () => {
+    const { drawing, node, update, page } = openDrawing(boardOf("a b c", "b-c"));
+    const { nodes, edges } = drawing.get();
+    const [, ...others] = structuredClone(page.board.nodes);
+    update({ board: { ...structuredClone(page.board), nodes: [nodeOf("a", { name: "New" }), ...others] } });
+    expect(node("a")?.data.name).toBe("New");
+    expect(drawing.get().nodes.map((other) => nodes.includes(other))).toEqual([false, true, true]);
+    expect(drawing.get().edges).toBe(edges);
+  });
+
+  it("takes no change while it is held, but lets the user choose", () => {
+    const { drawing, onNodes, node, update, page, changes } = openDrawing(boardOf("a b"));
+    onNodes(move("a", 50, true));
+    update({ isHeld: true });
+    expect(node("a")?.position.x).toBe(0);
+    onNodes(move("a", 60, true));
+    onNodes(move("a", 60, false));
+    drawing.onConnect({ source: "a", sourceHandle: "top", target: "b", targetHandle: "top" });
+    onNodes({ id: "b", type: "select", selected: true });
+    expect(page.selected).toEqual({ nodes: ["b"], edges: [] });
+    expect([node("a")?.position.x, drawing.get().edges, changes]).toEqual([0, [], []]);
+  });
+});
+
+it("puts a new node into the middle, and none onto another", () => {
+  const { nodes } = toCanvasElements({ nodes: [nodeOf("a", { x: 4, y: 68 })], edges: [] }, {}, []);
+  expect(freePlaceAt({ x: 100, y: 100 }, [])).toEqual({ x: 4, y: 68 });
+  expect(freePlaceAt({ x: 100, y: 100 }, nodes)).toEqual({ x: 36, y: 100 });
+});

@@ -1,0 +1,131 @@
+import { replaceEqualDeep } from "@tanstack/react-query";
+import type { Connection, EdgeChangeset, NodeChange, NodeChangeset } from "@xyflow/react";
+import type { BlueprintBoard } from "../../../common/records/blueprint.js";
+import { KeptState } from "../../shell/kept-state.js";
+import { type CanvasEdge, type CanvasElements, type CanvasNode, toStoredBoard } from "./canvas-elements.js";
+import {
+  type BoardSelection,
+  type DrawnBoard,
+  followBoard,
+  selectionOf,
+  withSelection,
+} from "./drawn-board.js";
+import type { Bend } from "./edge-path.js";
+
+/** Whom the canvas draws for. */
+export interface DrawingOwner {
+  board: BlueprintBoard;
+  /** As the canvas draws the board. */
+  stored: CanvasElements;
+  selected: BoardSelection;
+  /** The user may change nothing now. */
+  isHeld: boolean;
+  onSelect: (selection: BoardSelection) => void;
+  onChange: (board: BlueprintBoard) => void;
+  onOpenNode: (nodeId: string) => void;
+}
+
+/**
+ * A board while the user works on it. What is in the user's hand is drawn by the canvas alone; the board changes once,
+ * when the user lets go of it. The canvas draws each node again whose functions are new, so these stay the same.
+ */
+export class BoardDrawing extends KeptState<DrawnBoard> {
+  private line: "none" | "drawn" | "dropped" = "none";
+  private isSelectionKept = false;
+
+  constructor(private owner: DrawingOwner) {
+    const { stored, selected } = owner;
+    super(withSelection({ ...stored, stored, isInHand: false }, selected));
+  }
+
+  follow(owner: DrawingOwner): void {
+    const drawn = this.get();
+    const followed = followBoard(drawn, owner.stored, owner.isHeld);
+    // What the canvas has just selected, the owner may not have drawn yet.
+    const isChosenAnew = owner.selected !== this.owner.selected;
+    const next = isChosenAnew ? withSelection(followed, owner.selected) : followed;
+    this.owner = owner;
+    if (next !== drawn) this.change(next);
+  }
+
+  readonly onNodesChange = (changes: NodeChangeset<CanvasNode>): void => {
+    const list = changes.toArray();
+    const isEdit = list.some(isEditOf);
+    const isChoice = list.some(({ type }) => type === "select");
+    if ((isEdit && this.owner.isHeld) || (isChoice && this.isSelectionKept)) return;
+    this.change({ nodes: changes.applyTo(this.get().nodes), ...(isEdit && { isInHand: true }) });
+    if (isChoice) this.owner.onSelect(selectionOf(this.get()));
+    if (isEdit && !list.some(isUnfinished)) this.letGo();
+  };
+
+  /** While the library handles Escape, at which it selects the node that has the focus. */
+  keepSelection(isKept: boolean): void {
+    this.isSelectionKept = isKept;
+  }
+
+  /** The canvas itself only selects connections. */
+  readonly onEdgesChange = (changes: EdgeChangeset<CanvasEdge>): void => {
+    this.change({ edges: changes.applyTo(this.get().edges) });
+    this.owner.onSelect(selectionOf(this.get()));
+  };
+
+  readonly onNodeDoubleClick = (_: unknown, { id }: CanvasNode): void => this.owner.onOpenNode(id);
+
+  readonly onConnectStart = (): void => {
+    this.line = "drawn";
+  };
+
+  readonly onConnectEnd = (): void => {
+    this.line = "none";
+  };
+
+  /** The line that is being drawn will connect nothing. False when there is none. */
+  dropConnection(): boolean {
+    if (this.line !== "drawn") return false;
+    this.line = "dropped";
+    return true;
+  }
+
+  readonly onConnect = (ends: Connection): void => {
+    if (this.line === "dropped") return;
+    this.changeEdges((edges) => [...edges, { id: crypto.randomUUID(), type: "blueprint", ...ends }]);
+    this.letGo();
+  };
+
+  readonly onReconnect = ({ id }: CanvasEdge, ends: Connection): void => {
+    if (this.line === "dropped") return;
+    this.changeEdges((edges) => edges.map((edge) => (edge.id === id ? { ...edge, ...ends } : edge)));
+    this.letGo();
+  };
+
+  readonly onBend = (id: string, bend: Bend): void => {
+    this.changeEdges((edges) =>
+      edges.map((edge) => (edge.id === id && edge.data ? { ...edge, data: { ...edge.data, bend } } : edge)),
+    );
+  };
+
+  /** The board changes now, if it isn't just as before. */
+  readonly letGo = (): void => {
+    const { nodes, edges, isInHand } = this.get();
+    if (!isInHand) return;
+    this.change({ isInHand: false });
+    const { board, onChange } = this.owner;
+    const next = replaceEqualDeep(board, toStoredBoard(nodes, edges));
+    if (next !== board) onChange(next);
+  };
+
+  private changeEdges(change: (edges: CanvasEdge[]) => CanvasEdge[]): void {
+    if (!this.owner.isHeld) this.change({ edges: change(this.get().edges), isInHand: true });
+  }
+}
+
+/** Not a choice, and not what the canvas has merely measured. */
+function isEditOf(change: NodeChange<CanvasNode>): boolean {
+  if (change.type === "select") return false;
+  return change.type !== "dimensions" || change.resizing !== undefined;
+}
+
+function isUnfinished(change: NodeChange<CanvasNode>): boolean {
+  if (change.type === "position") return change.dragging === true;
+  return change.type === "dimensions" && change.resizing === true;
+}

@@ -1,0 +1,62 @@
+import { type BlueprintNodeType, NODE_TYPES } from "../../../common/lab/node-types.js";
+import type {
+  BlueprintBoard,
+  BlueprintEdge,
+  BlueprintNode,
+  CustomNodeType,
+} from "../../../common/records/blueprint.js";
+
+/** What the palette offers: a type, or one of the user's own. */
+export type PaletteType =
+  { type: BlueprintNodeType; customType?: undefined } | { type: "custom"; customType: CustomNodeType };
+
+export function newNode(
+  { type, customType }: PaletteType,
+  { x, y }: { x: number; y: number },
+): BlueprintNode {
+  return {
+    ...{ id: crypto.randomUUID(), type, name: customType?.name ?? NODE_TYPES[type].label },
+    ...(type === "custom" && { customType: customType?.name ?? "" }),
+    ...(customType && { customTypeId: customType.id }),
+    ...{ description: "", x: Math.round(x), y: Math.round(y) },
+  };
+}
+
+/** The user's own type goes with the old one; its word stays with a node that is still "custom". */
+export function withType(node: BlueprintNode, type: BlueprintNodeType): BlueprintNode {
+  const { customTypeId: _own, customType = "", ...rest } = node;
+  return { ...rest, type, ...(type === "custom" && { customType }) };
+}
+
+/** The canvas gives it the size of its shape and its text. */
+export function withoutSize({ w: _width, h: _height, ...node }: BlueprintNode): BlueprintNode {
+  return node;
+}
+
+export function editNode(
+  board: BlueprintBoard,
+  id: string,
+  edit: (node: BlueprintNode) => BlueprintNode,
+): BlueprintBoard {
+  return { ...board, nodes: board.nodes.map((node) => (node.id === id ? edit(node) : node)) };
+}
+
+export function editEdge(
+  board: BlueprintBoard,
+  id: string,
+  edit: (edge: BlueprintEdge) => BlueprintEdge,
+): BlueprintBoard {
+  return { ...board, edges: board.edges.map((edge) => (edge.id === id ? edit(edge) : edge)) };
+}
+
+/** With every connection that begins or ends there. */
+export function withoutNode({ nodes, edges }: BlueprintBoard, id: string): BlueprintBoard {
+  return {
+    nodes: nodes.filter((node) => node.id !== id),
+    edges: edges.filter(({ source, target }) => source.nodeId !== id && target.nodeId !== id),
+  };
+}
+
+export function withoutEdge(board: BlueprintBoard, id: string): BlueprintBoard {
+  return { ...board, edges: board.edges.filter((edge) => edge.id !== id) };
+}

@@ -1,0 +1,62 @@
+import { type Boards, parentBoardOf, ROOT_BOARD } from "../../../common/lab/board-tree.js";
+import { customTypeOf } from "../../../common/lab/custom-type.js";
+import type { BlueprintNodeType } from "../../../common/lab/node-types.js";
+import type { BlueprintDomain } from "../../../common/lab/vocabulary.js";
+import type { BlueprintNode, CustomNodeType } from "../../../common/records/blueprint.js";
+import { NODE_DISPLAYS } from "./tables.js";
+
+/** A board on the way from the top one to the open one. */
+export interface Crumb {
+  key: string;
+  name: string;
+}
+
+const ROOT_CRUMB: Crumb = { key: ROOT_BOARD, name: "Root" };
+
+/** The nodes of all boards. Of two with the same id, the later one. */
+export function allNodesById(boards: Boards): Map<string, BlueprintNode> {
+  return new Map(Object.values(boards).flatMap(({ nodes }) => nodes.map((node) => [node.id, node])));
+}
+
+/** From the top board to this one. */
+export function breadcrumbPath(
+  boards: Boards,
+  nodes: ReadonlyMap<string, BlueprintNode>,
+  key: string,
+): Crumb[] {
+  const path: Crumb[] = [];
+  let at: string | null = key;
+  // Boards from elsewhere can hold their own node: the way up then never ends.
+  for (
+    let steps = Object.keys(boards).length + 1;
+    steps > 0 && at !== null && at !== ROOT_BOARD;
+    steps -= 1
+  ) {
+    const node = nodes.get(at);
+    if (!node) break;
+    path.unshift({ key: at, name: node.name });
+    at = parentBoardOf(boards, at);
+  }
+  return [ROOT_CRUMB, ...path];
+}
+
+/** What stands inside such a node, where that is not its own group. */
+const INNER_DOMAINS: Partial<Record<BlueprintNodeType, BlueprintDomain>> = {
+  frontend: "frontend",
+  api: "api",
+  service: "service",
+  database: "data",
+  queue: "messaging",
+};
+
+/** The group of types that suits a board best. */
+export function contextDomain(
+  boards: Boards,
+  key: string,
+  customTypes: readonly CustomNodeType[],
+): BlueprintDomain {
+  const node = key === ROOT_BOARD ? undefined : allNodesById(boards).get(key);
+  if (!node) return "system";
+  if (node.type === "custom") return customTypeOf(customTypes, node)?.domain ?? "system";
+  return INNER_DOMAINS[node.type] ?? NODE_DISPLAYS[node.type].group;
+}

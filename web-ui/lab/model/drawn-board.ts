@@ -1,0 +1,113 @@
+import { replaceEqualDeep } from "@tanstack/react-query";
+import type { CanvasEdge, CanvasElements, CanvasNode } from "./canvas-elements.js";
+import type { Point } from "./edge-path.js";
+
+/** A board as it is on the canvas now. */
+export interface DrawnBoard extends CanvasElements {
+  /** What it was made from. */
+  stored: CanvasElements;
+  /** The user is moving, resizing or bending something, and hasn't let go of it yet. */
+  isInHand: boolean;
+}
+
+/** By their ids. */
+export interface BoardSelection {
+  nodes: string[];
+  edges: string[];
+}
+
+/** `isHeld`: the user may change nothing now. */
+export function followBoard(drawn: DrawnBoard, stored: CanvasElements, isHeld: boolean): DrawnBoard {
+  const isTakenAway = isHeld && drawn.isInHand;
+  if (stored === drawn.stored && !isTakenAway) return drawn;
+  // An answer that brings nothing new takes nothing out of the user's hand.
+  const isNews = replaceEqualDeep(drawn.stored, stored) !== drawn.stored;
+  if (drawn.isInHand && !isTakenAway && !isNews) return { ...drawn, stored };
+  return { ...mergeElements(drawn, stored), stored, isInHand: false };
+}
+
+/**
+ * What looks as before stays the same object, and isn't drawn again. Sizes that were measured are handed on: without
+ * them the whole board would be blank for a frame.
+ */
+function mergeElements(drawn: CanvasElements, stored: CanvasElements): CanvasElements {
+  return {
+    nodes: mergeEach(
+      drawn.nodes,
+      stored.nodes,
+      (old, node): CanvasNode => ({
+        ...node,
+        ...(old.measured && { measured: old.measured }),
+        ...(old.selected !== undefined && { selected: old.selected }),
+      }),
+    ),
+    edges: mergeEach(
+      drawn.edges,
+      stored.edges,
+      (old, edge): CanvasEdge => ({
+        ...edge,
+        ...(old.selected !== undefined && { selected: old.selected }),
+      }),
+    ),
+  };
+}
+
+export function withSelection(drawn: DrawnBoard, selection: BoardSelection): DrawnBoard {
+  const nodes = selectEach(drawn.nodes, selection.nodes);
+  const edges = selectEach(drawn.edges, selection.edges);
+  return nodes === drawn.nodes && edges === drawn.edges ? drawn : { ...drawn, nodes, edges };
+}
+
+export function selectionOf({ nodes, edges }: CanvasElements): BoardSelection {
+  return { nodes: selectedIds(nodes), edges: selectedIds(edges) };
+}
+
+interface Selectable {
+  id: string;
+  selected?: boolean;
+}
+
+function selectedIds(elements: readonly Selectable[]): string[] {
+  return elements.filter(({ selected }) => selected).map(({ id }) => id);
+}
+
+function mergeEach<One extends Selectable>(
+  drawn: One[],
+  stored: readonly One[],
+  merge: (old: One, next: One) => One,
+): One[] {
+  const known = new Map(drawn.map((element) => [element.id, element]));
+  const next = stored.map((element) => {
+    const old = known.get(element.id);
+    return old ? replaceEqualDeep(old, merge(old, element)) : element;
+  });
+  return keepList(drawn, next);
+}
+
+function selectEach<One extends Selectable>(elements: One[], ids: readonly string[]): One[] {
+  const chosen = new Set(ids);
+  const next = elements.map((element) => {
+    const selected = chosen.has(element.id);
+    return selected === (element.selected ?? false) ? element : { ...element, selected };
+  });
+  return keepList(elements, next);
+}
+
+function keepList<One>(before: One[], after: One[]): One[] {
+  const isSame = before.length === after.length && after.every((element, at) => element === before[at]);
+  return isSame ? before : after;
+}
+
+/** Of most nodes, in canvas pixels. */
+const USUAL_SIZE = { width: 192, height: 64 };
+const STEP = 32;
+
+/** Where a new node stands around a point, and covers none that was put there before. */
+export function freePlaceAt({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
+  const place = { x: x - USUAL_SIZE.width / 2, y: y - USUAL_SIZE.height / 2 };
+  while (nodes.some(({ position }) => position.x === place.x && position.y === place.y)) {
+    place.x += STEP;
+    place.y += STEP;
+  }
+  return place;
+}

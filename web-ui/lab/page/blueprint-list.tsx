@@ -1,0 +1,124 @@
+import { useEffect, useMemo, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
+import { SearchInput } from "../../kit/search-input.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { Delayed, Waiting } from "../../shell/on-demand.js";
+import { foldersOf, groupBlueprints } from "../model/blueprint-groups.js";
+import { BlueprintRow } from "./blueprint-row.js";
+import { DeleteBlueprintDialog } from "./delete-blueprint-dialog.js";
+import { NewBlueprintForm } from "./new-blueprint-form.js";
+import { useLibrary } from "./use-library.js";
+
+export interface LibraryFilter {
+  search: string;
+  /** Empty: all. */
+  folder: string;
+}
+
+interface BlueprintListProps {
+  filter: LibraryFilter;
+  onFilter: (filter: LibraryFilter) => void;
+  /** The one that was open until now. */
+  lastOpen: string | null;
+  onOpen: (id: string) => void;
+}
+
+export function BlueprintList({ filter, onFilter, lastOpen, onOpen }: BlueprintListProps) {
+  const { rows, failure } = useLibrary();
+  const [isCreating, setCreating] = useState(false);
+  const [deletedId, setDeletedId] = useState<string | null>(null);
+  const folders = useMemo(() => foldersOf(rows ?? []), [rows]);
+  const folder = folders.includes(filter.folder) ? filter.folder : "";
+  const groups = groupBlueprints(rows ?? [], { ...filter, folder });
+  // Whoever comes back goes on from there.
+  useEffect(() => {
+    if (lastOpen === null || document.activeElement !== document.body) return;
+    document.querySelector<HTMLElement>(`[data-blueprint="${CSS.escape(lastOpen)}"]`)?.focus();
+  }, [lastOpen]);
+  return (
+    <section aria-label="Lab" className="flex min-h-0 flex-1 flex-col">
+      <header className="flex shrink-0 flex-wrap items-center gap-2 border-b border-hairline px-4 py-2.5">
+        <h2 className="mr-2 text-title">Lab</h2>
+        <div data-help="lab#blueprints" className="max-w-72 min-w-0 flex-1 basis-44">
+          <SearchInput
+            value={filter.search}
+            placeholder="Search blueprints"
+            aria-label="Search blueprints"
+            onChange={(search) => onFilter({ ...filter, search })}
+          />
+        </div>
+        <div data-help="lab#blueprints" className="max-w-72 min-w-0 flex-1 basis-44">
+          <Select
+            value={folder}
+            aria-label="Folder"
+            onChange={({ target: { value } }) => onFilter({ ...filter, folder: value })}
+          >
+            <option value="">All folders</option>
+            {optionsOf(folders.map((value) => ({ value, label: value })))}
+          </Select>
+        </div>
+        <Button
+          type="button"
+          data-help="lab#new"
+          aria-expanded={isCreating}
+          onClick={() => setCreating(!isCreating)}
+          className="ml-auto"
+        >
+          New blueprint
+        </Button>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex max-w-5xl flex-col gap-6 p-4">
+          {isCreating && (
+            <NewBlueprintForm
+              onClose={() => setCreating(false)}
+              onCreated={(id) => {
+                setCreating(false);
+                onOpen(id);
+              }}
+            />
+          )}
+          {!rows && <Failure>{failure}</Failure>}
+          {!rows && !failure && (
+            <Delayed>
+              <Waiting />
+            </Delayed>
+          )}
+          {rows?.length === 0 && !isCreating && (
+            <p className="py-16 text-center text-muted">
+              No blueprints yet. New blueprint links one to a project folder.
+            </p>
+          )}
+          {rows && rows.length > 0 && groups.length === 0 && (
+            <p className="py-16 text-center text-muted">No blueprints match.</p>
+          )}
+          {groups.map((group) => (
+            <section key={group.folder} aria-label={group.folder}>
+              <h3 title={group.folder} className="truncate pb-2 font-mono text-label text-muted">
+                {group.folder}
+              </h3>
+              <ul className="overflow-hidden rounded-card border border-hairline bg-surface-1 shadow-card">
+                {group.rows.map((row) => (
+                  <BlueprintRow
+                    key={row.id}
+                    row={row}
+                    onOpen={() => onOpen(row.id)}
+                    onDelete={() => setDeletedId(row.id)}
+                  />
+                ))}
+              </ul>
+            </section>
+          ))}
+        </div>
+      </div>
+      {deletedId !== null && (
+        <DeleteBlueprintDialog
+          id={deletedId}
+          name={rows?.find(({ id }) => id === deletedId)?.name}
+          onClose={() => setDeletedId(null)}
+        />
+      )}
+    </section>
+  );
+}

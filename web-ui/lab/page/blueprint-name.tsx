@@ -1,0 +1,34 @@
+import { useState } from "react";
+import { server } from "../../kit/rpc.js";
+import { RenameField } from "../../shell/rename-field.js";
+import { changeLab } from "../model/change-lab.js";
+import type { OpenBlueprint } from "../model/open-blueprint.js";
+import { type TextMode, TextWithPencil } from "./text-with-pencil.js";
+
+/** Undefined while the blueprint is read. */
+export function BlueprintName({ lab, name }: { lab: OpenBlueprint; name: string | undefined }) {
+  const [mode, setMode] = useState<TextMode>("shown");
+  if (mode !== "edited" || name === undefined) {
+    return (
+      <TextWithPencil
+        title="Rename blueprint"
+        mode={mode}
+        onEdit={() => setMode("edited")}
+        className="max-w-72 text-title"
+      >
+        {name ?? "…"}
+      </TextWithPencil>
+    );
+  }
+  return (
+    <RenameField
+      label="Blueprint name"
+      title={name}
+      onRename={(next) =>
+        void changeLab(lab, () => server.blueprint.rename.mutate({ blueprintId: lab.id, name: next }))
+      }
+      onClose={(isByKey) => setMode(isByKey ? "shown again" : "shown")}
+      className="w-56!"
+    />
+  );
+}

@@ -1,0 +1,69 @@
+import { type FormEvent, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import { DirPicker } from "../../shell/pickers/dir-picker.js";
+import { readStored, writeStored } from "../../shell/stored.js";
+import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
+
+const LAST_FOLDER_KEY = "lab:lastDir";
+/** The name is there again when the form is. */
+const NAME_PLACE = "lab/new-blueprint";
+
+interface NewBlueprintFormProps {
+  onCreated: (id: string) => void;
+  onClose: () => void;
+}
+
+export function NewBlueprintForm({ onCreated, onClose }: NewBlueprintFormProps) {
+  const name = useUnsentText(NAME_PLACE);
+  const [folder, setFolder] = useState(() => readStored(LAST_FOLDER_KEY) ?? "");
+  const cache = rpc.useUtils();
+  const creation = useAction(rpc.blueprint.create, {
+    onDone: (_, { dir }) => {
+      writeStored(LAST_FOLDER_KEY, dir);
+      keepUnsentText(NAME_PLACE, "");
+      void cache.blueprint.listAll.invalidate();
+    },
+  });
+  const input = { name: name.trim(), dir: folder.trim() };
+  const mayCreate = input.name !== "" && input.dir !== "" && !creation.isBusy;
+  const create = (event: FormEvent) => {
+    event.preventDefault();
+    if (mayCreate) creation.run(input, ({ id }) => onCreated(id));
+  };
+  return (
+    <form
+      aria-label="New blueprint"
+      data-help="lab#new"
+      onSubmit={create}
+      className="flex flex-wrap items-end gap-3 rounded-card border border-hairline bg-surface-1 p-3.5"
+    >
+      <div className="min-w-0 flex-1 basis-52">
+        <Field label="Name">
+          <Input
+            autoFocus
+            value={name}
+            placeholder="Blueprint name"
+            onChange={(event) => keepUnsentText(NAME_PLACE, event.target.value)}
+          />
+        </Field>
+      </div>
+      <div className="min-w-0 flex-2 basis-72">
+        <Field label="Linked folder">
+          <DirPicker label="Linked folder" value={folder} onCommit={setFolder} onType={setFolder} />
+        </Field>
+      </div>
+      <div className="ml-auto flex gap-2">
+        <Button type="button" variant="ghost" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button type="submit" variant="primary" disabled={!mayCreate}>
+          {creation.isBusy ? "Creating…" : "Create"}
+        </Button>
+      </div>
+    </form>
+  );
+}

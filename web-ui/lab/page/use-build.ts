@@ -1,0 +1,41 @@
+import { useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { type RpcOutputs, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { openNewCard } from "../../shell/window-events.js";
+import type { OpenBlueprint } from "../model/open-blueprint.js";
+
+/** Where a card that builds a Lab belongs. */
+export type BuildTarget = RpcOutputs["blueprint"]["buildTarget"];
+type ProjectTarget = Extract<BuildTarget, { kind: "project" }>;
+
+export function openBuildForm({ project, title, prompt }: ProjectTarget): void {
+  openNewCard(project.slug, { title, prompt, isolation: "worktree" });
+}
+
+/** Opens the form of the card that builds a Lab. `target` is what stands in the way. */
+export function useBuild(lab: OpenBlueprint) {
+  const [target, setTarget] = useState<BuildTarget | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const check = async () => {
+    setBusy(true);
+    try {
+      // The agent builds from the stored boards.
+      if (!(await lab.store())) return;
+      const found = await lab.request(
+        () => server.blueprint.buildTarget.mutate({ blueprintId: lab.id }),
+        () => null,
+      );
+      const isFree = found.kind === "project" && !found.openBuildCard;
+      setTarget(isFree ? null : found);
+      if (isFree) openBuildForm(found);
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+      offerFolderTrust(error);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { target, isBusy, check, close: () => setTarget(null) };
+}

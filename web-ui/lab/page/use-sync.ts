@@ -1,0 +1,87 @@
+import { useReducer, useState } from "react";
+import { boardOrder } from "../../../common/lab/board-tree.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { type RpcInputs, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { uploadBlueprintImage } from "../../shell/uploads.js";
+import type { OpenBlueprint } from "../model/open-blueprint.js";
+import {
+  CaptureError,
+  captureBoards,
+  syncedMessage,
+  syncImagesReducer,
+} from "../pictures/run-sync-images.js";
+
+type BoardImage = NonNullable<RpcInputs["blueprint"]["sync"]["images"]>[number];
+
+/** Writes a Lab into its repository, with a picture of each board. */
+export function useSync(lab: OpenBlueprint) {
+  const isShown = useIsShown();
+  const [images, tell] = useReducer(syncImagesReducer, { kind: "idle" });
+  const [isSyncing, setSyncing] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const [warnings, setWarnings] = useState<readonly string[]>([]);
+
+  const write = async (uploaded?: readonly BoardImage[]) => {
+    setSyncing(true);
+    const send = () => {
+      // Of a board that went meanwhile there must be no picture.
+      const boards = lab.get().record?.boards ?? {};
+      const images = uploaded?.filter(({ boardKey }) => Object.hasOwn(boards, boardKey));
+      return server.blueprint.sync.mutate({ blueprintId: lab.id, images });
+    };
+    try {
+      const result = await lab.request(send, () => null);
+      setFailure(result.ok ? null : result.reason);
+      setWarnings(result.ok ? (result.warnings ?? []) : []);
+      if (result.ok) showToast(syncedMessage(result.wrote), "success");
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+    setSyncing(false);
+  };
+
+  const upload = async (pictures: ReadonlyMap<string, Blob>): Promise<BoardImage[]> => {
+    const uploaded: BoardImage[] = [];
+    for (const [boardKey, picture] of pictures) {
+      tell({ type: "upload-progress", done: uploaded.length, total: pictures.size });
+      const { absolutePath } = await uploadBlueprintImage(lab.id, boardKey, picture);
+      uploaded.push({ boardKey, sourcePath: absolutePath });
+    }
+    return uploaded;
+  };
+
+  const sync = async () => {
+    if (!(await lab.store())) return;
+    const { record: blueprint } = lab.get();
+    if (!blueprint) return;
+    const keys = boardOrder(blueprint.boards);
+    tell({ type: "start", total: keys.length });
+    try {
+      const onProgress = (done: number, total: number) => tell({ type: "capture-progress", done, total });
+      const uploaded = await upload(await captureBoards({ blueprint, keys, onProgress }));
+      tell({ type: "uploaded" });
+      await write(uploaded);
+    } catch (error) {
+      if (error instanceof CaptureError) tell({ type: "capture-failed", boardKey: error.boardKey, error });
+      else tell({ type: "upload-failed", error });
+      // The dialog went with the page.
+      if (!isShown()) showToast(`The boards of "${blueprint.name}" were not synced.`, "error");
+    }
+  };
+
+  return {
+    images,
+    isSyncing,
+    failure,
+    warnings,
+    sync: () => void sync(),
+    dismissWarnings: () => setWarnings([]),
+    dismissImages: () => tell({ type: "dismiss" }),
+    syncWithoutImages: () => {
+      tell({ type: "dismiss" });
+      void write();
+    },
+  };
+}

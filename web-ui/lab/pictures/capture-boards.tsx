@@ -1,0 +1,72 @@
+import { startTransition } from "react";
+import { createRoot } from "react-dom/client";
+import type { Blueprint } from "../../../common/records/blueprint.js";
+import { BoardView } from "../canvas/board-view.js";
+import { drawPicture, PICTURE_SIZE, type PictureFormat } from "./draw-picture.js";
+
+type Boards = Pick<Blueprint, "boards" | "customTypes">;
+
+interface CaptureOptions {
+  /** Drawn as it is now, whatever changes meanwhile. */
+  blueprint: Boards;
+  /** Of the boards, in the order in which they are drawn. */
+  keys: readonly string[];
+  format?: PictureFormat;
+  onProgress?: (done: number, total: number) => void;
+  /** Ends the run: nothing is told any more, and the promise fails with the signal's reason. */
+  signal?: AbortSignal;
+}
+
+/** One board could not be drawn. The message is that of the cause. */
+export class CaptureError extends Error {
+  constructor(
+    readonly boardKey: string,
+    override readonly cause: unknown,
+  ) {
+    super(cause instanceof Error ? cause.message : String(cause));
+  }
+}
+
+/** Pictures of boards by their keys, in the palette that the page has. */
+export async function captureBoards(options: CaptureOptions): Promise<Map<string, Blob>> {
+  const { blueprint, keys, format = "png", onProgress, signal } = options;
+  const pictures = new Map<string, Blob>();
+  for (const [index, key] of keys.entries()) {
+    const picture = await captureBoard(blueprint, key, format).catch((error) => {
+      throw new CaptureError(key, error);
+    });
+    signal?.throwIfAborted();
+    pictures.set(key, picture);
+    onProgress?.(index + 1, keys.length);
+  }
+  return pictures;
+}
+
+async function captureBoard(blueprint: Boards, boardKey: string, format: PictureFormat): Promise<Blob> {
+  const place = document.createElement("div");
+  place.inert = true;
+  place.ariaHidden = "true";
+  place.style.cssText =
+    "position: fixed; inset: 0 auto auto 0; z-index: -1; opacity: 0; pointer-events: none";
+  document.body.append(place);
+  const root = createRoot(place);
+  try {
+    await new Promise<void>((done) => {
+      const view = <BoardView {...PICTURE_SIZE} blueprint={blueprint} boardKey={boardKey} onInit={done} />;
+      startTransition(() => root.render(view));
+    });
+    // The view is moved to show the whole board only after that.
+    await nextFrame();
+    await nextFrame();
+    const canvas = place.querySelector<HTMLElement>(".react-flow");
+    if (!canvas) throw new Error("Canvas element not found");
+    return await drawPicture(canvas, format);
+  } finally {
+    root.unmount();
+    place.remove();
+  }
+}
+
+function nextFrame(): Promise<unknown> {
+  return new Promise(requestAnimationFrame);
+}
