@@ -257,6 +257,27 @@ describe("forms", () => {
   });
 });
 
+it("draws of a long list what is in sight, and its keyboard is never lost", async () => {
+  const page = await openSection("55-lists");
+  const row = (name: string) => page.getByRole("button", { name, exact: true });
+  const isFocused = (name: string) => row(name).and(page.locator(":focus")).waitFor();
+  await row("File 1").focus();
+  await page.keyboard.press("End");
+  await isFocused("File 10000");
+  expect(await page.getByRole("button", { name: /^File/ }).count()).toBeLessThan(150);
+  // Scrolled out of sight, it keeps the focus.
+  await page.getByRole("group", { name: "Files" }).evaluate((list) => list.scrollTo(0, 0));
+  await row("File 2").waitFor();
+  await page.keyboard.press("ArrowUp");
+  await isFocused("File 9999");
+
+  await page.keyboard.press("Shift+F10");
+  // The first that can be chosen.
+  await page.getByRole("menuitem", { name: "Delete" }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
+  await isFocused("File 10000");
+});
+
 it("shows other people's texts without letting them do anything", async () => {
   const page = await openSection("60-files");
   await page.getByRole("heading", { name: "A title of its own" }).waitFor();

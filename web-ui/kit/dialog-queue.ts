@@ -11,6 +11,8 @@ export interface PromptOptions {
   initialValue?: string;
   placeholder?: string;
   confirmLabel?: string;
+  /** For a text whose blanks count: it comes as it was typed. */
+  isExact?: boolean;
 }
 
 export type DialogRequest =
@@ -35,7 +37,7 @@ export function confirmDialog(message: string, opts: ConfirmOptions = {}): Promi
   });
 }
 
-/** Asks for one text, after all that was asked before. Trimmed and never empty; null when the user cancels. */
+/** Asks for one text, after all that was asked before. Trimmed and never blank; null when the user cancels. */
 export function promptDialog(label: string, opts: PromptOptions = {}): Promise<string | null> {
   return new Promise((resolve) => {
     lastId += 1;

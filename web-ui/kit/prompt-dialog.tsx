@@ -11,7 +11,9 @@ export interface PromptDialogProps {
   placeholder?: string;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** Gets the trimmed text, which is never empty. */
+  /** For a text whose blanks count. */
+  isExact?: boolean;
+  /** Gets the text, trimmed unless it is exact. It is never blank. */
   onConfirm: (value: string) => void;
   onCancel: () => void;
 }
@@ -24,10 +26,11 @@ export function PromptDialog(props: PromptDialogProps) {
     placeholder,
     confirmLabel = "Save",
     cancelLabel = "Cancel",
+    isExact = false,
   } = props;
   const [text, setText] = useState(initialValue);
   const formId = useId();
-  const value = text.trim();
+  const isBlank = text.trim() === "";
   const input = (
     <Input
       autoFocus
@@ -49,7 +52,7 @@ export function PromptDialog(props: PromptDialogProps) {
           <Button type="button" variant="ghost" size="sm" onClick={props.onCancel}>
             {cancelLabel}
           </Button>
-          <Button type="submit" form={formId} variant="primary" size="sm" disabled={!value}>
+          <Button type="submit" form={formId} variant="primary" size="sm" disabled={isBlank}>
             {confirmLabel}
           </Button>
         </>
@@ -61,7 +64,7 @@ export function PromptDialog(props: PromptDialogProps) {
           event.preventDefault();
           // React hands the event on to a form around the component that opened this dialog.
           event.stopPropagation();
-          if (value) props.onConfirm(value);
+          if (!isBlank) props.onConfirm(isExact ? text : text.trim());
         }}
       >
         {label ? <Field label={label}>{input}</Field> : input}

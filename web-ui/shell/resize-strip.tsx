@@ -1,20 +1,28 @@
-import type { KeyboardEvent } from "react";
+import type { KeyboardEvent, PointerEvent } from "react";
 import { classNames } from "../kit/class-names.js";
 import { followPointer } from "./follow-pointer.js";
 
 const KEY_STEPS_PX = { plain: 24, withShift: 24 };
 
-/** How an arrow key moves the edge outwards, which makes the panel larger. */
+/** How an arrow key, or the pointer, moves the edge outwards, which makes the panel larger. */
 const edges = {
   top: {
     steps: { ArrowUp: 1, ArrowDown: -1 },
+    grown: (_: number, down: number) => -down,
     orientation: "horizontal",
     place: "inset-x-0 -top-1 h-2 cursor-row-resize",
   },
   left: {
     steps: { ArrowLeft: 1, ArrowRight: -1 },
+    grown: (right: number) => -right,
     orientation: "vertical",
     place: "inset-y-0 left-0 w-1 cursor-col-resize",
+  },
+  right: {
+    steps: { ArrowLeft: -1, ArrowRight: 1 },
+    grown: (right: number) => right,
+    orientation: "vertical",
+    place: "inset-y-0 -right-[3px] w-1.5 cursor-col-resize",
   },
 } as const;
 
@@ -27,6 +35,8 @@ interface ResizeStripProps {
   max: number;
   /** Gets how many pixels larger the panel is to be than when the drag began. */
   onGrow: (pixels: number) => void;
+  /** The same once the edge is let go, for what is stored. */
+  onGrown?: (pixels: number) => void;
   /** How far an arrow key goes. */
   keySteps?: typeof KEY_STEPS_PX;
   /** The label when not given. */
@@ -36,13 +46,27 @@ interface ResizeStripProps {
 
 /** A panel's edge, moved by pointer or arrow keys. */
 export function ResizeStrip(props: ResizeStripProps) {
-  const { edge, label, size, min, max, onGrow, keySteps = KEY_STEPS_PX, title = label, className } = props;
-  const { steps, orientation, place } = edges[edge];
+  const { edge, label, size, min, max, onGrow, onGrown, keySteps = KEY_STEPS_PX } = props;
+  const { title = label, className } = props;
+  const { steps, grown, orientation, place } = edges[edge];
   const step = (event: KeyboardEvent) => {
     const sign: number | undefined = Reflect.get(steps, event.key);
     if (!sign) return;
     event.preventDefault();
-    onGrow(sign * (event.shiftKey ? keySteps.withShift : keySteps.plain));
+    const pixels = sign * (event.shiftKey ? keySteps.withShift : keySteps.plain);
+    onGrow(pixels);
+    onGrown?.(pixels);
+  };
+  const drag = (event: PointerEvent<HTMLElement>) => {
+    let pixels = 0;
+    followPointer(
+      event,
+      (right, down) => {
+        pixels = grown(right, down);
+        onGrow(pixels);
+      },
+      () => onGrown?.(pixels),
+    );
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a line of a text can't be moved.
@@ -55,9 +79,7 @@ export function ResizeStrip(props: ResizeStripProps) {
       aria-valuenow={Math.round(size)}
       tabIndex={0}
       title={title}
-      onPointerDown={(event) =>
-        followPointer(event, (right, down) => onGrow(edge === "top" ? -down : -right))
-      }
+      onPointerDown={drag}
       onKeyDown={step}
       className={classNames(
         "focus-inset absolute z-2 touch-none transition-colors hover:bg-accent/40 active:bg-accent/60",

@@ -31,7 +31,8 @@ import { readWorkingTreeStatus } from "./status.js";
 const path = workspacePath.min(1);
 const name = z.string().max(255);
 const pullRequest = z.number().int().positive();
-const onPaths = onSession.input(z.object({ paths: z.array(path).min(1).max(2_000) }));
+const paths = z.array(path).min(1).max(2_000, "No more than 2,000 files at once.");
+const onPaths = onSession.input(z.object({ paths }));
 const objectId = z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/);
 
 /** A procedure that only asks something of the session's folder. */

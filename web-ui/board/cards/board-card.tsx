@@ -2,6 +2,7 @@ import { Children, memo, type ReactNode, useContext, useRef, useState } from "re
 import { Avatar } from "../../kit/avatar.js";
 import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
+import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
 import { useDragHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { Icon } from "../../kit/icon.js";
@@ -14,7 +15,6 @@ import { MarksContext, useMarks } from "../board-marks.js";
 import type { Owner } from "../board-records.js";
 import type { CardFacts } from "../card-facts.js";
 import { CardBadges } from "./card-badges.js";
-import { CardMenu, type Point } from "./card-menu.js";
 import { cardState, promptPreview, type StatusLine, shortPath, statusLine } from "./card-state.js";
 import { CompleteButton } from "./complete-button.js";
 import { pressCard } from "./press-card.js";
@@ -59,8 +59,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         onClick={(event) => pressCard(event, { id: card.id, focus }, board, marks)}
         onKeyDown={(event) => {
           if (event.target !== event.currentTarget) return;
-          const isMenuKey = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
-          if (isMenuKey) setMenuAt(menuPoint(event.currentTarget));
+          if (isMenuKey(event)) setMenuAt(menuPoint(event.currentTarget));
           else if (event.key === "Enter") pressCard(event, { id: card.id, focus }, board, marks);
           else return;
           event.preventDefault();
@@ -94,7 +93,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         </CardFoot>
       </SurfaceCard>
       {menuAt && (
-        <CardMenu
+        <ContextMenu
           at={menuAt}
           label={name}
           items={menu}
@@ -105,12 +104,6 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
     </DragItem>
   );
 });
-
-/** For the menu key, which names no point. */
-function menuPoint(card: HTMLElement): Point {
-  const { left, top } = card.getBoundingClientRect();
-  return { x: left + 16, y: top + 32 };
-}
 
 /** The time stands at the end of the last line. Names and places give it room; below a sentence it has its own. */
 function CardFoot({ updatedAt, children }: { updatedAt: string; children: ReactNode }) {

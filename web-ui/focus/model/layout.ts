@@ -18,8 +18,8 @@ export interface FocusLayout {
 const LAYOUT_KEY = "voxbury:focusLayout";
 export const MIN_RATIO = 0.15;
 export const MAX_RATIO = 0.85;
-const MIN_EXPLORER_PX = 160;
-const MAX_EXPLORER_PX = 480;
+export const MIN_EXPLORER_PX = 160;
+export const MAX_EXPLORER_PX = 480;
 
 export function clampRatio(ratio: number): number {
   return Math.min(Math.max(ratio, MIN_RATIO), MAX_RATIO);

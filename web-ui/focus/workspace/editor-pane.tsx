@@ -88,7 +88,8 @@ export function EditorPane(props: EditorPaneProps) {
         .filter((key) => parseTabKey(key).kind === "file")
         .map((key) => (
           <OpenFile
-            key={key}
+            // A renamed file keeps its editor, with all that is typed in it.
+            key={buffers.bufferOf(key)?.id ?? key}
             path={key}
             isActive={key === active}
             isLocked={lockedPaths.has(key)}

@@ -4,6 +4,8 @@ import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { registerUnsavedFiles } from "../../shell/unsaved-files.js";
 import { SplitPane } from "../console/split-pane.js";
+import { ExplorerSidebar, type ExplorerTab } from "../explorer/explorer-sidebar.js";
+import { WorkingFolderPicker } from "../explorer/working-folder-picker.js";
 import type { FocusLayout } from "../model/layout.js";
 import { GatheredCalls } from "../session/gathered-calls.js";
 import { onLiveEvent, useLiveFolder, useLiveState } from "../session/live-feed.js";
@@ -42,6 +44,10 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   const live = useLiveState(sessionId);
   const workspace = useWorkspace(props);
   const closing = useKeptState(workspace, (state) => state.closing);
+  const activeKey = useKeptState(workspace, (state) => state.tabs.active);
+  const livePaths = useKeptState(workspace, (state) => state.livePaths);
+  const [explorerTab, setExplorerTab] = useState<ExplorerTab>("files");
+  const [searches, setSearches] = useState(0);
   const [isPicking, setPicking] = useState(false);
   const [comparison, setComparison] = useState<DiskComparison | null>(null);
   const { reviewFor, dialog } = useReviews(sessionId, folder, workspace, live.paths);
@@ -50,7 +56,11 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   useImperativeHandle(slot, () => workspace, [workspace]);
   useWorkspaceKeys({
     quickOpen: () => folder !== "" && setPicking(true),
-    search: () => onLayout({ explorerCollapsed: false }),
+    search: () => {
+      setExplorerTab("search");
+      onLayout({ explorerCollapsed: false });
+      setSearches(searches + 1);
+    },
     save: () => workspace.save(workspace.activeFile()),
     closeTab: () => {
       const { active } = workspace.get().tabs;
@@ -66,29 +76,61 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <FolderTrustNotice folder={folder} />
-      <SplitPane
-        orientation={layout.orientation}
-        ratio={layout.ratio}
-        onRatio={(ratio) => onLayout({ ratio })}
-        first={
-          <EditorPane
-            sessionId={sessionId}
-            workspace={workspace}
-            locked={live.locked}
-            lockedPaths={live.paths}
-            claudeRunning={props.claudeRunning}
-            reviewFor={reviewFor}
-            onCompare={(path) => void readComparison(sessionId, path, workspace).then(setComparison)}
-            onMinimize={() => onLayout({ minimized: "editor" })}
-          />
-        }
-        second={props.console}
-        minimized={minimizedPanes[minimized]}
-        restore={{
-          label: minimized === "editor" ? "Editor" : "Console",
-          onRestore: () => onLayout({ minimized: "none" }),
-        }}
-      />
+      <div className="flex min-h-0 min-w-0 flex-1">
+        {folder !== "" && (
+          <div className="contents" onPointerDown={workspace.noteMove} onWheel={workspace.noteMove}>
+            <ExplorerSidebar
+              key={folder}
+              sessionId={sessionId}
+              tab={explorerTab}
+              onTab={setExplorerTab}
+              collapsed={layout.explorerCollapsed}
+              onCollapsed={(explorerCollapsed) => onLayout({ explorerCollapsed })}
+              width={layout.explorerWidth}
+              onWidth={(explorerWidth) => onLayout({ explorerWidth })}
+              searchFocusKey={searches}
+              activePath={activeKey}
+              livePaths={livePaths}
+              locked={live.locked}
+              lockedPaths={live.paths}
+              onOpenFile={(path) => workspace.openFile(path)}
+              onOpenAt={(path, line) => workspace.openAt(path, line)}
+              onOpenDiff={(path, compare, base) => workspace.openDiff(path, compare, base)}
+              onRenamed={(from, to) => workspace.renamed(from, to)}
+              onDeleted={(path) => workspace.deleted(path)}
+              unsavedPaths={() => workspace.dirtyPaths()}
+              reviewTarget={props.reviewTarget}
+            />
+          </div>
+        )}
+        <SplitPane
+          orientation={layout.orientation}
+          ratio={layout.ratio}
+          onRatio={(ratio) => onLayout({ ratio })}
+          first={
+            folder === "" && workspace.dirtyPaths().length === 0 ? (
+              <WorkingFolderPicker sessionId={sessionId} />
+            ) : (
+              <EditorPane
+                sessionId={sessionId}
+                workspace={workspace}
+                locked={live.locked}
+                lockedPaths={live.paths}
+                claudeRunning={props.claudeRunning}
+                reviewFor={reviewFor}
+                onCompare={(path) => void readComparison(sessionId, path, workspace).then(setComparison)}
+                onMinimize={() => onLayout({ minimized: "editor" })}
+              />
+            )
+          }
+          second={props.console}
+          minimized={minimizedPanes[minimized]}
+          restore={{
+            label: minimized === "editor" ? "Editor" : "Console",
+            onRestore: () => onLayout({ minimized: "none" }),
+          }}
+        />
+      </div>
       {isPicking && (
         <OpenFileDialog
           sessionId={sessionId}

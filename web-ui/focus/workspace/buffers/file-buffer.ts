@@ -41,6 +41,7 @@ type TextHolder = Pick<EditorController, "getValue" | "applyExternal" | "markSav
 const BYTE_ORDER_MARK = "\ufeff";
 
 let lastUid = 0;
+let lastId = 0;
 
 /**
  * An open file. Its text lives in the editor; here is what the disk last had, by which every save and every outside
@@ -49,6 +50,8 @@ let lastUid = 0;
 export class FileBuffer<Editor extends TextHolder = EditorController> extends KeptState<{
   record: BufferRecord;
 }> {
+  /** Stays when the file gets another name. */
+  readonly id = ++lastId;
   readonly editor: RefObject<Editor | null> = { current: null };
   private mark = "";
   private savedText = "";

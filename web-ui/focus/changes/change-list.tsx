@@ -1,0 +1,40 @@
+import { RowsInSight } from "../../kit/rows-in-sight.js";
+import type { ChangeRow } from "./change-rows.js";
+import { ChangedFileRow, ChangeSectionRow } from "./changed-file-row.js";
+import type { ChangesPanelProps } from "./changes-panel.js";
+
+interface ChangeListProps
+  extends Pick<ChangesPanelProps, "sessionId" | "locked" | "onOpenDiff" | "onOpenFile"> {
+  rows: readonly ChangeRow[];
+  /** That the files are compared with, where it is a branch. */
+  base?: string;
+}
+
+export function ChangeList({ sessionId, locked, onOpenDiff, onOpenFile, rows, base }: ChangeListProps) {
+  return (
+    <RowsInSight
+      role="group"
+      aria-label="Changed files"
+      rows={rows}
+      keyOf={keyOf}
+      heightRem={1.75}
+      isStop={isStop}
+      draw={(row, isHeld) => {
+        const place = { sessionId, locked, isHeld };
+        if (row.kind === "section") return <ChangeSectionRow {...place} row={row} />;
+        const { file, opens } = row;
+        const open = () => (opens === "file" ? onOpenFile(file.path) : onOpenDiff(file.path, opens, base));
+        return <ChangedFileRow {...place} row={row} onOpen={open} />;
+      }}
+    />
+  );
+}
+
+function keyOf({ key }: ChangeRow): string {
+  return key;
+}
+
+/** A heading without a button has nothing for the keyboard. */
+function isStop(row: ChangeRow): boolean {
+  return row.kind === "file" || row.step !== undefined;
+}

@@ -1,0 +1,58 @@
+import type { GitFileChange, GitStatus } from "../../../common/focus/git.js";
+import type { DiffKind } from "../model/tab-keys.js";
+import { type FileStep, sectionSteps } from "./file-steps.js";
+
+export interface FileRow {
+  kind: "file";
+  key: string;
+  file: GitFileChange;
+  /** What a press shows: the file as it is, or how it differs. */
+  opens: "file" | DiffKind;
+  steps: readonly FileStep<GitFileChange>[];
+}
+
+export interface SectionRow {
+  kind: "section";
+  key: string;
+  title: string;
+  files: readonly GitFileChange[];
+  step?: FileStep<readonly GitFileChange[]>;
+}
+
+export type ChangeRow = FileRow | SectionRow;
+
+const sections = [
+  { key: "conflicted", title: "Conflicted", opens: "file" },
+  { key: "staged", title: "Staged", opens: "staged" },
+  { key: "unstaged", title: "Changes", opens: "unstaged" },
+  { key: "untracked", title: "Untracked", opens: "unstaged" },
+] as const;
+
+/** A section without files does not show. */
+export function uncommittedRows(status: GitStatus): ChangeRow[] {
+  return sections.flatMap(({ key, title, opens }): ChangeRow[] => {
+    const files = status[key];
+    if (files.length === 0) return [];
+    const { each, all } = sectionSteps[key];
+    return [
+      { kind: "section", key, title, files, step: all },
+      ...files.map(
+        (file): FileRow => ({ kind: "file", key: `${key}\0${file.path}`, file, opens, steps: each }),
+      ),
+    ];
+  });
+}
+
+/** Files that are only looked at. */
+export function comparedRows(
+  files: readonly (Pick<GitFileChange, "path" | "status"> & Partial<GitFileChange>)[],
+  opens: DiffKind,
+): ChangeRow[] {
+  return files.map((file) => ({
+    kind: "file",
+    key: file.path,
+    file: { added: null, removed: null, ...file },
+    opens,
+    steps: [],
+  }));
+}

@@ -1,0 +1,127 @@
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { type Tone, toneTextClasses } from "../../kit/tone.js";
+import { fileNameOf, folderOf } from "../model/tab-keys.js";
+import type { FileRow, SectionRow } from "./change-rows.js";
+
+const tones: Partial<Record<string, Tone>> = {
+  M: "warn",
+  T: "warn",
+  A: "running",
+  "?": "running",
+  D: "blocked",
+  U: "blocked",
+  R: "review",
+  C: "review",
+};
+
+const WORKING = "Claude is working";
+
+interface ChangedFileRowProps {
+  sessionId: string;
+  row: FileRow;
+  /** The agent works in the folder. */
+  locked: boolean;
+  /** The one that Tab reaches. */
+  isHeld: boolean;
+  onOpen: () => void;
+}
+
+export function ChangedFileRow({ sessionId, row, locked, isHeld, onOpen }: ChangedFileRowProps) {
+  const { file, steps } = row;
+  const { path, status, from, added, removed } = file;
+  const folder = folderOf(path);
+  const tabIndex = isHeld ? 0 : -1;
+  const whileUnused = steps.length > 0 && "group-hover:hidden group-has-focus-visible:hidden";
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: no field set, but a file with its buttons.
+    <div
+      role="group"
+      aria-label={path}
+      className="group relative flex h-full items-center pr-1 hover:bg-surface-2"
+    >
+      <button
+        type="button"
+        data-row=""
+        tabIndex={tabIndex}
+        title={from === undefined ? path : `${from} → ${path}`}
+        onClick={onOpen}
+        className="focus-inset flex h-full min-w-0 flex-1 items-center gap-2 pl-3 text-left"
+      >
+        <span
+          className={classNames(
+            "w-3 shrink-0 text-center font-mono text-label font-semibold",
+            toneTextClasses[tones[status] ?? "neutral"],
+          )}
+        >
+          {status === "?" ? "U" : status}
+        </span>
+        <span className="min-w-0 truncate">
+          {fileNameOf(path)}
+          {folder && <span className="ml-1.5 text-label text-faint">{folder}</span>}
+        </span>
+      </button>
+      {added !== null && removed !== null && (
+        <span className={classNames("shrink-0 px-1.5 font-mono text-label text-muted", whileUnused)}>
+          <span className="text-running">+{added}</span> <span className="text-blocked">-{removed}</span>
+        </span>
+      )}
+      {/* Always there, since the Tab key passes by what is not displayed. */}
+      <span
+        className={classNames(
+          "absolute inset-y-0 right-1 flex items-center opacity-0",
+          "group-hover:static group-hover:opacity-100 group-has-focus-visible:static group-has-focus-visible:opacity-100",
+        )}
+      >
+        {steps.map(({ label, title, danger, run }) => (
+          <Button
+            key={label}
+            type="button"
+            variant="ghost"
+            size="sm"
+            tabIndex={tabIndex}
+            title={title}
+            obstacle={locked ? WORKING : null}
+            onClick={() => void run(sessionId, file)}
+            className={classNames("focus-inset min-h-6! px-1.5!", danger && "hover:text-blocked!")}
+          >
+            {label}
+          </Button>
+        ))}
+      </span>
+    </div>
+  );
+}
+
+interface ChangeSectionRowProps {
+  sessionId: string;
+  row: SectionRow;
+  locked: boolean;
+  isHeld: boolean;
+}
+
+export function ChangeSectionRow({ sessionId, row, locked, isHeld }: ChangeSectionRowProps) {
+  const { title, files, step } = row;
+  return (
+    <div className="flex h-full items-center gap-2 pr-1 pl-3">
+      <h4 className="digits min-w-0 flex-1 truncate text-label font-semibold text-muted">
+        {`${title} (${files.length})`}
+      </h4>
+      {step && (
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          data-row=""
+          tabIndex={isHeld ? 0 : -1}
+          title={step.title}
+          obstacle={locked ? WORKING : null}
+          onClick={() => void step.run(sessionId, files)}
+          className="focus-inset min-h-6! px-1.5!"
+        >
+          {step.label}
+        </Button>
+      )}
+    </div>
+  );
+}

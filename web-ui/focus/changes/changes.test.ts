@@ -1,0 +1,61 @@
+import { expect, it } from "vitest";
+import type { GitFileChange, GitStatus } from "../../../common/focus/git.js";
+import { githubCompareUrl } from "../model/github-compare-url.js";
+import { uncommittedRows } from "./change-rows.js";
+import { withDraft } from "./drafts.js";
+import { withRenameSources } from "./file-steps.js";
+import { type PullRequest, repairsOf, stateItems } from "./pull-request/texts.js";
+
+const change = (path: string, status: string, from?: string): GitFileChange => ({
+  ...{ path, status, added: 1, removed: 0 },
+  ...(from !== undefined && { from }),
+});
+
+it("lists the sections that have files, and never mixes up a file that is in two of them", () => {
+  const status: GitStatus = {
+    ...{ isRepo: true, branch: "main", upstream: null, ahead: 0, behind: 0, detached: false, lock: false },
+    staged: [change("a.txt", "M")],
+    unstaged: [change("a.txt", "M")],
+    untracked: [],
+    conflicted: [change("b.txt", "U")],
+  };
+  const rows = uncommittedRows(status);
+  const texts = rows.map((row) => (row.kind === "section" ? row.title : `${row.file.path} ${row.opens}`));
+  expect(texts).toEqual(["Conflicted", "b.txt file", "Staged", "a.txt staged", "Changes", "a.txt unstaged"]);
+  expect(new Set(rows.map(({ key }) => key)).size).toBe(rows.length);
+});
+
+it("takes a renamed file out of the index under both names, and a copy's origin never", () => {
+  const files = [change("new.txt", "R", "old.txt"), change("copy.txt", "C", "a.txt"), change("old.txt", "M")];
+  expect(withRenameSources(files)).toEqual(["new.txt", "old.txt", "copy.txt"]);
+});
+
+it.each([
+  ["Half a", "Half a", "Draft"],
+  ["  ", "Half a", "Draft"],
+  ["Half a line\n", "Half a", "Half a line\n\nDraft"],
+])("puts a draft where nothing typed is lost: %j", (now, atClick, text) => {
+  expect(withDraft(now, atClick, "Draft")).toBe(text);
+});
+
+it("says how it stands with a pull request, and what the agent can do about it", () => {
+  const pr: PullRequest = {
+    ...{ number: 12, title: "Tax", url: "", state: "OPEN", isDraft: true, headRef: "tax", baseRef: "main" },
+    ...{ checks: "fail", reviewDecision: "APPROVED", mergeable: "CONFLICTING", additions: 1, deletions: 1 },
+  };
+  const texts = (some: PullRequest) => stateItems(some).map(({ text }) => text);
+  expect(texts(pr)).toEqual(["draft", "checks failing", "approved", "conflicts with main"]);
+  expect(texts({ ...pr, state: "MERGED", reviewDecision: null, mergeable: "UNKNOWN" })).toEqual([
+    "merged",
+    "checks failing",
+  ]);
+  expect(repairsOf(pr).map(({ label }) => label)).toEqual([
+    "Fix checks with Claude",
+    "Resolve conflicts with Claude",
+  ]);
+});
+
+it("leads to the comparison of branches with odd names", () => {
+  const url = githubCompareUrl("acme/shop", "main", "fix/#12?");
+  expect(url).toBe("https://github.com/acme/shop/compare/main...fix%2F%2312%3F?expand=1");
+});

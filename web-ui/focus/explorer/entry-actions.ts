@@ -1,0 +1,101 @@
+import { confirmDialog, promptDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { restoreHint } from "../changes/restore-hint.js";
+import { folderOf } from "../model/tab-keys.js";
+import { isValidEntryName, joinPath } from "./entry-names.js";
+import type { Entry } from "./tree-rows.js";
+
+/*
+ * What the tree's menu does. An answer can take long, and its screen may be gone by then, so all of it hangs on the
+ * call. The functions answer null when nothing was changed, which the user knows.
+ */
+
+const newEntries = {
+  file: {
+    title: "New file",
+    question: "Name of the new file",
+    refusal: "A file name cannot contain / or \\",
+    create: server.focus.files.createFile,
+  },
+  dir: {
+    title: "New folder",
+    question: "Name of the new folder",
+    refusal: "A folder name cannot contain / or \\",
+    create: server.focus.files.createDir,
+  },
+};
+
+/** Answers the path. */
+export async function createEntry(
+  sessionId: string,
+  kind: "file" | "dir",
+  folder: string,
+): Promise<string | null> {
+  const { title, question, refusal, create } = newEntries[kind];
+  const name = await askName(question, { title, confirmLabel: "Create" }, refusal);
+  if (name === null) return null;
+  const path = joinPath(folder, name);
+  return (await change(sessionId, () => create.mutate({ sessionId, path }))) ? path : null;
+}
+
+/** Answers the new path. */
+export async function renameEntry(sessionId: string, { name, path }: Entry): Promise<string | null> {
+  const options = { title: "Rename", initialValue: name, confirmLabel: "Rename" };
+  const newName = await askName(`Rename ${name} to`, options, "A name cannot contain / or \\", name);
+  if (newName === null) return null;
+  const to = joinPath(folderOf(path), newName);
+  const rename = () => server.focus.files.rename.mutate({ sessionId, from: path, to });
+  return (await change(sessionId, rename)) ? to : null;
+}
+
+export async function deleteEntry(sessionId: string, entry: Entry): Promise<boolean> {
+  const { kind, path } = entry;
+  const isRepo = pageCache.focus.files.listDir.getData({ sessionId, path: "" })?.repo ?? false;
+  const isSure = await confirmDialog(`Delete ${path}? ${restoreHint(entry, isRepo)}`, {
+    title: kind === "dir" ? "Delete folder" : "Delete file",
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  return isSure && change(sessionId, () => server.focus.files.delete.mutate({ sessionId, path }, longCall));
+}
+
+export async function copyPath({ path }: Entry): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(path);
+    showToast("Path copied", "success");
+  } catch {
+    showToast("Copy failed", "error");
+  }
+}
+
+/** Null also for a name that means no change. */
+async function askName(
+  question: string,
+  options: { title: string; initialValue?: string; confirmLabel: string },
+  refusal: string,
+  unchanged?: string,
+): Promise<string | null> {
+  const name = await promptDialog(question, { ...options, isExact: true });
+  if (name === null || name === unchanged) return null;
+  if (isValidEntryName(name)) return name;
+  showToast(refusal, "error");
+  return null;
+}
+
+async function change(sessionId: string, call: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await call();
+    return true;
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+    offerFolderTrust(error);
+    return false;
+  } finally {
+    // Not waited for: what is open in the editor has to follow at once.
+    void pageCache.focus.files.listDir.invalidate({ sessionId });
+  }
+}
