@@ -38,6 +38,9 @@ export const server = createTRPCClient<PageRouter>({ links: rpcLinks(globalThis.
  */
 export const longCall = { context: { isLong: true } };
 
+/** For a query that the team cloud answers: it may be silent, and what was replaced or left ends. */
+export const cloudRead = { trpc: { ...longCall, abortOnUnmount: true } };
+
 /** For a poll that brings megabytes, and mostly the same ones: `useQuery(input, { trpc: largeAnswer })`. */
 export const largeAnswer = { context: { isLarge: true } };
 

@@ -1,9 +1,11 @@
 import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { Button } from "../kit/button.js";
+import { errorSentence } from "../kit/error-sentence.js";
 import { Spinner } from "../kit/loading.js";
 import { useReadFailure } from "../kit/read-failure.js";
 import { Delayed } from "./on-demand.js";
+import { refusalCode } from "./refusal.js";
 
 interface ReadStateProps<Data> {
   query: Pick<UseQueryResult<Data, unknown>, "data" | "status" | "error" | "errorUpdateCount" | "refetch">;
@@ -20,7 +22,8 @@ interface ReadStateProps<Data> {
  */
 export function ReadState<Data>({ query, waiting, failure, children }: ReadStateProps<Data>) {
   const reason = useReadFailure(query);
-  const { data, refetch } = query;
+  const { data, error, refetch } = query;
+  if (reason && data === undefined && isNotSetUp(error)) return <p className="text-muted">{reason}</p>;
   return (
     <>
       {reason && (
@@ -33,6 +36,13 @@ export function ReadState<Data>({ query, waiting, failure, children }: ReadState
       )}
       {data === undefined ? !reason && <Waiting text={waiting} /> : children(data)}
     </>
+  );
+}
+
+/** Most people have no team cloud: for them nothing has failed, and trying again would not help. */
+function isNotSetUp(error: unknown): boolean {
+  return (
+    refusalCode(error) === "PRECONDITION_FAILED" || errorSentence(error) === "The brain is not connected."
   );
 }
 

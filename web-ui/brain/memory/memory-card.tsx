@@ -3,7 +3,7 @@ import type { MemoryEntry } from "../../../common/records/memory.js";
 import { Badge } from "../../kit/badge.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
-import { longCall, rpc } from "../../kit/rpc.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
 import { memoryTags } from "./memory-texts.js";
 
 interface MemoryCardProps {
@@ -69,10 +69,7 @@ export const MemoryCard = memo(({ slug, entry, onPin, isOpen, onToggle }: Memory
 });
 
 function RelatedMemories({ slug, id }: { slug: string; id: string }) {
-  const { data, isPending } = rpc.memory.related.useQuery(
-    { slug, id },
-    { trpc: { ...longCall, abortOnUnmount: true } },
-  );
+  const { data, isPending } = rpc.memory.related.useQuery({ slug, id }, cloudRead);
   if (isPending) return <p className="text-muted">Loading…</p>;
   const related = data?.related ?? [];
   if (related.length === 0) return <p className="text-muted">No linked memories.</p>;

@@ -5,7 +5,7 @@ import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { Pills } from "../../kit/pills.js";
-import { longCall, rpc, server } from "../../kit/rpc.js";
+import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchInput } from "../../kit/search-input.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
@@ -20,7 +20,6 @@ export interface MemoryViewProps {
   onBack: () => void;
 }
 
-const READ = { trpc: { ...longCall, abortOnUnmount: true } };
 const NO_ENTRIES: readonly MemoryEntry[] = [];
 
 /** What the team's agents have learnt about a project. */
@@ -28,9 +27,9 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
   const [search, setSearch] = useState("");
   const query = useSettled(search).trim();
   const isSearching = search.trim() !== "";
-  const list = rpc.memory.list.useQuery({ slug, limit: MEMORY_LIST_LIMIT }, READ);
+  const list = rpc.memory.list.useQuery({ slug, limit: MEMORY_LIST_LIMIT }, cloudRead);
   const hits = rpc.memory.search.useQuery(isSearching && query ? { slug, query } : skipToken, {
-    ...READ,
+    ...cloudRead,
     placeholderData: keepPreviousData,
   });
   const backlog = useMemoryBacklog(slug);

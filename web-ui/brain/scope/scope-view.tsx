@@ -6,7 +6,7 @@ import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { longCall, rpc } from "../../kit/rpc.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
 import { Tabs } from "../../kit/tabs.js";
 import { Delayed } from "../../shell/on-demand.js";
 import { refusalCode } from "../../shell/refusal.js";
@@ -32,7 +32,7 @@ const scopeInitialTab = (chosen: ScopeTab | null, hasScope: boolean): ScopeTab =
 
 /** What was agreed with the client, and what of it is done. */
 export function ScopeView({ slug, initialTab, onBack }: ScopeViewProps) {
-  const query = rpc.sow.get.useQuery({ slug }, { retry: false, trpc: { ...longCall, abortOnUnmount: true } });
+  const query = rpc.sow.get.useQuery({ slug }, { ...cloudRead, retry: false });
   const failure = useReadFailure(query);
   const isNotSetUp = refusalCode(query.error) === "PRECONDITION_FAILED";
   const state = query.data;

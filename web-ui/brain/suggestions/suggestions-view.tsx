@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { cloudRead, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -14,7 +14,7 @@ const NO_CLOUD = "Cloud sync is not configured. Enable it in Settings → Connec
 
 /** What the weekly job suggests. */
 export function SuggestionsView() {
-  const query = rpc.insights.suggestions.useQuery(undefined, { trpc: { ...longCall, abortOnUnmount: true } });
+  const query = rpc.insights.suggestions.useQuery(undefined, cloudRead);
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto flex max-w-240 flex-col gap-4 px-5 pt-5 pb-16">

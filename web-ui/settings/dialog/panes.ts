@@ -56,6 +56,7 @@ export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   editor: pane(() =>
     import("../../theme/editor-settings.js").then((file) => ({ default: file.EditorSettings })),
   ),
+  myUsage: pane(() => import("../usage/my-usage-page.js")),
   cardDefaults: pane(() => import("../cards/card-defaults.js"), { needsConfig: true }),
   templates: pane(() => import("../cards/templates.js"), { needsConfig: true }),
   about: pane(() => import("../about/about-version.js")),

@@ -17,7 +17,7 @@ export function AppRoot() {
   const projects = rpc.project.list.useQuery().data;
   const features = useFeatures();
   const me = useWhoami().data;
-  const canOpenAdmin = !!me && (me.isAdmin || me.canPlatformChips);
+  const canOpenAdmin = me?.isAdmin === true;
 
   const [at, go] = useNavigation({ projects, features });
   useWindowEvents(go);

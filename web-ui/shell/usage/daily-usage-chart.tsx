@@ -1,6 +1,7 @@
-import { type PointerEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type PointerEvent, useRef, useState } from "react";
 import { labelStep, type Point, smoothLine, valueTicks } from "./chart-lines.js";
 import { formatDayLabel } from "./formats.js";
+import { useWidth } from "./use-width.js";
 
 const AXIS_PX = 48;
 const FOOT_PX = 24;
@@ -160,17 +161,4 @@ function Plot({ days, size: { width, height }, color, valueFormatter, xFormatter
       )}
     </>
   );
-}
-
-function useWidth(element: RefObject<HTMLElement | null>): number {
-  const [width, setWidth] = useState(0);
-  useLayoutEffect(() => {
-    const box = element.current;
-    if (!box) return;
-    setWidth(box.clientWidth);
-    const observer = new ResizeObserver(() => setWidth(box.clientWidth));
-    observer.observe(box);
-    return () => observer.disconnect();
-  }, [element]);
-  return width;
 }

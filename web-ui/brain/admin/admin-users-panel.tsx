@@ -1,0 +1,156 @@
+import { useState } from "react";
+import type { AdminUser } from "../../../common/records/usage.js";
+import { Badge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { CopyButton } from "../../kit/copy-button.js";
+import { DataTable } from "../../kit/data-table.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { ReadState } from "../../shell/read-state.js";
+import { ScopeNotice } from "../../shell/scope/scope-notice.js";
+import { AdminUserForm, type AdminUserInput } from "./admin-user-form.js";
+import { formatDateOrNever } from "./format-date-or-never.js";
+import { newToken } from "./new-token.js";
+import { TabHead } from "./tab-head.js";
+
+type Work = "save" | "reissue" | "remove";
+
+/** Who belongs to the organization's cloud, and with what rights. */
+export function AdminUsersPanel() {
+  const query = rpc.adminUsers.list.useQuery(undefined, cloudRead);
+  const [form, setForm] = useState<{ user: AdminUser | null } | null>(null);
+  const [underWay, setUnderWay] = useState<Work | null>(null);
+
+  /** Plain calls, since the query cache would keep the answer, and with it the token. */
+  const run = async (work: Work, failure: string, change: () => Promise<string>) => {
+    setUnderWay(work);
+    try {
+      showToast(await change(), "success");
+    } catch (error) {
+      showToast(errorSentence(error, failure), "error");
+    }
+    await pageCache.adminUsers.list.invalidate();
+    setUnderWay(null);
+  };
+  const save = (user: AdminUser | null, input: AdminUserInput) =>
+    run("save", `Failed to ${user ? "update" : "create"} the user.`, async () => {
+      if (user) {
+        await server.adminUsers.update.mutate({ tokenHash: user.tokenHash, ...input }, longCall);
+        setForm(null);
+        return "User updated.";
+      }
+      const created = await server.adminUsers.create.mutate(input, longCall);
+      newToken.change({ shown: created });
+      setForm(null);
+      return `User "${created?.name ?? input.name}" created.`;
+    });
+  const reissue = async ({ name, tokenHash }: AdminUser) => {
+    const question = `Re-issue a new token for "${name}"? The old token stops working immediately.`;
+    if (!(await confirmDialog(question, { danger: true }))) return;
+    await run("reissue", "Failed to re-issue the token.", async () => {
+      const answer = await server.adminUsers.reissue.mutate({ tokenHash }, longCall);
+      newToken.change({ shown: answer && { name, token: answer.token } });
+      return `Token re-issued for ${name}.`;
+    });
+  };
+  const remove = async ({ name, tokenHash }: AdminUser) => {
+    if (!(await confirmDialog(`Revoke access for "${name}"? This cannot be undone.`, { danger: true })))
+      return;
+    await run("remove", "Failed to revoke the user.", async () => {
+      await server.adminUsers.remove.mutate({ tokenHash }, longCall);
+      return "User revoked.";
+    });
+  };
+  return (
+    <>
+      <TabHead title="Users">
+        <Button type="button" size="sm" variant="primary" onClick={() => setForm({ user: null })}>
+          Add user
+        </Button>
+      </TabHead>
+      <NewToken />
+      <ReadState query={query} waiting="Loading users...">
+        {(users) => (
+          <DataTable
+            label="Users"
+            rows={users}
+            keyOf={({ tokenHash }) => tokenHash}
+            empty="No users yet. Add one to get started."
+            columns={[
+              { key: "name", label: "Name", cell: ({ name }) => name },
+              { key: "email", label: "Email", cell: ({ email }) => email || "None" },
+              { key: "role", label: "Role", cell: ({ role }) => <RoleBadge role={role} /> },
+              { key: "last", label: "Last active", cell: ({ lastSeenAt }) => formatDateOrNever(lastSeenAt) },
+              { key: "created", label: "Created", cell: ({ createdAt }) => formatDateOrNever(createdAt) },
+              {
+                key: "actions",
+                label: "Actions",
+                cell: (user) => (
+                  <span className="flex gap-1">
+                    <Button type="button" variant="ghost" size="sm" onClick={() => setForm({ user })}>
+                      Edit
+                    </Button>
+                    <Button
+                      type="button"
+                      variant="ghost"
+                      size="sm"
+                      disabled={underWay === "reissue"}
+                      onClick={() => void reissue(user)}
+                    >
+                      Re-issue
+                    </Button>
+                    <Button
+                      type="button"
+                      variant="ghost"
+                      size="sm"
+                      disabled={underWay === "remove"}
+                      onClick={() => void remove(user)}
+                      className="text-blocked!"
+                    >
+                      Revoke
+                    </Button>
+                  </span>
+                ),
+              },
+            ]}
+          />
+        )}
+      </ReadState>
+      {form && (
+        <AdminUserForm
+          initial={form.user}
+          isPending={underWay === "save"}
+          onSave={(input) => void save(form.user, input)}
+          onCancel={() => setForm(null)}
+        />
+      )}
+    </>
+  );
+}
+
+function RoleBadge({ role }: Pick<AdminUser, "role">) {
+  return role === "admin" ? <Badge tone="accent">Admin</Badge> : <Badge>Member</Badge>;
+}
+
+function NewToken() {
+  const shown = useKeptState(newToken, (state) => state.shown);
+  if (!shown) return null;
+  return (
+    <ScopeNotice tone="warn" role="status" title={`New token for ${shown.name}`}>
+      <code className="rounded-control bg-bg px-3 py-2 font-mono text-label select-all wrap-anywhere">
+        {shown.token}
+      </code>
+      <div className="flex flex-wrap items-center gap-3 pt-1">
+        <span className="mr-auto">Save this now. It cannot be retrieved later.</span>
+        <CopyButton text={shown.token} label="Copy token" size="sm" />
+        <Button type="button" size="sm" onClick={() => newToken.change({ shown: null })}>
+          Dismiss
+        </Button>
+      </div>
+    </ScopeNotice>
+  );
+}

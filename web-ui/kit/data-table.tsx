@@ -1,0 +1,85 @@
+import type { ReactNode } from "react";
+import { classNames } from "./class-names.js";
+
+export interface Column<Row> {
+  key: string;
+  label: string;
+  isNumber?: boolean;
+  cell: (row: Row, index: number) => ReactNode;
+  className?: string;
+}
+
+interface DataTableProps<Row, Key extends string> {
+  label: string;
+  columns: readonly (Column<Row> & { key: Key })[];
+  rows: readonly Row[];
+  keyOf: (row: Row) => string;
+  /** Stands in the place of the rows. */
+  empty: string;
+  /** Columns then sort by a click on their heading. */
+  sort?: { key: Key; direction: "asc" | "desc"; onSort: (key: Key) => void };
+}
+
+/** Rows of figures. Scrolls sideways by itself. */
+export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Key>) {
+  const { label, columns, rows, keyOf, empty, sort } = props;
+  return (
+    <div className="overflow-x-auto rounded-card border border-hairline bg-surface-1">
+      <table aria-label={label} className="w-full border-collapse text-left">
+        <thead>
+          <tr>
+            {columns.map(({ key, label: heading, isNumber }) => {
+              const direction = sort?.key === key ? sort.direction : null;
+              const mark = direction && (direction === "asc" ? " ▲" : " ▼");
+              return (
+                <th
+                  key={key}
+                  scope="col"
+                  aria-sort={direction ? (direction === "asc" ? "ascending" : "descending") : undefined}
+                  className={classNames(
+                    "px-3.5 py-2 text-label font-medium whitespace-nowrap text-muted",
+                    isNumber && "text-right",
+                  )}
+                >
+                  {sort ? (
+                    <button
+                      type="button"
+                      onClick={() => sort.onSort(key)}
+                      className="transition-colors hover:text-ink"
+                    >
+                      {heading}
+                      {mark}
+                    </button>
+                  ) : (
+                    heading
+                  )}
+                </th>
+              );
+            })}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row, index) => (
+            <tr key={keyOf(row)} className="border-t border-hairline">
+              {columns.map(({ key, isNumber, cell, className }) => (
+                <td
+                  key={key}
+                  className={classNames("px-3.5 py-2 align-top", isNumber && "digits text-right", className)}
+                >
+                  {cell(row, index)}
+                </td>
+              ))}
+            </tr>
+          ))}
+          {rows.length === 0 && (
+            <tr className="border-t border-hairline">
+              <td colSpan={columns.length} className="px-3.5 py-6 text-center text-muted">
+                {empty}
+              </td>
+            </tr>
+          )}
+        </tbody>
+      </table>
+    </div>
+  );
+}
