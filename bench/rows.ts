@@ -1,4 +1,5 @@
 import { boardRows } from "./board.js";
+import { brainLoadRow } from "./brain-load.js";
 import { commandRows } from "./commands.js";
 import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
@@ -18,6 +19,7 @@ export const rows: readonly Row[] = [
   ...focusFolderRows,
   ...gitRows,
   ...labRows,
+  brainLoadRow,
   ...terminalRows,
   ...pageRows,
   ...labCanvasRows,

@@ -281,6 +281,16 @@ export const COMMANDS: readonly CommandRow[] = [
     },
   },
   {
+    path: "brain-load",
+    description: "Load the Brain: run one client's load now",
+    arguments: [{ name: "<action>", description: "run" }],
+    options: [
+      { flags: "--client <slug>", description: "The client brain's slug", isRequired: true },
+      { flags: "--trigger <trigger>", description: "schedule, catch-up or manual", default: "manual" },
+    ],
+    load: async () => (await import("./commands/brain-load.js")).runBrainLoadCommand,
+  },
+  {
     path: "brand import",
     description: "Moved to Quellan: php artisan brand:import <organization> --yaml=<file>",
     takesAnything: true,

@@ -11,6 +11,8 @@ export interface MemoryEntry {
   created_at?: string | number;
   /** The department; null for the whole organization. */
   group_id?: string | null;
+  /** Of the project or client brain that it belongs to. */
+  project_slug?: string | null;
 }
 
 export type RelatedMemory = Pick<MemoryEntry, "id" | "type" | "title">;

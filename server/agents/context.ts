@@ -3,6 +3,7 @@ import type { ProjectMeta } from "../../common/records/project.js";
 import type { BoardStore } from "../store/board/board-store.js";
 import type { CloudAccess, StoreContext } from "../store/context.js";
 import type { BranchCommit } from "./git/inspect-worktree.js";
+import type { GoogleServices } from "./google-services.js";
 import type { TerminalManager } from "./terminal/terminal-manager.js";
 
 /** What the life of a session needs of the server. */
@@ -21,6 +22,7 @@ export interface AgentsContext extends StoreContext {
   scope: ScopeServices;
   teamwork: TeamworkServices;
   taskSources: TaskSourceServices;
+  google: GoogleServices;
   designs: DesignServices;
   lab: LabServices;
   chips: ChipServices;

@@ -3,6 +3,7 @@ import {
   adminUsersRouter,
   brainLoadRouter,
   brainLogRouter,
+  brainRouter,
   docsRouter,
   insightsRouter,
   memoryRouter,
@@ -89,7 +90,7 @@ export const appRouter = router({
   agents: agentsRouter,
   scratch: scratchRouter,
   brainLoad: brainLoadRouter,
-  brain: notYet,
+  brain: brainRouter,
   brainLog: brainLogRouter,
 });
 

@@ -2,6 +2,7 @@ import { dirname } from "node:path";
 import type { AppConfig } from "../../common/records/config.js";
 import { defaultConfig } from "../../common/records/default-config.js";
 import type { ServerContext } from "../api/context.js";
+import { allowRuns } from "../cloud/brain-load/runs.js";
 import { startHttpServer } from "../http/http-server.js";
 import { setGoogleOAuthClient } from "../integrations/mail/google-sign-in.js";
 import { assertPort } from "../lib/assert-port.js";
@@ -50,6 +51,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   if (await isPortFree(port)) await backfillCloudProjects(config);
   setGoogleOAuthClient(config.googleOAuthClientId, config.googleOAuthClientSecret);
 
+  allowRuns();
   const ctx = createServerContext(config);
   const ownership = await acquireServerOwnership(port, version);
   await reattachFocusSessions(ctx);

@@ -76,7 +76,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       tag: "brain-load",
       failure: "scheduler failed to start",
       async run(signal) {
-        const { startScheduler } = await import("../cloud/brain-load/runs.js");
+        const { startScheduler } = await import("../cloud/brain-load/scheduler.js");
         if (!signal.aborted) stopWith(signal, startScheduler(ctx));
       },
     },

@@ -1,4 +1,14 @@
 import type { AgentsContext } from "../agents/context.js";
+import {
+  downloadDriveFile,
+  exportDriveFileText,
+  getDriveFileMeta,
+  searchDriveFiles,
+} from "./drive/drive-files.js";
+import { getMessagesMetadata } from "./gmail/gmail-batch.js";
+import { getGmailMessage, getGmailThread, listGmailMessages } from "./gmail/gmail-messages.js";
+import { headerValue, messageBodyText } from "./gmail/mail-text.js";
+import { getGmailAccessToken } from "./mail/google-token.js";
 import { getTask } from "./task-sources/get-task.js";
 import { applyTeamworkColumnTransition } from "./teamwork/column-transition.js";
 import { getMyTeamworkIdentity, getTeamworkConfig, teamworkFetch } from "./teamwork/teamwork-client.js";
@@ -6,7 +16,7 @@ import { TicketStatusSync } from "./tickets/ticket-status-sync.js";
 import { TimeAutoLog } from "./time/time-auto-log.js";
 
 /** What the life of a session needs of ticket, task and time services. */
-export function createIntegrationServices(): Pick<AgentsContext, "teamwork" | "taskSources"> & {
+export function createIntegrationServices(): Pick<AgentsContext, "teamwork" | "taskSources" | "google"> & {
   ticketSync: TicketStatusSync;
   timeAutoLog: TimeAutoLog;
 } {
@@ -20,5 +30,18 @@ export function createIntegrationServices(): Pick<AgentsContext, "teamwork" | "t
       applyTeamworkColumnTransition,
     },
     taskSources: { getTask },
+    google: {
+      getGmailAccessToken,
+      listGmailMessages,
+      getMessagesMetadata,
+      getGmailMessage,
+      getGmailThread,
+      headerValue,
+      messageBodyText,
+      searchDriveFiles,
+      getDriveFileMeta,
+      exportDriveFileText,
+      downloadDriveFile,
+    },
   };
 }

@@ -7,6 +7,10 @@ export const ENDPOINTS = {
   marrowby: "https://marrowby.invalid",
   /** Identity service; setting `quellanBaseUrl` or QUELLAN_BASE_URL. */
   quellan: "https://quellan.invalid",
+  /** Google's sign-in, mail and files; PLENARA_GOOGLE_OAUTH_URL, PLENARA_GMAIL_URL, PLENARA_DRIVE_URL. */
+  googleOAuth: "https://oauth2.googleapis.com",
+  gmail: "https://gmail.googleapis.com",
+  drive: "https://www.googleapis.com",
   /** Account service of the agent's vendor; PLENARA_CLAUDE_API_URL. */
   claudeApi: "https://api.anthropic.com",
   /** The vendor's installers of the agent; PLENARA_CLAUDE_INSTALL_URL. */

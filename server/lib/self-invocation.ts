@@ -27,6 +27,7 @@ export const CLI_COMMANDS: readonly string[] = [
   "cursor-install",
   "worktrees",
   "docs-prewarm",
+  "brain-load",
   "brand import",
   "keys",
   "quellan login",

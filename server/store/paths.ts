@@ -81,6 +81,22 @@ export const getBlueprintPath = (id: string) =>
 export const getBlueprintImageTmpDir = (id: string) =>
   join(getBlueprintsDir(), "tmp-images", assertPlainName(id, "blueprint id"));
 
+/** Slugs of client brains, and of projects in them, come from the team cloud. */
+function assertBrainSlug(slug: string, what: string): string {
+  if (!/^[a-z0-9-]{1,64}$/.test(slug)) throw new Error(`Invalid ${what} slug: ${slug}`);
+  return slug;
+}
+
+export const getBrainLoadDir = () => below("brain-load");
+export type BrainLoadFile =
+  "config.json" | "watermarks.json" | "retries.json" | "items.jsonl" | "unfinished.json" | "log-sent.json";
+export const getBrainLoadPath = (client: string, file: BrainLoadFile) =>
+  join(getBrainLoadDir(), assertBrainSlug(client, "client"), file);
+export const getBrainScanPath = (project: string) =>
+  below("brain", "scan", `${assertBrainSlug(project, "project")}.jsonl`);
+
+export const getGoogleCredentialsPath = () => below("google", "credentials.json");
+
 /** What ships with the app; a set variable is taken as it is, without a look. */
 export const getBundledSkillsDir = () => process.env.PLENARA_HARNESS_DIR || resourcePath("harness/skills");
 export const getBundledHarnessRepoDir = () => process.env.PLENARA_HARNESS_DIR || resourcePath("harness/repo");

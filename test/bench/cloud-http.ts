@@ -19,10 +19,13 @@ export interface CloudReply {
   status?: number;
   json?: unknown;
   text?: string;
+  bytes?: Uint8Array;
   headers?: Record<string, string>;
   delayMs?: number;
   /** Cuts the connection instead of answering. */
   drop?: boolean;
+  /** Cuts it in the middle of the answer. */
+  breaksOff?: boolean;
   /** Takes the request and never answers. */
   silent?: boolean;
 }
@@ -115,6 +118,9 @@ async function send(response: ServerResponse, reply: CloudReply): Promise<void> 
     return;
   }
   const type = reply.text === undefined ? "application/json" : "text/html";
+  const text = reply.text ?? (reply.json === undefined ? "" : JSON.stringify(reply.json));
+  const body = Buffer.from(reply.bytes ?? Buffer.from(text));
   response.writeHead(reply.status ?? 200, { "content-type": type, ...reply.headers });
-  response.end(reply.text ?? (reply.json === undefined ? "" : JSON.stringify(reply.json)));
+  if (!reply.breaksOff) response.end(body);
+  else response.write(body.subarray(0, body.length / 2), () => response.destroy());
 }

@@ -25,9 +25,11 @@ export {
 } from "../stand-ins/claude/control.js";
 export { expectPageError, openBrowser, openPage, type PageOptions } from "./browser.js";
 export type { CloudProject, CloudRow } from "./cloud-board.js";
+export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
 export { makeDocx, makePdf } from "./documents.js";
+export { type GoogleAccount, openGoogleAccount } from "./google.js";
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
 export { type IdentityService, openIdentityService } from "./identity-service.js";
 export { GREETING, type McpClient, openMcpClient, readMessages } from "./mcp-client.js";

@@ -252,6 +252,9 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
     PLENARA_CLAUDE_API_URL: NOWHERE,
     PLENARA_CLAUDE_INSTALL_URL: NOWHERE,
     PLENARA_GITHUB_API_URL: NOWHERE,
+    PLENARA_GOOGLE_OAUTH_URL: NOWHERE,
+    PLENARA_GMAIL_URL: NOWHERE,
+    PLENARA_DRIVE_URL: NOWHERE,
     ...more,
   };
   return Object.fromEntries(

@@ -1,4 +1,5 @@
 import { boardRoutes, type CloudProject, newCloudProject } from "./cloud-board.js";
+import { brainRoutes, type CloudBrains, newCloudBrains } from "./cloud-brain.js";
 import {
   type CloudHandler,
   type CloudReply,
@@ -23,6 +24,8 @@ export interface TeamCloud {
   addProject(slug: string, more?: Partial<CloudProject>): CloudProject;
   /** The agreed scopes, by project. */
   scopes: Map<string, CloudScope>;
+  /** Client brains, the runs that fill them, and what the team remembers. */
+  brains: CloudBrains;
   /** The whole answer to `/api/org-connections`. */
   orgConnections: Record<string, unknown>;
   auditEvents: unknown[];
@@ -44,6 +47,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const token = "brain-token";
   const tokens = new Set([token]);
   const projects = new Map<string, CloudProject>();
+  const brains = newCloudBrains();
   const scopes = new Map<string, CloudScope>();
   const documents = new Map<string, unknown>();
   const auditEvents: unknown[] = [];
@@ -63,6 +67,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       },
     ],
     ...boardRoutes(projects),
+    ...brainRoutes(brains),
     ...scopeRoutes(scopes),
   ];
 
@@ -88,6 +93,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     token,
     tokens,
     projects,
+    brains,
     addProject(slug, more) {
       const project = newCloudProject(slug, more);
       projects.set(slug, project);

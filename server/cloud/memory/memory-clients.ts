@@ -3,6 +3,7 @@ import type { MemorySyncState } from "../../../common/records/memory.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 import { cloudConfigOf, platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { StoreContext } from "../../store/context.js";
+import { CloudRequestError } from "../cloud-request.js";
 import { MemoryApiError, MemoryCloudClient } from "./memory-cloud-client.js";
 
 /** Null without a usable team cloud. */
@@ -43,7 +44,8 @@ const CODES: Record<number, RpcErrorCode> = {
 
 /** A change that the cloud refused, in its own words. Any other failure stays as it is. */
 export function brainRefusalToRpcError(error: unknown): unknown {
-  const code = error instanceof MemoryApiError ? CODES[error.status] : undefined;
-  if (!code || !(error instanceof MemoryApiError)) return error;
+  if (!(error instanceof MemoryApiError || error instanceof CloudRequestError)) return error;
+  const code = CODES[error.status];
+  if (!code) return error;
   return new RpcError(code, error.message || "The brain refused the change.");
 }

@@ -122,7 +122,7 @@ export class MemoryCloudClient {
     return this.send("GET", `${memoryOf(slug)}/core`, { signal });
   }
 
-  list(slug: string, options: MemoryListOptions = {}): Promise<{ memories: MemoryEntry[] }> {
+  list(slug: string, options: MemoryListOptions = {}): Promise<{ memories: MemoryEntry[]; total?: number }> {
     const { limit = 50, offset = 0, type, pinned, since, projectOnly } = options;
     const flag = (isOn: boolean | undefined) => (isOn ? 1 : undefined);
     const query = { limit, offset, type, pinned: flag(pinned), since, project_only: flag(projectOnly) };

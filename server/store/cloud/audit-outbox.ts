@@ -1,11 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { type FileHandle, open, readFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { isObject } from "../../../common/json.js";
 import { replaceFile } from "../../lib/atomic-write.js";
-import { isMissing } from "../../lib/file-error.js";
-import { STATE_FILE_LOCK, withFileLock } from "../../lib/file-lock.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
-import { ensureDir } from "../json-file.js";
+import { appendJsonLines, readJsonLines, withJsonLinesLock } from "../json-lines.js";
 
 /** Something that an organization's admins may want to review. */
 export interface AuditEvent {
@@ -39,27 +36,15 @@ export class AuditOutbox {
   }
 
   async record(event: NewAuditEvent): Promise<void> {
-    const line = `${JSON.stringify({ id: randomUUID(), occurredAt: this.now().toISOString(), ...event })}\n`;
-    await this.locked(async () => {
-      const file = await open(this.path, "a+", 0o600);
-      try {
-        // A line that a killed process left unfinished must not take this one with it.
-        await file.appendFile((await endsWithLine(file)) ? line : `\n${line}`);
-      } finally {
-        await file.close();
-      }
-    });
+    await appendJsonLines(this.path, [{ id: randomUUID(), occurredAt: this.now().toISOString(), ...event }]);
   }
 
   async read(): Promise<AuditEvent[]> {
-    let text: string;
-    try {
-      text = await readFile(this.path, "utf8");
-    } catch (error) {
-      if (isMissing(error)) return [];
-      throw error;
-    }
-    return text.split("\n").flatMap(parseLine);
+    const events: AuditEvent[] = [];
+    await readJsonLines(this.path, ({ value }) => {
+      if (isAuditEvent(value)) events.push(value);
+    });
+    return events;
   }
 
   /** Sends what waits, oldest first, and keeps what could not be sent. */
@@ -80,7 +65,7 @@ export class AuditOutbox {
   /** Takes events out, and of the rest the oldest above the limit. Gives how many stay. */
   private async drop(ids: ReadonlySet<string>): Promise<number> {
     for (;;) {
-      const kept = await this.locked(async (isOurs) => {
+      const kept = await withJsonLinesLock(this.path, async ({ isOurs }) => {
         const events = await this.read();
         const rest = events.filter(({ id }) => !ids.has(id)).slice(-MOST_KEPT);
         const text = rest.map((event) => `${JSON.stringify(event)}\n`).join("");
@@ -89,25 +74,8 @@ export class AuditOutbox {
       if (typeof kept === "number") return kept;
     }
   }
-
-  private async locked<T>(task: (isOurs: () => Promise<boolean>) => Promise<T>): Promise<T> {
-    await ensureDir(dirname(this.path));
-    return withFileLock(this.path, STATE_FILE_LOCK, (lock) => task(lock.isOurs));
-  }
 }
 
-async function endsWithLine(file: FileHandle): Promise<boolean> {
-  const { size } = await file.stat();
-  if (size === 0) return true;
-  const { buffer } = await file.read({ buffer: Buffer.alloc(1), position: size - 1 });
-  return buffer.toString() === "\n";
-}
-
-function parseLine(line: string): AuditEvent[] {
-  try {
-    const event: AuditEvent | null = JSON.parse(line);
-    return typeof event?.id === "string" ? [event] : [];
-  } catch {
-    return [];
-  }
+function isAuditEvent(value: unknown): value is AuditEvent {
+  return isObject(value) && typeof value.id === "string";
 }

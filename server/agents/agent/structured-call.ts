@@ -1,0 +1,149 @@
+import { z } from "zod";
+import { isObject, parseJson } from "../../../common/json.js";
+import type { LoadAgent } from "../../../common/records/brain-load.js";
+import { stripInternalEnv } from "./agent-env.js";
+import { runAgent } from "./agent-run.js";
+import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
+
+/** The agent could not run, or ended without an answer. */
+export class AgentUnavailableError extends Error {
+  override name = "AgentUnavailableError";
+  /** Whether it began at all: one that can't start has nothing to do with what it was asked. */
+  readonly hasStarted: boolean;
+
+  constructor(message: string, hasStarted: boolean) {
+    super(message);
+    this.hasStarted = hasStarted;
+  }
+}
+
+/** The agent answered something that can't be used. */
+export class AgentOutputError extends Error {
+  override name = "AgentOutputError";
+}
+
+export interface CallOptions {
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+/** Asks the agent once for an answer of the given form; an answer of another form is asked for once more. */
+export type StructuredCall = <T>(
+  agent: LoadAgent,
+  systemPrompt: string,
+  userPrompt: string,
+  schema: z.ZodType<T>,
+  options?: CallOptions,
+) => Promise<T>;
+
+/** Gives what the agent printed. */
+export type AgentRunner = (
+  command: string,
+  args: readonly string[],
+  stdinText: string,
+  options?: CallOptions,
+) => Promise<string>;
+
+const LIMIT_MS = 600_000;
+const QUESTION_LIMIT_MS = 60_000;
+const LONGEST_REASON = 500;
+
+export function createStructuredCall(runner: AgentRunner = agentProcessRunner): StructuredCall {
+  return async (agent, systemPrompt, userPrompt, schema, options) => {
+    const jsonSchema = z.toJSONSchema(schema, { target: "draft-7", io: "input" });
+    const ask = async (prompt: string) =>
+      schema.safeParse(
+        await runStructuredAgentCall(runner, agent, systemPrompt, prompt, jsonSchema, options),
+      );
+    const first = await ask(userPrompt);
+    if (first.success) return first.data;
+    const problems = z.prettifyError(first.error);
+    const second = await ask(`${userPrompt}\n\nYour last reply failed these checks. Fix them:\n${problems}`);
+    if (second.success) return second.data;
+    throw new AgentOutputError(`The agent reply failed validation twice:\n${z.prettifyError(second.error)}`);
+  };
+}
+
+export const structuredAgentCall = createStructuredCall();
+
+/** Whether the agent answers at all, after it has failed with a text that may be to blame. */
+export async function agentAnswers(
+  agent: LoadAgent,
+  runner: AgentRunner = agentProcessRunner,
+): Promise<boolean> {
+  const schema = z.toJSONSchema(z.object({ ok: z.literal(true) }), { target: "draft-7" });
+  try {
+    await runStructuredAgentCall(runner, agent, "Answer at once.", 'Reply with {"ok": true}.', schema, {
+      timeoutMs: QUESTION_LIMIT_MS,
+    });
+    return true;
+  } catch (error) {
+    return !(error instanceof AgentUnavailableError);
+  }
+}
+
+/** The agent's answer, not checked yet. */
+export async function runStructuredAgentCall(
+  runner: AgentRunner,
+  { agentId, model }: LoadAgent,
+  systemPrompt: string,
+  userPrompt: string,
+  jsonSchema: object,
+  options?: CallOptions,
+): Promise<unknown> {
+  // It has no way to run without its tools, and what it would read here comes from strangers.
+  if (agentId === "cursor") throw new AgentUnavailableError("Cursor cannot run unattended here", false);
+  const args = [
+    "-p",
+    "--output-format",
+    "json",
+    "--json-schema",
+    JSON.stringify(jsonSchema),
+    ...SHUT_IN_FLAGS,
+    "--setting-sources",
+    "project",
+    "--no-session-persistence",
+    ...(model ? ["--model", model] : []),
+    "--append-system-prompt",
+    process.platform === "win32" ? systemPrompt.replace(/\s*\n\s*/g, " ") : systemPrompt,
+  ];
+  const envelope = parseJson(await runner("claude", args, userPrompt, options));
+  if (!isObject(envelope)) throw new AgentOutputError("claude printed no JSON envelope");
+  if (envelope.is_error === true) {
+    const message = typeof envelope.result === "string" ? envelope.result : "no message";
+    throw new AgentUnavailableError(`claude -p failed: ${message}`, true);
+  }
+  return envelope.structured_output;
+}
+
+/** Runs the agent where no text that it reads can do harm. */
+export async function agentProcessRunner(
+  command: string,
+  args: readonly string[],
+  stdinText: string,
+  options: CallOptions = {},
+): Promise<string> {
+  const { signal, timeoutMs = LIMIT_MS } = options;
+  const { end, exitCode, stdout, stderr } = await runAgent(command, args, {
+    input: stdinText,
+    cwd: await shutInFolder(),
+    env: stripInternalEnv(process.env),
+    timeoutMs,
+    signal,
+  });
+  signal?.throwIfAborted();
+  if (end === "not-started") throw new AgentUnavailableError(`${command} could not start: ${stderr}`, false);
+  // The server is about to stop, so nobody should ask again.
+  if (end === "aborted") throw new AgentUnavailableError(`${command} was stopped`, false);
+  if (exitCode === 0) return stdout;
+  const code = end === "timeout" ? `at its limit of ${timeoutMs / 1_000} s` : (exitCode ?? "without a code");
+  const reason = (stderr.trim() || reasonIn(stdout)).slice(0, LONGEST_REASON);
+  throw new AgentUnavailableError(`${command} exited ${code}: ${reason}`, true);
+}
+
+function reasonIn(stdout: string): string {
+  const envelope = parseJson(stdout);
+  if (!isObject(envelope)) return stdout;
+  if (typeof envelope.result === "string") return envelope.result;
+  return envelope.errors === undefined ? "" : JSON.stringify(envelope.errors);
+}

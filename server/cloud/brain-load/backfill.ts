@@ -1,0 +1,62 @@
+import type { BrainLoadItemLine } from "../../../common/records/brain-load.js";
+import { errorMessage } from "../../lib/log.js";
+import { CloudRequestError, isPermanentRefusal } from "../cloud-request.js";
+import type { BackfillLine, BrainLoadClient } from "./brain-load-client.js";
+import { linesOfRun, runsWithLines } from "./item-lines.js";
+import { mailUrl } from "./sources/mail-source.js";
+import { addLogSent, readLogSent } from "./state.js";
+
+const MAX_SOURCES = 200;
+const MAX_RESULTS = 1_000;
+
+/** Runs whose outcomes the team cloud does not want, until this process ends. */
+const refused = new Set<string>();
+
+/** Tells the brain's log what past runs found and did not add. */
+export async function backfillPastRuns(
+  client: Pick<BrainLoadClient, "backfillRun">,
+  clientSlug: string,
+): Promise<void> {
+  const sent = new Set(await readLogSent(clientSlug));
+  const errors: unknown[] = [];
+  for (const runId of await runsWithLines(clientSlug)) {
+    if (sent.has(runId) || refused.has(runId)) continue;
+    try {
+      for (const batch of backfillBatches(await linesOfRun(clientSlug, runId))) {
+        // This cloud keeps no such log.
+        if (!(await client.backfillRun(clientSlug, runId, batch))) return;
+      }
+      await addLogSent(clientSlug, runId);
+    } catch (error) {
+      // The run may not have ended yet.
+      if (error instanceof CloudRequestError && [404, 409].includes(error.status)) continue;
+      if (isPermanentRefusal(error)) refused.add(runId);
+      errors.push(error);
+    }
+  }
+  if (errors.length === 0) return;
+  throw new Error(`${errors.length} not sent, the last one because: ${errorMessage(errors.at(-1))}`);
+}
+
+/** Only what left no entry in the brain: the rest it knows by itself. */
+export function backfillBatches(lines: readonly BrainLoadItemLine[]): BackfillLine[][] {
+  const batches: BackfillLine[][] = [];
+  let results = 0;
+  for (const { key, title, kind, entries } of lines) {
+    const told = entries
+      .filter(({ outcome }) => outcome === "NOOP" || outcome.startsWith("dropped:"))
+      .map(({ outcome }) => ({ outcome }));
+    if (told.length === 0) continue;
+    const messageId = /^gmail:(<.+>)$/.exec(key)?.[1];
+    const source = { key, title, ...(kind && { kind }), ...(messageId && { url: mailUrl(messageId) }) };
+    let batch = batches.at(-1);
+    if (!batch || batch.length >= MAX_SOURCES || results + told.length > MAX_RESULTS) {
+      batch = [];
+      batches.push(batch);
+      results = 0;
+    }
+    batch.push({ sourceKey: key, results: told, source });
+    results += told.length;
+  }
+  return batches;
+}

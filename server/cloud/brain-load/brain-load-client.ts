@@ -1,0 +1,273 @@
+import { isObject } from "../../../common/json.js";
+import type {
+  BrainLoadCounts,
+  BrainLoadTrigger,
+  BrainRun,
+  ClientBrain,
+} from "../../../common/records/brain-load.js";
+import { addressPart } from "../../lib/plain-name.js";
+import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
+import type { CloudAccess } from "../../store/context.js";
+import { CloudRequestError, type CloudRequestOptions, requestCloud } from "../cloud-request.js";
+import { retryWhileOverloaded } from "../memory/memory-cloud-client.js";
+
+/** Another run of the same client is under way, here or on another machine. */
+export class RunLockedError extends Error {
+  override name = "RunLockedError";
+  readonly holder: string;
+
+  constructor(holder: string) {
+    super(`A run is already in progress (by ${holder}).`);
+    this.holder = holder;
+  }
+}
+
+/** A later run built on the entries of the one to undo. */
+export class UndoRefusedError extends Error {
+  override name = "UndoRefusedError";
+  readonly laterRun: string | null;
+
+  constructor(message: string, laterRun: string | null) {
+    super(message);
+    this.laterRun = laterRun;
+  }
+}
+
+/** A project or a client brain, in what the team's memory says about itself. */
+export interface BrainOverview {
+  slug: string;
+  name: string;
+  kind: "client" | "project";
+  active: number;
+  pinned: number;
+  client_brain_slug: string | null;
+}
+
+/** What a run did, as the team cloud recorded it. */
+export interface RunEvent {
+  id: string;
+  action: string;
+  memoryId: string | null;
+  matchId: string | null;
+  title: string | null;
+  text: string | null;
+  detail: Record<string, unknown>;
+  backfilled: boolean;
+  sourceKey: string | null;
+  actor: { kind: string };
+}
+
+export interface IngestPayload {
+  runId: string;
+  saveTo: string | null;
+  clientTag: string;
+  items: { sourceKey: string; version: string }[];
+  entries: readonly object[];
+  refused?: readonly object[];
+}
+
+export interface IngestResult {
+  /** Of the entry in the request. */
+  index: number;
+  action: "ADD" | "UPDATE" | "SUPERSEDE" | "NOOP";
+  reason?: string;
+}
+
+export interface RelevanceProfile {
+  /** Null when there is none yet. */
+  id: string | null;
+  body: string;
+  /** Titles that sessions read, and titles that a person undid. */
+  signals: { used: string[]; undone: string[] };
+}
+
+/** An outcome of a past run, for the brain's log. */
+export interface BackfillLine {
+  sourceKey: string;
+  results: { outcome: string }[];
+  source: { key: string; title: string; kind?: string; url?: string };
+}
+
+interface ClientOptions {
+  /** The waits while the cloud's database has too much to do. */
+  overloadRetryMs?: readonly number[];
+}
+
+type Request = CloudRequestOptions & { isRetried?: boolean };
+
+/** Client brains in the team cloud, and the runs that fill them. */
+export class BrainLoadClient {
+  private readonly access: CloudAccess;
+  private readonly overloadRetryMs?: readonly number[];
+
+  constructor({ workersUrl, apiToken }: CloudAccess, { overloadRetryMs }: ClientOptions = {}) {
+    this.access = { workersUrl, apiToken };
+    this.overloadRetryMs = overloadRetryMs;
+  }
+
+  /** Null where the organization has no client brains. */
+  async listBrains(): Promise<ClientBrain[] | null> {
+    try {
+      return (await this.ask<{ brains: ClientBrain[] }>("GET", "/api/client-brains")).brains;
+    } catch (error) {
+      if (error instanceof CloudRequestError && error.status === 404) return null;
+      throw error;
+    }
+  }
+
+  async overview(): Promise<BrainOverview[]> {
+    const options = { isRetried: true };
+    return (await this.ask<{ projects: BrainOverview[] }>("GET", "/api/memory/projects", options)).projects;
+  }
+
+  /** Null takes the link away. */
+  async setClientBrain(project: string, brain: string | null): Promise<void> {
+    const path = `/api/projects/${addressPart(project, "project")}/client-brain`;
+    await this.send("PUT", path, { body: { brain }, isRetried: true });
+  }
+
+  async createBrain(name: string): Promise<string> {
+    return (await this.ask<{ slug: string }>("POST", "/api/client-brains", { body: { name } })).slug;
+  }
+
+  async setProjects(brain: string, projects: readonly string[]): Promise<void> {
+    const path = `/api/client-brains/${addressPart(brain, "client brain")}/projects`;
+    await this.send("PUT", path, { body: { projects } });
+  }
+
+  async startRun(client: string, trigger: BrainLoadTrigger, saveTo: string | null): Promise<BrainRun> {
+    const body = { trigger, saveTo };
+    try {
+      const path = pathOf(client, "/runs");
+      return (await this.ask<{ run: BrainRun }>("POST", path, { body, isRetried: true })).run;
+    } catch (error) {
+      if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
+      const { holder } = isObject(error.body) ? error.body : {};
+      throw typeof holder === "string" ? new RunLockedError(holder) : error;
+    }
+  }
+
+  async heartbeat(client: string, runId: string): Promise<void> {
+    await this.send("POST", runPath(client, runId, "/heartbeat"), { body: {} });
+  }
+
+  async finishRun(
+    client: string,
+    runId: string,
+    status: "done" | "failed",
+    counts: BrainLoadCounts,
+  ): Promise<void> {
+    const body = { status, counts };
+    await this.send("POST", runPath(client, runId, "/finish"), { body, isRetried: true });
+  }
+
+  async listRuns(client: string, limit?: number): Promise<BrainRun[]> {
+    const path = pathOf(client, limit === undefined ? "/runs" : `/runs?limit=${limit}`);
+    return (await this.ask<{ runs: BrainRun[] }>("GET", path)).runs;
+  }
+
+  /** Null when the team cloud keeps no such events; none for a run that it no longer knows. */
+  async runEvents(client: string, runId: string): Promise<RunEvent[] | null> {
+    const events: RunEvent[] = [];
+    try {
+      for (let after: string | null = ""; after !== null; ) {
+        const query: string = after && `?after=${encodeURIComponent(after)}`;
+        const page: { events: RunEvent[]; next?: string | null } = await this.ask(
+          "GET",
+          runPath(client, runId, `/events${query}`),
+        );
+        events.push(...page.events);
+        after = page.next ?? null;
+      }
+      return events;
+    } catch (error) {
+      if (!(error instanceof CloudRequestError) || error.status !== 404) throw error;
+      return error.reason === "Run not found" ? [] : null;
+    }
+  }
+
+  /** False when the team cloud keeps no such events. */
+  async backfillRun(client: string, runId: string, lines: readonly BackfillLine[]): Promise<boolean> {
+    try {
+      await this.send("POST", runPath(client, runId, "/backfill"), { body: { lines }, isRetried: true });
+      return true;
+    } catch (error) {
+      if (error instanceof CloudRequestError && error.status === 404 && error.reason !== "Run not found")
+        return false;
+      throw error;
+    }
+  }
+
+  /** Which sources are known in this version, and which may not be read. */
+  async checkItems(
+    client: string,
+    saveTo: string | null,
+    items: readonly { sourceKey: string; version: string }[],
+  ): Promise<{ done: Set<string>; blocked: Set<string> }> {
+    const answer = await this.ask<{ done: string[]; blocked: string[] }>(
+      "POST",
+      pathOf(client, "/items/check"),
+      { body: { saveTo, items }, isRetried: true },
+    );
+    return { done: new Set(answer.done), blocked: new Set(answer.blocked) };
+  }
+
+  getProfile(client: string, saveTo: string | null): Promise<RelevanceProfile> {
+    const path = pathOf(client, `/profile?saveTo=${encodeURIComponent(saveTo ?? "")}`);
+    return this.ask("GET", path, { isRetried: true });
+  }
+
+  async putProfile(client: string, runId: string, saveTo: string | null, body: string): Promise<void> {
+    await this.send("PUT", pathOf(client, "/profile"), { body: { runId, saveTo, body }, isRetried: true });
+  }
+
+  async ingest(client: string, payload: IngestPayload): Promise<IngestResult[]> {
+    const options = { body: payload, isRetried: true, limitMs: CLOUD_LONG_LIMIT_MS };
+    return (await this.ask<{ results: IngestResult[] }>("POST", pathOf(client, "/ingest"), options)).results;
+  }
+
+  /** Makes the team cloud forget which sources a run has read. */
+  async reload(client: string, runId: string): Promise<{ cleared: string[]; mine: boolean }> {
+    const answer = await this.ask<{ cleared: string[]; run?: { mine?: boolean } }>(
+      "POST",
+      runPath(client, runId, "/reload"),
+      { body: {}, limitMs: CLOUD_LONG_LIMIT_MS },
+    );
+    return { cleared: answer.cleared, mine: answer.run?.mine === true };
+  }
+
+  async undo(client: string, runId: string): Promise<{ kept: unknown }> {
+    try {
+      const options = { body: {}, limitMs: CLOUD_LONG_LIMIT_MS };
+      const { kept } = await this.ask<{ kept: unknown }>("POST", runPath(client, runId, "/undo"), options);
+      return { kept };
+    } catch (error) {
+      if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
+      const { laterRun } = isObject(error.body) ? error.body : {};
+      throw new UndoRefusedError(error.message, typeof laterRun === "string" ? laterRun : null);
+    }
+  }
+
+  private async ask<T>(method: string, path: string, options?: Request): Promise<T> {
+    const answer = await this.send<T>(method, path, options);
+    if (!isObject(answer)) throw new Error("The team cloud's answer could not be read.");
+    return answer;
+  }
+
+  private send<T>(
+    method: string,
+    path: string,
+    { isRetried, ...request }: Request = {},
+  ): Promise<T | undefined> {
+    const run = () => requestCloud<T>(this.access, method, path, request);
+    return isRetried ? retryWhileOverloaded(run, this.overloadRetryMs) : run();
+  }
+}
+
+function pathOf(client: string, suffix: string): string {
+  return `/api/projects/${addressPart(client, "client brain")}/brain-load${suffix}`;
+}
+
+function runPath(client: string, runId: string, suffix: string): string {
+  return pathOf(client, `/runs/${addressPart(runId, "run id")}${suffix}`);
+}

@@ -1,0 +1,76 @@
+import type { BrainLoadOutcome, LoadAgent } from "../../../../common/records/brain-load.js";
+import type { StructuredCall } from "../../../agents/agent/structured-call.js";
+import { type BrainLoadItem, formatSourceForModel } from "../item.js";
+import {
+  type Candidate,
+  type Entry,
+  extractionSchema,
+  type Refusal,
+  type SourceReference,
+  verdictSchema,
+} from "./candidates.js";
+import { extractionPrompt, verificationPrompt } from "./prompts.js";
+import { verifierOf } from "./verify-candidate.js";
+
+export interface Extraction {
+  entries: Entry[];
+  refused: Refusal[];
+  /** By reason. */
+  dropped: Record<string, number>;
+  outcomes: BrainLoadOutcome[];
+}
+
+/** The facts of one source that stand up to a second look and to the source's own words. */
+export async function extractAndVerify(
+  item: BrainLoadItem,
+  profileText: string,
+  { agent }: { agent: LoadAgent },
+  agentCall: StructuredCall,
+): Promise<Extraction> {
+  const source = formatSourceForModel(item);
+  const { candidates } = await agentCall(agent, extractionPrompt(profileText), source, extractionSchema);
+  const result: Extraction = { entries: [], refused: [], dropped: {}, outcomes: [] };
+  if (candidates.length === 0) return result;
+
+  const { results } = await agentCall(
+    agent,
+    verificationPrompt(profileText),
+    `${source}\n\nCandidates:\n${JSON.stringify(candidates.map(forVerifier), null, 2)}`,
+    verdictSchema,
+  );
+  const { kind, key, url, title, date } = item;
+  const reference: SourceReference = { kind, key, url, title, date };
+  const verify = verifierOf(item);
+  for (const [index, candidate] of candidates.entries()) {
+    const verdict = results.find((found) => found.index === index);
+    const reason = verify(candidate) ?? verifierReason(verdict);
+    if (!reason) {
+      result.entries.push({ ...candidate, sources: [reference] });
+      continue;
+    }
+    result.dropped[reason] = (result.dropped[reason] ?? 0) + 1;
+    result.outcomes.push({ title: candidate.title, outcome: `dropped:${reason}` });
+    result.refused.push({
+      source: reference,
+      reason,
+      index: result.refused.length,
+      ...(verdict?.aboutClient && { title: candidate.title, text: candidate.statement }),
+    });
+  }
+  return result;
+}
+
+function forVerifier(
+  { kind, status, owner, title, statement, speakers, evidence }: Candidate,
+  index: number,
+) {
+  return { index, kind, status, owner, title, statement, speakers, evidence };
+}
+
+type Verdict = { supported: boolean; aboutClient: boolean; speakerCorrect: boolean };
+
+function verifierReason(verdict: Verdict | undefined): string | null {
+  if (!verdict?.supported) return "verifier-unsupported";
+  if (!verdict.aboutClient) return "not-about-client";
+  return verdict.speakerCorrect ? null : "speaker-wrong";
+}

@@ -1,0 +1,233 @@
+import { ownValue } from "../../../common/json.js";
+import type { BrainLoadKind, BrainLoadProfile } from "../../../common/records/brain-load.js";
+import { wait } from "../../lib/wait.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { CloudRequestError } from "../cloud-request.js";
+import type { BrainLoadClient } from "./brain-load-client.js";
+import { type BrainLoadItem, isOfDomains, type SourceFailure } from "./item.js";
+import { findDocuments, findMeetingNotes, readDocumentItem, sourceFailure } from "./sources/drive-source.js";
+import { type BlockedCheck, gmailSource } from "./sources/mail-source.js";
+import type { SourceServices } from "./sources/source-services.js";
+import type { Retries } from "./state.js";
+import { sinceOf, type Watermarks } from "./watermarks.js";
+
+export type SkipReason =
+  "unsupported-type" | "bulk" | "no-client-domain" | "failed-permanent" | "blocked" | "already-processed";
+
+export interface Gathered {
+  /** All that was found, whatever becomes of it. */
+  found: BrainLoadItem[];
+  toProcess: BrainLoadItem[];
+  skipped: { item: BrainLoadItem; reason: SkipReason }[];
+  /** Left for a later run. */
+  overCap: BrainLoadItem[];
+  failures: SourceFailure[];
+}
+
+export interface GatherServices extends SourceServices {
+  client: Pick<BrainLoadClient, "checkItems">;
+  checkRetryMs?: number;
+}
+
+export interface GatherOptions {
+  watermarks: Watermarks;
+  retries: Retries;
+  /** False for an estimate, which is content with the sizes of mails. */
+  readsMail: boolean;
+}
+
+export const MOST_ATTEMPTS = 3;
+const CHECK_RETRY_MS = 5_000;
+const CHECK_SIZE = 500;
+const GROUP_SIZE = 20;
+const DOWNLOADS_AT_ONCE = 4;
+
+/** The team cloud did not say which items it knows; the cause is why. */
+export class CheckFailedError extends Error {
+  override name = "CheckFailedError";
+
+  constructor(cause: unknown) {
+    super("The brain did not answer a check.", { cause });
+  }
+}
+
+/** Items already given up in this version are left alone until they change. */
+export function isGivenUp(retries: Retries, key: string, version: string | undefined): boolean {
+  const record = ownValue(retries, key);
+  if (!record || record.attempts < MOST_ATTEMPTS) return false;
+  return record.version === undefined || version === undefined || record.version === version;
+}
+
+/** Finds what changed since the last run, and reads as much of it as one run may process. */
+export async function gatherItems(
+  profile: BrainLoadProfile,
+  options: GatherOptions,
+  services: GatherServices,
+): Promise<Gathered> {
+  const { retries, readsMail } = options;
+  const { signal } = services;
+  const mail = gmailSource(services);
+  const { items: found, failures } = await discover(profile, options.watermarks, mail.headers, services);
+  const result: Gathered = { found, toProcess: [], skipped: [], overCap: [], failures };
+  const check = checkOf(profile, services);
+
+  /** The items that no rule keeps from being processed, as far as they are known. */
+  async function sieve(items: readonly BrainLoadItem[]): Promise<BrainLoadItem[]> {
+    const skip = (item: BrainLoadItem, reason: SkipReason) => void result.skipped.push({ item, reason });
+    const kept = items.filter((item) => {
+      const reason =
+        skipReason(item, profile.domains) ??
+        (isGivenUp(retries, item.key, item.version) ? "failed-permanent" : null);
+      if (reason) skip(item, reason);
+      return !reason;
+    });
+    const { done, blocked } = await check(kept.map(({ key, version }) => ({ sourceKey: key, version })));
+    return kept.filter((item) => {
+      if (blocked.has(item.key)) skip(item, "blocked");
+      else if (done.has(item.key)) skip(item, "already-processed");
+      else return true;
+      return false;
+    });
+  }
+
+  const isDocument = ({ unread }: BrainLoadItem) => unread?.source === "drive";
+  // The rules need a document's text. One that failed before it had any is known by the time of its change.
+  const waiting: BrainLoadItem[] = [];
+  for (const item of found.filter(isDocument)) {
+    const isSameChange = ownValue(retries, item.key)?.version === item.version;
+    if (isSameChange && isGivenUp(retries, item.key, item.version)) {
+      result.skipped.push({ item, reason: "failed-permanent" });
+    } else waiting.push(item);
+  }
+  waiting.push(...(await sieve(found.filter((item) => !isDocument(item)))));
+  const queue = inOrder(waiting, retries);
+
+  const looked = new Map<string, BrainLoadItem | null>();
+  let isGoogleOut = false;
+
+  function fail(failure: SourceFailure): void {
+    result.failures.push(failure);
+    if (failure.reason === "rate-limited") isGoogleOut = true;
+  }
+
+  /** Reads the next documents, of which many may turn out to be known. */
+  async function lookAhead(start: number): Promise<void> {
+    const group = queue.slice(start).filter((item) => isDocument(item) && !looked.has(item.key));
+    const read: BrainLoadItem[] = [];
+    await mapSideBySide(group.slice(0, GROUP_SIZE), DOWNLOADS_AT_ONCE, async (item) => {
+      if (isGoogleOut || item.unread?.source !== "drive") return;
+      const answer = await readDocumentItem(item, item.unread.file, services);
+      looked.set(item.key, null);
+      if ("error" in answer) fail(answer);
+      else read.push(answer);
+    });
+    for (const item of await sieve(read)) looked.set(item.key, item);
+  }
+
+  const blockedCheck: BlockedCheck = async (keys) =>
+    (await check(keys.map((sourceKey) => ({ sourceKey, version: "" })))).blocked;
+
+  for (const [index, item] of queue.entries()) {
+    signal?.throwIfAborted();
+    const isFull = () => result.toProcess.length >= profile.itemCap;
+    if (isDocument(item) && !looked.has(item.key) && !isFull() && !isGoogleOut) await lookAhead(index);
+    const known = looked.get(item.key);
+    // It failed, or is to be skipped.
+    if (known === null) continue;
+    if (isFull() || (isDocument(item) && !known)) result.overCap.push(item);
+    else if (known) result.toProcess.push(known);
+    else if (!readsMail || item.unread?.source !== "mail") result.toProcess.push(item);
+    else if (isGoogleOut) result.overCap.push(item);
+    else {
+      const answer = await mail.read(item, item.unread, profile.domains, blockedCheck);
+      if ("error" in answer) fail(answer);
+      else if (answer.bulk) result.skipped.push({ item: answer, reason: "bulk" });
+      else result.toProcess.push(answer);
+    }
+  }
+  return result;
+}
+
+type Headers = ReturnType<typeof gmailSource>["headers"];
+
+/** All items that changed, not read yet. A source that can't be searched costs only itself. */
+async function discover(
+  profile: BrainLoadProfile,
+  watermarks: Watermarks,
+  headers: Headers,
+  services: GatherServices,
+): Promise<{ items: BrainLoadItem[]; failures: SourceFailure[] }> {
+  const { sources, domains } = profile;
+  const items = new Map<string, BrainLoadItem>();
+  const failures: SourceFailure[] = [];
+  const find = async (
+    kind: BrainLoadKind,
+    search: (since: number) => Promise<{ items: BrainLoadItem[]; failures?: SourceFailure[] }>,
+  ) => {
+    try {
+      // Without an account the whole source fails, and nothing is held against what lies in it.
+      await services.token();
+      const found = await search(sinceOf(watermarks, profile, kind));
+      failures.push(...(found.failures ?? []));
+      // Notes of a meeting may also lie in a chosen folder.
+      for (const item of found.items) if (!items.has(item.key)) items.set(item.key, item);
+    } catch (error) {
+      services.signal?.throwIfAborted();
+      failures.push(sourceFailure(kind, error));
+    }
+  };
+  if (sources.geminiNotes.enabled) {
+    await find("gemini", async (since) => ({
+      items: await findMeetingNotes(sources.geminiNotes, since, services),
+    }));
+  }
+  if (sources.drive.folderIds.length + sources.drive.fileIds.length > 0) {
+    await find("drive", (since) => findDocuments(sources.drive, since, services));
+  }
+  if (domains.length > 0) await find("gmail", (since) => headers(domains, sources.gmail, since));
+  return { items: [...items.values()], failures };
+}
+
+function skipReason(
+  { unsupported, kind, bulk, participants }: BrainLoadItem,
+  domains: readonly string[],
+): SkipReason | null {
+  if (unsupported) return "unsupported-type";
+  if (kind === "drive") return null;
+  if (bulk) return "bulk";
+  return participants.some((address) => isOfDomains(address, domains)) ? null : "no-client-domain";
+}
+
+/** What failed before comes first, then the oldest. */
+function inOrder(items: readonly BrainLoadItem[], retries: Retries): BrainLoadItem[] {
+  const rank = ({ key }: BrainLoadItem) => (ownValue(retries, key) ? 0 : 1);
+  return items.toSorted((a, b) => rank(a) - rank(b) || a.modifiedAt - b.modifiedAt);
+}
+
+type Check = (
+  items: readonly { sourceKey: string; version: string }[],
+) => Promise<{ done: Set<string>; blocked: Set<string> }>;
+
+/** Asks the team cloud which items it knows, once more when it had no answer. */
+function checkOf({ clientSlug, saveTo }: BrainLoadProfile, services: GatherServices): Check {
+  const { client, checkRetryMs = CHECK_RETRY_MS } = services;
+  return async (items) => {
+    const known = { done: new Set<string>(), blocked: new Set<string>() };
+    if (clientSlug === "") return known;
+    for (let start = 0; start < items.length; start += CHECK_SIZE) {
+      const ask = () => client.checkItems(clientSlug, saveTo, items.slice(start, start + CHECK_SIZE));
+      const answer = await ask()
+        .catch(async (error: unknown) => {
+          if (error instanceof CloudRequestError && error.status < 500 && error.status !== 429) throw error;
+          await wait(checkRetryMs);
+          return ask();
+        })
+        .catch((error: unknown) => {
+          throw new CheckFailedError(error);
+        });
+      for (const key of answer.done) known.done.add(key);
+      for (const key of answer.blocked) known.blocked.add(key);
+    }
+    return known;
+  };
+}

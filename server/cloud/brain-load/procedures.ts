@@ -1,0 +1,290 @@
+import type {
+  BrainLoadEstimate,
+  BrainLoadKind,
+  BrainLoadProfile,
+  BrainRun,
+  ClientBrain,
+  RunDetail,
+} from "../../../common/records/brain-load.js";
+import { findClaudeOnPath } from "../../agents/agent/agent-binary.js";
+import { type BackgroundJob, getJob, startJob } from "../../agents/background-jobs.js";
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import { requestCloud } from "../cloud-request.js";
+import { brainRefusalToRpcError } from "../memory/memory-clients.js";
+import { type BrainLoadClient, RunLockedError, UndoRefusedError } from "./brain-load-client.js";
+import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
+import { findOrCreateBrain } from "./find-brain.js";
+import { CheckFailedError, gatherItems } from "./gather.js";
+import { linesOfRun } from "./item-lines.js";
+import { runBrainLoad } from "./run.js";
+import { runGroups } from "./run-detail.js";
+import { estimateChars } from "./sources/mail-source.js";
+import {
+  changeWatermarks,
+  listSetups,
+  readRetries,
+  readSetup,
+  readWatermarks,
+  removeSetup as removeStoredSetup,
+  saveSetup as storeSetup,
+} from "./state.js";
+import { lowerWatermarks } from "./watermarks.js";
+
+interface OneClient {
+  clientSlug: string;
+}
+
+interface OneRun extends OneClient {
+  runId: string;
+}
+
+const KNOWN_FOR_MS = 60_000;
+const RUNS_SHOWN = 100;
+
+/** Team clouds, by address and token, that had client brains when they were last asked. */
+const available = new Map<string, number>();
+
+function keyOf(ctx: LoadContext): string {
+  const { workersUrl, apiToken } = usableCloud(cloudConfigOf(ctx.config)) ?? {};
+  return `${workersUrl}\n${apiToken}`;
+}
+
+async function listBrains(ctx: LoadContext, client: BrainLoadClient): Promise<ClientBrain[] | null> {
+  const brains = await client.listBrains();
+  if (brains) available.set(keyOf(ctx), Date.now());
+  else available.delete(keyOf(ctx));
+  return brains;
+}
+
+/** Pages ask for a job or a run every few seconds, so a yes holds for a while. */
+async function requireClient(ctx: LoadContext): Promise<BrainLoadClient> {
+  const client = brainLoadClientOf(ctx.config);
+  const isKnown = Date.now() - (available.get(keyOf(ctx)) ?? 0) < KNOWN_FOR_MS;
+  if (client && (isKnown || (await listBrains(ctx, client)) !== null)) return client;
+  throw new RpcError("FORBIDDEN", "Load the Brain is not switched on for your organization.");
+}
+
+function agents() {
+  const isReady = findClaudeOnPath() !== null;
+  const noModels: string[] = [];
+  return [
+    {
+      id: "claude",
+      label: "Claude Code",
+      models: noModels,
+      ready: isReady,
+      ...(!isReady && { reason: "Claude Code was not found on this machine." }),
+    },
+    {
+      id: "cursor",
+      label: "Cursor",
+      models: noModels,
+      ready: false,
+      reason: "Cursor cannot run unattended here",
+    },
+  ];
+}
+
+interface Department {
+  id: string;
+  name: string;
+}
+
+interface Departments {
+  departments: Department[];
+  mainDepartment: string | null;
+}
+
+/** Where this user may save entries to. */
+async function readDepartments({ config }: LoadContext): Promise<Departments> {
+  const cloud = usableCloud(cloudConfigOf(config));
+  if (!cloud) throw new Error("No cloud connection.");
+  const me = await requestCloud<{ departments?: Department[]; mainDepartment?: Department | null }>(
+    cloud,
+    "GET",
+    "/api/whoami",
+  );
+  return { departments: me?.departments ?? [], mainDepartment: me?.mainDepartment?.id ?? null };
+}
+
+/** All client setups with their runs. */
+export async function listBrainLoads(ctx: LoadContext) {
+  const client = brainLoadClientOf(ctx.config);
+  const brains = client && (await listBrains(ctx, client));
+  if (!client || !brains) return { enabled: false as const };
+  const configs = await listSetups();
+  const runs: Record<string, BrainRun[]> = {};
+  const runErrors: Record<string, string> = {};
+  const readRuns = configs.map(async ({ clientSlug }) => {
+    runs[clientSlug] = await client.listRuns(clientSlug).catch((error: unknown) => {
+      runErrors[clientSlug] = errorMessage(error);
+      return [];
+    });
+  });
+  const [whoami] = await Promise.all([readDepartments(ctx).catch(() => null), ...readRuns]);
+  return {
+    enabled: true as const,
+    configs,
+    brains,
+    runs,
+    runErrors,
+    agents: agents(),
+    departments: whoami?.departments ?? null,
+    mainDepartment: whoami?.mainDepartment ?? null,
+  };
+}
+
+export async function saveSetup(
+  ctx: LoadContext,
+  { projects, ...setup }: BrainLoadProfile & { projects: string[] },
+): Promise<BrainLoadProfile> {
+  const client = await requireClient(ctx);
+  const { departments } = await readDepartments(ctx).catch(() => {
+    const message = "Could not read your departments from the brain. Try again.";
+    throw new RpcError("INTERNAL_SERVER_ERROR", message);
+  });
+  const { saveTo } = setup;
+  if (saveTo === null && departments.length > 0)
+    throw new RpcError("BAD_REQUEST", "Pick a department to save to.");
+  if (saveTo !== null && !departments.some(({ id }) => id === saveTo))
+    throw new RpcError("BAD_REQUEST", "You are not a member of that department.");
+
+  const clientSlug = await brainFor(client, setup);
+  await client.setProjects(clientSlug, projects);
+  const stored = { ...setup, clientSlug };
+  await storeSetup(stored);
+  return stored;
+}
+
+async function brainFor(
+  client: BrainLoadClient,
+  { clientSlug, clientName }: BrainLoadProfile,
+): Promise<string> {
+  const brains = (await client.listBrains()) ?? [];
+  const known = brains.find(({ slug }) => slug === clientSlug);
+  return known?.slug ?? (await findOrCreateBrain(client, clientName, brains));
+}
+
+/** What the next run of a setup would read, and what that costs. */
+export async function estimateRun(
+  ctx: LoadContext,
+  { config }: { config: BrainLoadProfile },
+  signal?: AbortSignal,
+): Promise<BrainLoadEstimate> {
+  const client = await requireClient(ctx);
+  const { clientSlug } = config;
+  const deps = { ...brainLoadDeps(ctx, client), signal };
+  // Without an account every source would fail with the same words.
+  await deps.token();
+  const [watermarks, retries] = clientSlug
+    ? await Promise.all([readWatermarks(clientSlug), readRetries(clientSlug)])
+    : [{}, {}];
+  const { toProcess, failures } = await gatherItems(
+    config,
+    { watermarks, retries, readsMail: false },
+    deps,
+  ).catch((error: unknown) => {
+    throw error instanceof CheckFailedError ? error.cause : error;
+  });
+  const perSource: Record<BrainLoadKind, number> = { gemini: 0, drive: 0, gmail: 0 };
+  let tokens = 0;
+  for (const item of toProcess) {
+    perSource[item.kind] += 1;
+    const characters = item.unread ? estimateChars(item) : item.text.length;
+    tokens += Math.ceil(characters / 4) * 2 + 3_000;
+  }
+  const failed = failures.map(({ key, error }) => ({ key, error }));
+  return { items: toProcess.length, perSource, tokens, failed };
+}
+
+/** The last job of each client in this process. */
+const lastJobs = new Map<string, string>();
+
+export async function syncNow(ctx: LoadContext, { clientSlug }: OneClient): Promise<{ jobId: string }> {
+  const client = await requireClient(ctx);
+  const setup = await readSetup(clientSlug);
+  if (!setup) throw new RpcError("NOT_FOUND", `No Load the Brain setup for ${clientSlug}.`);
+  if (getJob(lastJobs.get(clientSlug) ?? "")?.status === "running")
+    throw new RpcError("CONFLICT", "Already running.");
+  const { id } = startJob(async (report) => {
+    report("Starting");
+    try {
+      return (await runBrainLoad(setup, "manual", brainLoadDeps(ctx, client))).counts;
+    } catch (error) {
+      throw error instanceof RunLockedError ? new Error(`Already running (by ${error.holder}).`) : error;
+    }
+  });
+  lastJobs.set(clientSlug, id);
+  return { jobId: id };
+}
+
+export async function findJob(ctx: LoadContext, { jobId }: { jobId: string }): Promise<BackgroundJob> {
+  await requireClient(ctx);
+  const job = getJob(jobId);
+  if (!job) throw new RpcError("NOT_FOUND", "No such job.");
+  return job;
+}
+
+export async function listRuns(ctx: LoadContext, { clientSlug }: OneClient): Promise<BrainRun[]> {
+  const client = await requireClient(ctx);
+  return client.listRuns(clientSlug, RUNS_SHOWN).catch((error: unknown) => {
+    throw brainRefusalToRpcError(error);
+  });
+}
+
+export async function runDetail(ctx: LoadContext, { clientSlug, runId }: OneRun): Promise<RunDetail> {
+  const client = await requireClient(ctx);
+  const [events, lines] = await Promise.all([
+    client.runEvents(clientSlug, runId).catch((error: unknown) => {
+      throw brainRefusalToRpcError(error);
+    }),
+    linesOfRun(clientSlug, runId),
+  ]);
+  const isSkipped = ({ status }: { status: string }) => status.startsWith("skipped:");
+  const itemLines = lines.filter((line) => !isSkipped(line));
+  return {
+    items: runGroups(events ?? [], itemLines),
+    skipped: lines.filter(isSkipped),
+    fromBrain: (events ?? []).length > 0,
+    tooOld: events === null,
+  };
+}
+
+export async function undoRun(ctx: LoadContext, { clientSlug, runId }: OneRun): Promise<{ kept: unknown }> {
+  const client = await requireClient(ctx);
+  return client.undo(clientSlug, runId).catch((error: unknown) => {
+    if (!(error instanceof UndoRefusedError)) throw error;
+    throw new RpcError("CONFLICT", error.message, { laterRun: error.laterRun });
+  });
+}
+
+/** Lets the next run read again what a run has read. */
+export async function reloadRun(
+  ctx: LoadContext,
+  { clientSlug, runId }: OneRun,
+): Promise<{ cleared: number }> {
+  const client = await requireClient(ctx);
+  const { cleared, mine } = await client.reload(clientSlug, runId);
+  if (mine) await lowerWatermarksForReload(clientSlug, runId, cleared);
+  return { cleared: cleared.length };
+}
+
+export async function lowerWatermarksForReload(
+  clientSlug: string,
+  runId: string,
+  clearedKeys: readonly string[],
+): Promise<void> {
+  const cleared = new Set(clearedKeys);
+  const items = (await linesOfRun(clientSlug, runId)).flatMap(({ key, kind, modifiedAt }) =>
+    cleared.has(key) && kind && modifiedAt !== undefined ? [{ kind, modifiedAt }] : [],
+  );
+  if (items.length > 0) await changeWatermarks(clientSlug, (stored) => lowerWatermarks(stored, items));
+}
+
+export async function removeSetup(ctx: LoadContext, { clientSlug }: OneClient): Promise<{ ok: true }> {
+  await requireClient(ctx);
+  await removeStoredSetup(clientSlug);
+  return { ok: true };
+}

@@ -1,0 +1,282 @@
+import type {
+  BrainLoadCounts,
+  BrainLoadProfile,
+  BrainLoadTrigger,
+} from "../../../common/records/brain-load.js";
+import { AgentOutputError, AgentUnavailableError } from "../../agents/agent/structured-call.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { isPermanentRefusal } from "../cloud-request.js";
+import type { BrainLoadDeps } from "./deps.js";
+import { type Extraction, extractAndVerify } from "./extract/extract-and-verify.js";
+import { rewriteProfile, writeFirstProfile } from "./extract/profile.js";
+import { CheckFailedError, gatherItems } from "./gather.js";
+import { IngestBatch } from "./ingest-batch.js";
+import type { BrainLoadItem } from "./item.js";
+import { RunRecord } from "./run-record.js";
+import { isShuttingDown, trackRun } from "./runs.js";
+import { failureReason } from "./sources/google-trouble.js";
+import { addUnfinished, readRetries, readWatermarks, removeUnfinished } from "./state.js";
+import { sendUnfinishedFinishes } from "./unfinished.js";
+
+const HEARTBEAT_MS = 60_000;
+
+class ShutDownError extends Error {
+  constructor() {
+    super("The app shut down during the run.");
+  }
+}
+
+export interface RunResult {
+  runId: string;
+  counts: BrainLoadCounts;
+}
+
+/** Reads what is new in a client's mails and documents into the client's brain. */
+export async function runBrainLoad(
+  profile: BrainLoadProfile,
+  trigger: BrainLoadTrigger,
+  deps: BrainLoadDeps,
+): Promise<RunResult> {
+  const { clientSlug } = profile;
+  // What can't be read has to be told before anything begins.
+  await Promise.all([readWatermarks(clientSlug), readRetries(clientSlug)]);
+  if (isShuttingDown()) throw new ShutDownError();
+  await sendUnfinishedFinishes(deps.client, clientSlug);
+  return new LoadRun(profile, trigger, deps).work();
+}
+
+/** One run, from its lock in the team cloud to its end there. */
+class LoadRun {
+  private readonly profile: BrainLoadProfile;
+  private readonly trigger: BrainLoadTrigger;
+  private readonly deps: BrainLoadDeps;
+  private record: RunRecord | null = null;
+  private heartbeat: NodeJS.Timeout | undefined;
+  private starting: Promise<string> | null = null;
+  /** Its end, on the way to the team cloud or there. */
+  private ending: { status: "done" | "failed"; told: Promise<void> } | null = null;
+  private stopping: Promise<void> | null = null;
+
+  constructor(profile: BrainLoadProfile, trigger: BrainLoadTrigger, deps: BrainLoadDeps) {
+    this.profile = profile;
+    this.trigger = trigger;
+    this.deps = deps;
+  }
+
+  private get client(): string {
+    return this.profile.clientSlug;
+  }
+
+  async work(): Promise<RunResult> {
+    // Nothing may be awaited between this look and the note of the run, or a stop could pass between them.
+    if (isShuttingDown()) throw new ShutDownError();
+    const entry = trackRun(() => this.stop(), this.client);
+    try {
+      this.starting = this.begin();
+      const runId = await this.starting;
+      entry.started(runId);
+      const record = await RunRecord.open(this.profile, runId);
+      this.record = record;
+      try {
+        await this.load(runId, record);
+      } catch (error) {
+        throw await this.fail(runId, record, error);
+      }
+      return { runId, counts: record.counts };
+    } finally {
+      clearInterval(this.heartbeat);
+      await this.stopping;
+      entry.done();
+    }
+  }
+
+  private async begin(): Promise<string> {
+    const { client, heartbeatMs = HEARTBEAT_MS } = this.deps;
+    const { id } = await client.startRun(this.client, this.trigger, this.profile.saveTo);
+    this.heartbeat = setInterval(() => {
+      client.heartbeat(this.client, id).catch(() => undefined);
+    }, heartbeatMs);
+    return id;
+  }
+
+  private async load(runId: string, record: RunRecord): Promise<void> {
+    const { deps, profile } = this;
+    this.assertRunning();
+    const { watermarks, retries } = record;
+    const gathered = await gatherItems(profile, { watermarks, retries, readsMail: true }, deps);
+    this.assertRunning();
+    await record.noteGathered(gathered);
+
+    const { toProcess } = gathered;
+    const relevance = toProcess.length > 0 ? await this.openProfile(runId, record) : null;
+    const batch = this.openBatch(runId, record);
+    for (const item of toProcess) {
+      this.assertRunning();
+      record.counts.sentToLlm += 1;
+      const found = await this.extract(item, relevance?.body ?? "", record, batch);
+      this.assertRunning();
+      if (!found) continue;
+      record.noteDropped(found.dropped);
+      await batch.add(item, found.entries, found.refused, found.outcomes);
+    }
+    await batch.send();
+    this.assertRunning();
+    await record.save();
+    if (relevance) await this.renewProfile(runId, record, relevance);
+    this.assertRunning();
+    await this.finish(runId, record, "done");
+  }
+
+  private openBatch(runId: string, record: RunRecord): IngestBatch {
+    const { clientSlug, saveTo } = this.profile;
+    const clientTag = clientSlug.replace(/^client-/, "");
+    return new IngestBatch({
+      send: (request) => this.deps.client.ingest(clientSlug, { runId, saveTo, clientTag, ...request }),
+      taken: (title, result) => record.noteIngested(title, result),
+      settled: (items) => record.itemsDone(items),
+    });
+  }
+
+  /** Null when the item failed; an agent that does not answer at all ends the run. */
+  private async extract(
+    item: BrainLoadItem,
+    relevance: string,
+    record: RunRecord,
+    batch: IngestBatch,
+  ): Promise<Extraction | null> {
+    try {
+      return await extractAndVerify(item, relevance, this.profile, this.deps.agentCall);
+    } catch (error) {
+      this.assertRunning();
+      const reason = await this.agentFailure(error);
+      this.assertRunning();
+      if (reason === null) {
+        // What was found so far is not lost; if that fails too, the items are read again.
+        await batch.send().catch(() => undefined);
+        throw error;
+      }
+      await record.itemFailed(item, errorMessage(error), reason);
+      return null;
+    }
+  }
+
+  /**
+   * The word for a failure that is the fault of what the agent was asked; null when the agent itself is out of order.
+   * A text may bring it to its limit each time, and must not end every run.
+   */
+  private async agentFailure(error: unknown): Promise<string | null> {
+    if (error instanceof AgentOutputError) return "agent-output-invalid";
+    if (!(error instanceof AgentUnavailableError)) return failureReason(error);
+    const answers = error.hasStarted && (await this.deps.agentAnswers(this.profile.agent));
+    return answers ? "agent-output-invalid" : null;
+  }
+
+  /** What matters to this client, as earlier runs have learnt it. */
+  private async openProfile(runId: string, record: RunRecord) {
+    const { client, linkedProjects, knowledge, agentCall } = this.deps;
+    const { saveTo, domains, agent } = this.profile;
+    const { id, body, signals } = await client.getProfile(this.client, saveTo);
+    if (id !== null) return { body, signals };
+    const titles: string[] = [];
+    for (const project of await linkedProjects(this.client)) {
+      const entries = await knowledge(project);
+      const visible = entries.filter(({ group_id: group }) => !group || group === saveTo);
+      titles.push(...visible.map(({ title }) => title));
+    }
+    this.assertRunning();
+    let first = "";
+    try {
+      first = await writeFirstProfile(titles, domains, agent, agentCall);
+    } catch (error) {
+      this.assertRunning();
+      const reason = await this.agentFailure(error);
+      if (reason === null) throw error;
+      record.counts.failed.push({ item: "profile", reason });
+    }
+    this.assertRunning();
+    if (first) await client.putProfile(this.client, runId, saveTo, first);
+    return { body: first, signals };
+  }
+
+  /** Nothing of the run is lost when this fails. */
+  private async renewProfile(
+    runId: string,
+    { counts, kept }: RunRecord,
+    { body, signals }: { body: string; signals: { used: string[]; undone: string[] } },
+  ): Promise<void> {
+    const { client, agentCall } = this.deps;
+    const { agent, saveTo } = this.profile;
+    const dropReasons = { ...counts.dropped };
+    for (const reason of ["no-client-domain", "bulk"]) {
+      const skipped = counts.skipped[reason];
+      if (skipped) dropReasons[reason] = skipped;
+    }
+    try {
+      const next = await rewriteProfile({ current: body, kept, dropReasons, ...signals }, agent, agentCall);
+      this.assertRunning();
+      await client.putProfile(this.client, runId, saveTo, next);
+    } catch (error) {
+      this.assertRunning();
+      const isOutput = error instanceof AgentOutputError;
+      const isAgent = error instanceof AgentUnavailableError;
+      const reason = isOutput ? "agent-output-invalid" : isAgent ? "agent-unavailable" : failureReason(error);
+      counts.failed.push({ item: "profile", reason });
+    }
+  }
+
+  /** Tells the team cloud that the run has ended, now or later. */
+  private async finish(runId: string, { counts }: RunRecord, status: "done" | "failed"): Promise<void> {
+    const told = this.deps.client.finishRun(this.client, runId, status, counts);
+    this.ending = { status, told };
+    try {
+      await told;
+    } catch (error) {
+      if (isPermanentRefusal(error)) this.ending = null;
+      else await addUnfinished(this.client, { runId, status, counts });
+      throw error;
+    }
+  }
+
+  /** Ends the run as failed, unless it has ended, and gives the error to throw. */
+  private async fail(runId: string, record: RunRecord, error: unknown): Promise<unknown> {
+    if (this.ending) return error;
+    if (this.stopping) return new ShutDownError();
+    const { failed } = record.counts;
+    if (error instanceof AgentUnavailableError) failed.push({ item: "agent", reason: "agent-unavailable" });
+    if (error instanceof CheckFailedError) failed.push({ item: "brain", reason: "no-answer" });
+    await record.save().catch(() => undefined);
+    if (!this.stopping) await this.finish(runId, record, "failed").catch(() => undefined);
+    return error instanceof CheckFailedError ? error.cause : error;
+  }
+
+  private assertRunning(): void {
+    if (this.stopping) throw new ShutDownError();
+  }
+
+  /** For the end of the app, which waits only for moments. From the first call on the run does nothing more. */
+  private stop(): Promise<void> {
+    this.stopping ??= this.endWithApp();
+    return this.stopping;
+  }
+
+  private async endWithApp(): Promise<void> {
+    const runId = await this.starting?.catch(() => null);
+    clearInterval(this.heartbeat);
+    if (!runId) return;
+    const record = this.record ?? (await RunRecord.open(this.profile, runId));
+    const isOver = this.ending !== null;
+    const status = this.ending?.status ?? "failed";
+    if (!isOver) record.counts.failed.push({ item: "app", reason: "shutdown" });
+    const { counts } = record;
+    // First of all: without an answer of the team cloud the process ends before the request has failed.
+    await addUnfinished(this.client, { runId, status, counts });
+    if (!isOver) await record.save().catch(() => undefined);
+    try {
+      await (this.ending?.told ?? this.deps.client.finishRun(this.client, runId, status, counts));
+      await removeUnfinished(this.client, runId);
+    } catch (error) {
+      if (isPermanentRefusal(error)) await removeUnfinished(this.client, runId);
+    }
+    if (!isOver) logWarning("brain-load", `${this.client}: run ${runId} ended as failed by the app shutdown`);
+  }
+}

@@ -1,0 +1,123 @@
+import { stat } from "node:fs/promises";
+import type { BrainLoadProfile, BrainLoadTrigger, BrainRun } from "../../../common/records/brain-load.js";
+import { AgentUnavailableError } from "../../agents/agent/structured-call.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { getBrainLoadPath } from "../../store/paths.js";
+import { CloudRequestError, isPermanentRefusal } from "../cloud-request.js";
+import { backfillPastRuns } from "./backfill.js";
+import { type BrainLoadClient, RunLockedError } from "./brain-load-client.js";
+import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
+import { runBrainLoad } from "./run.js";
+import { isShuttingDown } from "./runs.js";
+import { listSetups } from "./state.js";
+import { sendUnfinishedFinishes } from "./unfinished.js";
+
+export const CHECK_INTERVAL_MS = 15 * 60_000;
+const DAILY_HOUR = 6;
+const WEEK_MS = 7 * 24 * 3_600_000;
+const TAG = "brain-load";
+
+/** Setups that the team cloud refused, by client. A changed one is tried again. */
+const refusedSetups = new Map<string, string>();
+
+type Tick = (ctx: LoadContext, trigger: BrainLoadTrigger, now: Date) => Promise<void>;
+
+/** Starts runs when they are due, and gives the way to stop that. */
+export function startScheduler(ctx: LoadContext, tick: Tick = checkDue): () => void {
+  let isBusy = false;
+  const check = async (trigger: BrainLoadTrigger) => {
+    if (isBusy) return;
+    isBusy = true;
+    try {
+      await tick(ctx, trigger, new Date());
+    } catch (error) {
+      logWarning(TAG, `check failed: ${errorMessage(error)}`);
+    } finally {
+      isBusy = false;
+    }
+  };
+  void check("catch-up");
+  const timer = setInterval(() => void check("schedule"), CHECK_INTERVAL_MS);
+  timer.unref();
+  return () => clearInterval(timer);
+}
+
+/** Runs the setups that are due, one after another, and brings the team cloud what it missed. */
+export async function checkDue(ctx: LoadContext, trigger: BrainLoadTrigger, now: Date): Promise<void> {
+  const client = brainLoadClientOf(ctx.config);
+  const setups = client ? await listSetups() : [];
+  if (!client || setups.length === 0 || (await client.listBrains()) === null) return;
+  for (const setup of setups) {
+    if (isShuttingDown()) return;
+    await checkSetup(setup, client, ctx, trigger, now);
+  }
+}
+
+async function checkSetup(
+  setup: BrainLoadProfile,
+  client: BrainLoadClient,
+  ctx: LoadContext,
+  trigger: BrainLoadTrigger,
+  now: Date,
+): Promise<void> {
+  const { clientSlug } = setup;
+  await sendUnfinishedFinishes(client, clientSlug);
+  await backfillPastRuns(client, clientSlug).catch((error: unknown) => {
+    logWarning(TAG, `${clientSlug}: past runs for the brain log: ${errorMessage(error)}`);
+  });
+  if (setup.schedule === "manual") return;
+  const fingerprint = await fingerprintOf(setup);
+  if (refusedSetups.get(clientSlug) === fingerprint) return;
+  refusedSetups.delete(clientSlug);
+  try {
+    if (!isDue(setup, lastStart(await client.listRuns(clientSlug), setup), now)) return;
+    await runBrainLoad(setup, trigger, brainLoadDeps(ctx, client));
+  } catch (error) {
+    const message = errorMessage(error);
+    if (isRefusedSetup(error)) {
+      refusedSetups.set(clientSlug, fingerprint);
+      logWarning(
+        TAG,
+        `${clientSlug} has a setup the brain refuses (${message}). ` +
+          "It will not run again until its setup is saved again or the app restarts.",
+      );
+      return;
+    }
+    const isKnown = error instanceof RunLockedError || error instanceof AgentUnavailableError;
+    logWarning(TAG, `${clientSlug} skipped: ${isKnown ? message : `unreachable or failed: ${message}`}`);
+  }
+}
+
+function isRefusedSetup(error: unknown): boolean {
+  return (
+    isPermanentRefusal(error) && error instanceof CloudRequestError && ![404, 409].includes(error.status)
+  );
+}
+
+async function fingerprintOf(setup: BrainLoadProfile): Promise<string> {
+  const { mtimeMs } = await stat(getBrainLoadPath(setup.clientSlug, "config.json"));
+  return `${mtimeMs}:${JSON.stringify(setup)}`;
+}
+
+/** Times of day are the user's own. */
+export function isDue(
+  { schedule }: Pick<BrainLoadProfile, "schedule">,
+  lastStartMs: number | null,
+  now: Date,
+): boolean {
+  if (schedule === "manual") return false;
+  if (schedule === "weekly") return lastStartMs === null || now.getTime() - lastStartMs >= WEEK_MS;
+  if (now.getHours() < DAILY_HOUR) return false;
+  return lastStartMs === null || new Date(lastStartMs).toDateString() !== now.toDateString();
+}
+
+/** When the user last began a run of this setup, on whichever machine. */
+export function lastStart(
+  runs: readonly BrainRun[],
+  { saveTo }: Pick<BrainLoadProfile, "saveTo">,
+): number | null {
+  const starts = runs
+    .filter(({ mine, groupId, status }) => mine && (groupId ?? null) === saveTo && status !== "undone")
+    .map(({ startedAt }) => new Date(startedAt).getTime());
+  return starts.length > 0 ? Math.max(...starts) : null;
+}

@@ -1,0 +1,87 @@
+import { beforeEach, expect, it } from "vitest";
+import { type GoogleAccount, openGoogleAccount, openPlace } from "../../../../test/bench/index.js";
+import { createIntegrationServices } from "../../../integrations/services.js";
+import type { BrainLoadItem } from "../item.js";
+import { gmailSource } from "./mail-source.js";
+import { Pacer } from "./pacer.js";
+
+let google: GoogleAccount;
+beforeEach(async () => {
+  google = await openGoogleAccount();
+  openPlace({ apply: true, env: google.env });
+});
+
+const domains = ["acme.test"];
+const at = Date.parse("2026-02-03T22:00:00Z");
+
+function source() {
+  const { google: services } = createIntegrationServices();
+  const token = async () => "google-token";
+  return gmailSource({ google: services, token, pacer: new Pacer(1e9, 1e8) });
+}
+
+function addMail(id: string, body: string, headers: Record<string, string> = {}, labels?: string[]): void {
+  const time = at + google.mails.length * 1_000;
+  const usual = {
+    From: "Bo <Bo@Acme.test>",
+    To: "us@team.test",
+    Subject: " Stock ",
+    "Message-ID": `<${id}@acme>`,
+  };
+  google.mails.push({ id, threadId: "t", at: time, headers: { ...usual, ...headers }, body, labels });
+}
+
+function read(item: BrainLoadItem, blocked: string[] = []) {
+  if (item.unread?.source !== "mail") throw new Error("Nothing to read.");
+  return source().read(item, item.unread, domains, async () => new Set(blocked));
+}
+
+it("knows of each mail who, when and what", async () => {
+  addMail("m1", "x", { Date: "Wed, 4 February 2026 09:00:00 +1100" });
+  addMail("m2", "x", { "Message-ID": "", "List-Unsubscribe": "<x>" });
+  const { items, failures } = await source().headers(domains, { labelIds: [], query: "" }, at - 1);
+  expect(failures).toEqual([]);
+  expect(items).toMatchObject([
+    {
+      key: "gmail:<m1@acme>",
+      title: "Stock",
+      date: "2026-02-04",
+      participants: ["bo@acme.test", "us@team.test"],
+      bulk: false,
+      url: "https://mail.google.com/mail/u/0/#search/rfc822msgid%3Am1%40acme",
+    },
+    { key: "gmail:id:m2", date: "2026-02-03", bulk: true, url: "https://mail.google.com/mail/u/0/#all/t" },
+  ]);
+});
+
+it("searches all labels, and gives a mail once", async () => {
+  addMail("m1", "x", {}, ["A", "B"]);
+  addMail("m2", "x", {}, ["B"]);
+  addMail("m3", "x", {}, ["C"]);
+  const { items } = await source().headers(domains, { labelIds: ["A", "B"], query: "" }, at - 1);
+  expect(items.map(({ key }) => key)).toEqual(["gmail:<m1@acme>", "gmail:<m2@acme>"]);
+});
+
+it("adds what the client wrote before, without what may not be read", async () => {
+  addMail("m1", "First.");
+  addMail("m2", "Ours.", { From: "us@team.test", To: "us@team.test" });
+  addMail("m3", "Secret.");
+  addMail("m4", "Third.");
+  addMail("m5", "Now.");
+  const { items } = await source().headers(domains, { labelIds: [], query: "" }, at - 1);
+  const last = items.at(-1);
+  expect(last && (await read(last, ["gmail:<m3@acme>"]))).toMatchObject({
+    text: "Now.\n\n--- Earlier in the thread ---\nThird.\n\nFirst.",
+  });
+});
+
+it("holds nothing against a mail while Google is out of order", async () => {
+  addMail("m1", "x");
+  const { items } = await source().headers(domains, { labelIds: [], query: "" }, at - 1);
+  const [item] = items;
+  if (!item) throw new Error("No mail was found.");
+  google.replace("GET /gmail/v1/users/me/messages/m1", { drop: true });
+  expect(await read(item)).toMatchObject({ key: item.key, reason: "read-error" });
+  google.replace("POST /batch/gmail/v1", { drop: true });
+  expect(await read(item)).toMatchObject({ key: item.key, reason: "rate-limited" });
+});

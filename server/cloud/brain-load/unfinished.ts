@@ -1,0 +1,34 @@
+import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { isPermanentRefusal } from "../cloud-request.js";
+import type { BrainLoadClient } from "./brain-load-client.js";
+import { readUnfinished, removeUnfinished, type UnfinishedRun } from "./state.js";
+
+const TAG = "brain-load";
+
+/** Tells the team cloud of ended runs whose end did not reach it. */
+export async function sendUnfinishedFinishes(
+  client: Pick<BrainLoadClient, "finishRun">,
+  clientSlug: string,
+): Promise<void> {
+  let unfinished: UnfinishedRun[];
+  try {
+    unfinished = await readUnfinished(clientSlug);
+  } catch (error) {
+    const reason = errorMessage(error);
+    logWarning(TAG, `${clientSlug}: unfinished.json cannot be read, its finishes are not sent: ${reason}`);
+    return;
+  }
+  for (const { runId, status, counts } of unfinished) {
+    try {
+      await client.finishRun(clientSlug, runId, status, counts);
+      log(TAG, `${clientSlug}: run ${runId} ended as ${status}, sent again after it did not reach the brain`);
+    } catch (error) {
+      if (!isPermanentRefusal(error)) {
+        const reason = errorMessage(error);
+        logWarning(TAG, `${clientSlug}: the finish of run ${runId} did not reach the brain again: ${reason}`);
+        continue;
+      }
+    }
+    await removeUnfinished(clientSlug, runId);
+  }
+}

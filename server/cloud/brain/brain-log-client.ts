@@ -1,0 +1,142 @@
+import type {
+  BlockedSource,
+  BrainLogEntry,
+  BrainLogEntryFilter,
+  BrainLogEvent,
+  BrainLogEventFilter,
+  BrainLogRemoval,
+} from "../../../common/records/brain-log.js";
+import { addressPart } from "../../lib/plain-name.js";
+import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
+import type { CloudAccess } from "../../store/context.js";
+import { CloudRequestError, requestCloud } from "../cloud-request.js";
+
+/** The team cloud has no such log yet. */
+export class BrainTooOldError extends Error {
+  override name = "BrainTooOldError";
+
+  constructor(verb: "show" | "do") {
+    super(`Your brain needs an update before it can ${verb} this.`);
+  }
+}
+
+export interface EventPage {
+  events: BrainLogEvent[];
+  next: string | null;
+}
+
+type Query = Readonly<Record<string, string | number | undefined>>;
+
+/** What happened to the entries of the organization's brain, and what an admin may do about it. */
+export class BrainLogClient {
+  private readonly access: CloudAccess;
+
+  constructor({ workersUrl, apiToken }: CloudAccess) {
+    this.access = { workersUrl, apiToken };
+  }
+
+  entries(
+    filter: BrainLogEntryFilter,
+  ): Promise<{ entries: BrainLogEntry[]; total: number; next: string | null }> {
+    return this.show("/entries", filter);
+  }
+
+  entry(id: string): Promise<{ entry: BrainLogEntry; events: BrainLogEvent[] }> {
+    return this.show(`/entries/${addressPart(id, "entry id")}`);
+  }
+
+  events(filter: BrainLogEventFilter): Promise<EventPage> {
+    return this.show("/events", filter);
+  }
+
+  /** Ids of the refused facts that were let in since a time. */
+  async allowedFacts(since: number): Promise<string[]> {
+    const mark = "allowed:";
+    const events = await allPages((after) => this.events({ action: "allowed", since, after }));
+    return events.flatMap(({ id }) => (id.startsWith(mark) ? [id.slice(mark.length)] : []));
+  }
+
+  similar(id: string): Promise<unknown> {
+    return this.act("GET", `/entries/${addressPart(id, "entry id")}/similar`);
+  }
+
+  remove(removal: BrainLogRemoval): Promise<unknown> {
+    return this.act("POST", "/remove", removal);
+  }
+
+  allowEntry(id: string): Promise<unknown> {
+    return this.act("POST", `/entries/${addressPart(id, "entry id")}/allow`);
+  }
+
+  allowEvent(id: string): Promise<unknown> {
+    return this.act("POST", `/events/${addressPart(id, "event id")}/allow`);
+  }
+
+  erase(id: string, confirm: "erase"): Promise<unknown> {
+    return this.act("POST", `/entries/${addressPart(id, "entry id")}/erase`, { confirm });
+  }
+
+  async sources(): Promise<BlockedSource[]> {
+    return allPages(async (after) => {
+      const path = `/sources${queryOf({ after })}`;
+      const page = await this.ask<{ sources: BlockedSource[]; next: string | null }>("do", "GET", path);
+      const { sources, next } = answered(page);
+      return { events: sources, next };
+    });
+  }
+
+  unblockSource(client: string | null, key: string): Promise<unknown> {
+    return this.act("DELETE", `/sources${queryOf({ client: client ?? "", key })}`);
+  }
+
+  private async show<T>(path: string, filter: Query = {}): Promise<T> {
+    return answered(await this.ask<T>("show", "GET", `${path}${queryOf(filter)}`));
+  }
+
+  private act(method: string, path: string, body?: unknown): Promise<unknown> {
+    return this.ask("do", method, path, body);
+  }
+
+  private async ask<T>(
+    verb: "show" | "do",
+    method: string,
+    path: string,
+    body?: unknown,
+  ): Promise<T | undefined> {
+    const limitMs = method === "GET" ? undefined : CLOUD_LONG_LIMIT_MS;
+    try {
+      return await requestCloud<T>(this.access, method, `/api/brain-log${path}`, { body, limitMs });
+    } catch (error) {
+      const isUnknownPath =
+        error instanceof CloudRequestError &&
+        error.status === 404 &&
+        (error.body === null || error.reason === "Not found");
+      throw isUnknownPath ? new BrainTooOldError(verb) : error;
+    }
+  }
+}
+
+function answered<T>(answer: T | undefined): T {
+  if (answer === undefined) throw new Error("The team cloud's answer could not be read.");
+  return answer;
+}
+
+async function allPages<T>(
+  read: (after: string | undefined) => Promise<{ events: T[]; next: string | null }>,
+): Promise<T[]> {
+  const all: T[] = [];
+  let after: string | undefined;
+  do {
+    const { events, next } = await read(after);
+    all.push(...events);
+    after = next ?? undefined;
+  } while (after);
+  return all;
+}
+
+function queryOf(query: Query): string {
+  const words = Object.entries(query).flatMap(([key, value]) =>
+    value === undefined ? [] : [[key, String(value)]],
+  );
+  return words.length > 0 ? `?${new URLSearchParams(words)}` : "";
+}

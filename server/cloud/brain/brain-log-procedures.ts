@@ -1,0 +1,72 @@
+import { RpcError } from "../../lib/rpc-error.js";
+import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import type { StoreContext } from "../../store/context.js";
+import { CloudRequestError, requestCloud } from "../cloud-request.js";
+import { brainRefusalToRpcError } from "../memory/memory-clients.js";
+import { BrainLogClient, BrainTooOldError } from "./brain-log-client.js";
+
+type Context = Pick<StoreContext, "config">;
+
+/** Whether the user may read the log of the organization's brain, and whose entries it holds. */
+export async function brainLogAccess({ config }: Context): Promise<{ isAdmin: boolean; people: string[] }> {
+  const nobody = { isAdmin: false, people: [] };
+  const cloud = usableCloud(cloudConfigOf(config));
+  if (!cloud) return nobody;
+  const me = await requestCloud<{ isAdmin?: boolean }>(cloud, "GET", "/api/whoami").catch(
+    (error: unknown) => {
+      if (!(error instanceof CloudRequestError)) throw error;
+      throw new Error(`/api/whoami answered ${error.status}`);
+    },
+  );
+  if (me?.isAdmin !== true) return nobody;
+  const people = await requestCloud<Member[] | { members?: Member[] }>(cloud, "GET", "/api/members").then(
+    (answer) => (Array.isArray(answer) ? answer : (answer?.members ?? [])),
+    () => [],
+  );
+  return { isAdmin: true, people: people.map(({ name }) => name) };
+}
+
+interface Member {
+  name: string;
+}
+
+export async function readBrainLog<T>(
+  { config }: Context,
+  read: (client: BrainLogClient) => Promise<T>,
+): Promise<T> {
+  const cloud = usableCloud(cloudConfigOf(config));
+  if (!cloud) throw new RpcError("FORBIDDEN", "The brain is not connected.");
+  try {
+    return await read(new BrainLogClient(cloud));
+  } catch (error) {
+    throw refusalOf(error);
+  }
+}
+
+/** The same for a change: without an answer nobody knows whether it was made. */
+export async function changeBrainLog<T>(
+  ctx: Context,
+  change: (client: BrainLogClient) => Promise<T>,
+): Promise<T> {
+  try {
+    return await readBrainLog(ctx, change);
+  } catch (error) {
+    const isBusy = error instanceof CloudRequestError && error.status === 503 && error.body !== null;
+    if (error instanceof RpcError || isBusy) throw error;
+    throw new RpcError(
+      "BAD_GATEWAY",
+      "The brain did not answer, so the change may or may not be done. " +
+        "Look at the log, and then try again if it is not.",
+    );
+  }
+}
+
+function refusalOf(error: unknown): unknown {
+  if (error instanceof BrainTooOldError) return new RpcError("PRECONDITION_FAILED", error.message);
+  const refusal = brainRefusalToRpcError(error);
+  const isGone =
+    refusal instanceof RpcError && refusal.code === "NOT_FOUND" && refusal.message === "Entry not found";
+  return isGone
+    ? new RpcError("NOT_FOUND", "This entry is not in the brain, or you cannot read it.")
+    : refusal;
+}

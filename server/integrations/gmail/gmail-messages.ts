@@ -1,0 +1,33 @@
+import type { GmailOptions, GoogleServices, Mail } from "../../agents/google-services.js";
+import { GmailApiError, gmailJson } from "./gmail-fetch.js";
+
+/** An id becomes part of a path, and "18c/trash?" would move a thread to the bin. */
+export function assertGmailId(id: string): string {
+  if (!/^[\w-]+$/.test(id)) throw new GmailApiError(`Invalid Gmail id: ${JSON.stringify(id)}`, 0);
+  return id;
+}
+
+export const listGmailMessages: GoogleServices["listGmailMessages"] = async (search, options) => {
+  const { query, maxResults, pageToken, labelIds = [] } = search;
+  const words = new URLSearchParams({ q: query });
+  for (const id of labelIds) words.append("labelIds", id);
+  words.append("maxResults", String(maxResults));
+  if (pageToken) words.append("pageToken", pageToken);
+  const answer = await gmailJson<{ messages?: { id: string }[]; nextPageToken?: string }>(
+    `messages?${words}`,
+    options,
+  );
+  return { ids: (answer.messages ?? []).map(({ id }) => id), nextPageToken: answer.nextPageToken };
+};
+
+export async function getGmailMessage(id: string, options?: GmailOptions): Promise<Mail> {
+  return gmailJson(`messages/${assertGmailId(id)}?format=full`, options);
+}
+
+export async function getGmailThread(
+  id: string,
+  options?: GmailOptions,
+): Promise<{ id: string; messages: Mail[] }> {
+  const thread = await gmailJson<{ messages?: Mail[] }>(`threads/${assertGmailId(id)}?format=full`, options);
+  return { id, messages: thread.messages ?? [] };
+}

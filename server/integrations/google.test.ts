@@ -1,0 +1,132 @@
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { type GoogleAccount, openGoogleAccount, openPlace, type Place } from "../../test/bench/index.js";
+import { ServiceUnreachableError } from "../lib/outside-fetch.js";
+import { downloadDriveFile, searchDriveFiles } from "./drive/drive-files.js";
+import { getMessagesMetadata } from "./gmail/gmail-batch.js";
+import { gmailFetch, hitsSendEndpoint } from "./gmail/gmail-fetch.js";
+import { getGmailThread, listGmailMessages } from "./gmail/gmail-messages.js";
+import { htmlToText, messageBodyText } from "./gmail/mail-text.js";
+import { dropAccessToken, getGmailAccessToken } from "./mail/google-token.js";
+
+let google: GoogleAccount;
+let place: Place;
+beforeEach(async () => {
+  google = await openGoogleAccount();
+  place = openPlace({ apply: true, env: google.env });
+  google.connect(place.dataDir);
+  dropAccessToken("google-token");
+});
+const credentials = () => join(place.dataDir, "google/credentials.json");
+const tokenCalls = () => google.requests.filter(({ path }) => path === "/token").length;
+const mail = (id: string) => ({ id, threadId: "t", at: 5_000, headers: { From: "a@acme.test" }, body: id });
+
+describe("the access token", () => {
+  it("is renewed once for all who ask, and anew after Google refused it", async () => {
+    expect(await Promise.all([getGmailAccessToken(), getGmailAccessToken()])).toEqual([
+      "google-token",
+      "google-token",
+    ]);
+    google.replace("GET /gmail/v1/users/me/messages", { status: 401, json: {}, times: 1 });
+    const search = { query: "from:acme.test", maxResults: 1 };
+    await expect(listGmailMessages(search)).rejects.toMatchObject({ status: 401 });
+    expect(tokenCalls()).toBe(1);
+    expect(await listGmailMessages(search)).toEqual({ ids: [] });
+    expect(tokenCalls()).toBe(2);
+  });
+
+  it("notes a refused account, and brings back none that is gone", async () => {
+    google.replace("POST /token", { status: 400, json: { error: "invalid_grant" } });
+    await expect(getGmailAccessToken()).rejects.toMatchObject({ code: "reauth-required" });
+    expect(JSON.parse(readFileSync(credentials(), "utf8"))).toMatchObject({
+      refreshToken: "refresh",
+      invalid: true,
+    });
+    google.replace("POST /token", { status: 400, json: { error: "invalid_grant" }, delayMs: 100 });
+    const renewal = getGmailAccessToken();
+    await expect.poll(tokenCalls).toBe(2);
+    rmSync(credentials());
+    await expect(renewal).rejects.toThrow();
+    expect(() => readFileSync(credentials())).toThrow("ENOENT");
+    await expect(getGmailAccessToken()).rejects.toThrow("Gmail is not connected.");
+  });
+});
+
+describe("Gmail", () => {
+  const waits: number[] = [];
+  const options = { sleep: async (ms: number) => void waits.push(ms) };
+  beforeEach(() => {
+    waits.length = 0;
+  });
+
+  it.each([
+    ["https://x.test/gmail/v1/users/me/messages/send", undefined, true],
+    ["https://x.test/gmail/v1/users/me/drafts%2Fsend?a=1", undefined, true],
+    ["https://x.test/batch", "--b\r\nPOST /gmail/v1/users/me/messages/send\r\n", true],
+    ["no address", undefined, true],
+    ["https://x.test/gmail/v1/users/me/drafts", '{"message":{}}', false],
+    ["https://x.test/gmail/v1/users/me/messages/sender", undefined, false],
+  ])("sends no mail by %j", async (url, body, isSend) => {
+    expect(hitsSendEndpoint(url, body)).toBe(isSend);
+    if (isSend) await expect(gmailFetch(url, { body })).rejects.toMatchObject({ status: 0 });
+    expect(google.requests).toEqual([]);
+  });
+
+  it("waits for long when asked for patience, and shortly for a fault", async () => {
+    google.replace("GET /gmail/v1/users/me/threads/t", { status: 503, times: 2 });
+    google.mails.push(mail("m"));
+    expect((await getGmailThread("t", options)).messages).toHaveLength(1);
+    google.replace("GET /gmail/v1/users/me/threads/t", { status: 429 });
+    await expect(getGmailThread("t", options)).rejects.toMatchObject({ status: 429, rateLimited: true });
+    expect(waits).toEqual([250, 500, 5_000, 10_000, 20_000, 30_000]);
+  });
+
+  it("reads many headers in groups, leaves out what is gone, and takes no id for a path", async () => {
+    const ids = Array.from({ length: 45 }, (_, index) => `m${index}`);
+    google.mails.push(...ids.slice(1).map(mail));
+    expect((await getMessagesMetadata(ids, options)).map(({ id }) => id)).toEqual(ids.slice(1));
+    expect(google.requests.filter(({ path }) => path === "/batch/gmail/v1")).toHaveLength(3);
+    await expect(getGmailThread("18c/trash?")).rejects.toThrow('Invalid Gmail id: "18c/trash?"');
+  });
+});
+
+describe("Drive", () => {
+  const options = { token: "google-token" };
+  const file = { id: "f", name: "Film", mimeType: "video/mp4" };
+
+  it("follows all pages, also in shared drives", async () => {
+    google.pageSize = 2;
+    for (const id of ["a", "b", "c"])
+      google.files.push({ ...file, id, modifiedTime: "2026-02-03T00:00:00Z" });
+    expect(await searchDriveFiles("modifiedTime > '2026-01-01'", options)).toHaveLength(3);
+    expect(google.requests[0]?.query).toMatchObject({
+      supportsAllDrives: "true",
+      includeItemsFromAllDrives: "true",
+    });
+  });
+
+  it("stops at 15 MB, and tells a broken connection from a refusal", async () => {
+    google.files.push({ ...file, modifiedTime: "", content: Buffer.alloc(16 * 1024 * 1024) });
+    await expect(downloadDriveFile(file, options)).rejects.toThrow("Film is over 15 MB");
+    google.files.push({ ...file, id: "cut", modifiedTime: "", content: "abcdef", breaksOff: true });
+    await expect(downloadDriveFile({ ...file, id: "cut" }, options)).rejects.toThrow(ServiceUnreachableError);
+    await expect(downloadDriveFile({ ...file, id: "no" }, options)).rejects.toMatchObject({ status: 404 });
+  });
+});
+
+it("makes text of a mail's HTML, however it is written", () => {
+  expect(htmlToText("<style>a{}</style><p>One&nbsp;&amp;lt;b&gt;</p><div>Two<br/>3</div>")).toBe(
+    "One &lt;b>\nTwo\n3",
+  );
+  const began = performance.now();
+  htmlToText("<".repeat(200_000));
+  htmlToText("<script>".repeat(25_000));
+  expect(performance.now() - began).toBeLessThan(1_000);
+  const data = (text: string) => ({ data: Buffer.from(text).toString("base64url") });
+  const parts = [
+    { mimeType: "text/plain", filename: "a.txt", body: data("attached") },
+    { mimeType: "text/html", body: data("<b>Hi</b>") },
+  ];
+  expect(messageBodyText({ mimeType: "multipart/mixed", parts })).toBe("Hi");
+});

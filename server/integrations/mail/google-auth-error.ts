@@ -1,0 +1,10 @@
+/** Google gave no access, or there is no account that it could give access to. */
+export class GoogleAuthError extends Error {
+  override name = "GoogleAuthError";
+  readonly code: "exchange-failed" | "reauth-required" | "transient" | "not-connected";
+
+  constructor(code: GoogleAuthError["code"], message: string) {
+    super(message);
+    this.code = code;
+  }
+}

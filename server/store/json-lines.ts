@@ -1,0 +1,94 @@
+import { type FileHandle, open } from "node:fs/promises";
+import { dirname } from "node:path";
+import { isMissing } from "../lib/file-error.js";
+import { type HeldLock, STATE_FILE_LOCK, withFileLock } from "../lib/file-lock.js";
+import { ensureDir } from "./json-file.js";
+
+/*
+ * Files with one JSON value a line, to which several processes add. What a killed process left half written is
+ * skipped by whoever reads.
+ */
+
+export async function withJsonLinesLock<T>(path: string, task: (lock: HeldLock) => Promise<T>): Promise<T> {
+  await ensureDir(dirname(path));
+  return withFileLock(path, STATE_FILE_LOCK, task);
+}
+
+export async function appendJsonLines(path: string, values: readonly unknown[]): Promise<void> {
+  if (values.length === 0) return;
+  const text = values.map((value) => `${JSON.stringify(value)}\n`).join("");
+  await withJsonLinesLock(path, async () => {
+    const file = await open(path, "a+", 0o600);
+    try {
+      // A line that a killed process left unfinished must not take this one with it.
+      await file.appendFile((await endsWithLine(file)) ? text : `\n${text}`);
+    } finally {
+      await file.close();
+    }
+  });
+}
+
+async function endsWithLine(file: FileHandle): Promise<boolean> {
+  const { size } = await file.stat();
+  if (size === 0) return true;
+  const { buffer } = await file.read({ buffer: Buffer.alloc(1), position: size - 1 });
+  return buffer.toString() === "\n";
+}
+
+const PIECE_BYTES = 1024 * 1024;
+
+export interface FoundLine {
+  value: unknown;
+  /** Where the line lies in the file, its line break included. */
+  start: number;
+  end: number;
+}
+
+/**
+ * Hands over all complete lines of a part of the file that parse, piece by piece, so that a long file holds up nobody.
+ * Gives where the last complete line ends. A missing file is empty.
+ */
+export async function readJsonLines(
+  path: string,
+  take: (line: FoundLine) => void,
+  { start = 0, end = Number.POSITIVE_INFINITY }: { start?: number; end?: number } = {},
+): Promise<number> {
+  let file: FileHandle;
+  try {
+    file = await open(path, "r");
+  } catch (error) {
+    if (isMissing(error)) return 0;
+    throw error;
+  }
+  try {
+    let rest = Buffer.alloc(0);
+    let at = start;
+    for (let position = start; position < end; ) {
+      const length = Math.min(PIECE_BYTES, end - position);
+      const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, position);
+      if (bytesRead === 0) break;
+      position += bytesRead;
+      rest = Buffer.concat([rest, buffer.subarray(0, bytesRead)]);
+      let from = 0;
+      for (let to = rest.indexOf(10, from); to >= 0; to = rest.indexOf(10, from)) {
+        const value = parseLine(rest.toString("utf8", from, to));
+        const next = at + to + 1 - from;
+        if (value !== undefined) take({ value, start: at, end: next });
+        at = next;
+        from = to + 1;
+      }
+      rest = rest.subarray(from);
+    }
+    return at;
+  } finally {
+    await file.close();
+  }
+}
+
+function parseLine(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
