@@ -116,3 +116,24 @@ export interface BlockedSource {
   at: string;
   canModify: boolean;
 }
+
+/** Entries that say nearly the same as another one. */
+export interface SimilarEntries {
+  similar: Pick<BrainLogEntry, "id" | "title" | "project" | "addedBy" | "createdAt">[];
+  /** By the key of each of its mails and documents: how many other entries came from there. */
+  sourceCounts: Record<string, number>;
+}
+
+export interface BrainLogRemovalResult {
+  removed?: string[];
+  /** `canReturn`: it had no mail or document that could be blocked. */
+  erased?: { id: string; canReturn: boolean }[];
+  failed?: { id: string; error: string }[];
+}
+
+/** What became of a fact that was let in. */
+export interface AllowedFact {
+  result: "added" | "updated" | "replaced" | "known" | "review";
+  /** Of the saved entry. */
+  id: string | null;
+}

@@ -16,13 +16,15 @@ interface DataTableProps<Row, Key extends string> {
   keyOf: (row: Row) => string;
   /** Stands in the place of the rows. */
   empty: string;
+  /** For a press beside the row's own controls; one of those does the same. */
+  onOpenRow?: (row: Row) => void;
   /** Columns then sort by a click on their heading. */
   sort?: { key: Key; direction: "asc" | "desc"; onSort: (key: Key) => void };
 }
 
 /** Rows of figures. Scrolls sideways by itself. */
 export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Key>) {
-  const { label, columns, rows, keyOf, empty, sort } = props;
+  const { label, columns, rows, keyOf, empty, sort, onOpenRow } = props;
   return (
     <div className="overflow-x-auto rounded-card border border-hairline bg-surface-1">
       <table aria-label={label} className="w-full border-collapse text-left">
@@ -60,7 +62,17 @@ export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Ke
         </thead>
         <tbody>
           {rows.map((row, index) => (
-            <tr key={keyOf(row)} className="border-t border-hairline">
+            <tr
+              key={keyOf(row)}
+              onClick={
+                onOpenRow &&
+                (({ target }) => target instanceof Element && !isControl(target) && onOpenRow(row))
+              }
+              className={classNames(
+                "border-t border-hairline",
+                onOpenRow && "cursor-pointer transition-colors hover:bg-surface-2",
+              )}
+            >
               {columns.map(({ key, isNumber, cell, className }) => (
                 <td
                   key={key}
@@ -83,3 +95,5 @@ export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Ke
     </div>
   );
 }
+
+const isControl = (element: Element) => element.closest("button, input, select, label, a, [role]") !== null;

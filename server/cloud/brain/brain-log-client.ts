@@ -1,10 +1,13 @@
 import type {
+  AllowedFact,
   BlockedSource,
   BrainLogEntry,
   BrainLogEntryFilter,
   BrainLogEvent,
   BrainLogEventFilter,
   BrainLogRemoval,
+  BrainLogRemovalResult,
+  SimilarEntries,
 } from "../../../common/records/brain-log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
@@ -56,23 +59,23 @@ export class BrainLogClient {
     return events.flatMap(({ id }) => (id.startsWith(mark) ? [id.slice(mark.length)] : []));
   }
 
-  similar(id: string): Promise<unknown> {
+  similar(id: string): Promise<SimilarEntries | undefined> {
     return this.act("GET", `/entries/${addressPart(id, "entry id")}/similar`);
   }
 
-  remove(removal: BrainLogRemoval): Promise<unknown> {
+  remove(removal: BrainLogRemoval): Promise<BrainLogRemovalResult | undefined> {
     return this.act("POST", "/remove", removal);
   }
 
-  allowEntry(id: string): Promise<unknown> {
+  allowEntry(id: string): Promise<{ status?: string } | undefined> {
     return this.act("POST", `/entries/${addressPart(id, "entry id")}/allow`);
   }
 
-  allowEvent(id: string): Promise<unknown> {
+  allowEvent(id: string): Promise<AllowedFact | undefined> {
     return this.act("POST", `/events/${addressPart(id, "event id")}/allow`);
   }
 
-  erase(id: string, confirm: "erase"): Promise<unknown> {
+  erase(id: string, confirm: "erase"): Promise<{ canReturn?: boolean } | undefined> {
     return this.act("POST", `/entries/${addressPart(id, "entry id")}/erase`, { confirm });
   }
 
@@ -93,7 +96,7 @@ export class BrainLogClient {
     return answered(await this.ask<T>("show", "GET", `${path}${queryOf(filter)}`));
   }
 
-  private act(method: string, path: string, body?: unknown): Promise<unknown> {
+  private act<T>(method: string, path: string, body?: unknown): Promise<T | undefined> {
     return this.ask("do", method, path, body);
   }
 

@@ -20,3 +20,7 @@ export async function attachImagesToCard(
   }
   throw new RpcError("PRECONDITION_FAILED", "This mail provider cannot fetch attachments.");
 }
+
+export async function listLabels(): Promise<{ id: string; name: string }[]> {
+  throw new RpcError("PRECONDITION_FAILED", "Gmail is not connected.");
+}

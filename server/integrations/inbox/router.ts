@@ -1,9 +1,10 @@
 import { z } from "zod";
 import { procedure, router } from "../procedures.js";
-import { attachImagesToCard, unreadCount } from "./inbox-procedures.js";
+import { attachImagesToCard, listLabels, unreadCount } from "./inbox-procedures.js";
 
 export const inboxRouter = router({
   unreadCount: procedure.query(() => unreadCount()),
+  listLabels: procedure.query(() => listLabels()),
   attachImagesToCard: procedure
     .input(z.object({ slug: z.string(), cardId: z.string() }))
     .mutation(({ ctx, input }) => attachImagesToCard(ctx, input)),

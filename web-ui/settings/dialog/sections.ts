@@ -172,6 +172,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
         key: "clientBrains",
         label: "Client brains",
         needsClientBrains: true,
+        sticky: true,
         bodies: [{ key: "clientBrains" }],
       },
       {

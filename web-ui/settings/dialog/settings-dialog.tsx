@@ -120,6 +120,7 @@ function useSettingsRights(section: string): SettingsRights {
   const access = rpc.brainLog.access.useQuery(undefined, { enabled, staleTime: 60_000 });
   return {
     hasClientBrains: loads.data?.enabled === true,
-    isBrainAdmin: !access.error && access.data?.isAdmin === true,
+    // An answer holds until there is another one: a silent cloud takes no tab away.
+    isBrainAdmin: access.data?.isAdmin === true,
   };
 }

@@ -1,0 +1,72 @@
+import { describe, expect, it } from "vitest";
+import {
+  changedProjects,
+  driveFolderId,
+  formFromProfile,
+  type LoadProfileForm,
+  newLoadForm,
+  profileFromForm,
+  validateLoadProfile,
+  withProjects,
+} from "./load-form.js";
+
+const agents = [
+  { id: "claude", label: "Claude Code", ready: true, reason: "" },
+  { id: "cursor", label: "Cursor", ready: false, reason: "Cursor cannot run unattended here" },
+] as unknown as Parameters<typeof validateLoadProfile>[1];
+const departments = [{ id: "d", name: "D" }];
+const form: LoadProfileForm = {
+  ...newLoadForm(departments, "d", Date.parse("2026-03-31T10:00:00Z")),
+  clientName: "Acme",
+  projects: ["shop"],
+  driveUrls: "https://drive.google.com/drive/u/1/folders/folder_12345",
+};
+
+it("reads back as it was written", () => {
+  const links = `${form.driveUrls}\nhttps://docs.google.com/document/d/file-123/edit, bare_id_12345`;
+  const profile = profileFromForm({ ...form, driveUrls: links, geminiFolders: "bare_id_12345" });
+  expect(profile.sources.drive).toEqual({
+    folderIds: ["folder_12345", "bare_id_12345"],
+    fileIds: ["file-123"],
+  });
+  expect(profile.backfillFrom).toBe("2026-03-01");
+  expect(profileFromForm(formFromProfile(profile, ["shop"]))).toEqual(profile);
+  expect(driveFolderId("short_123")).toBeNull();
+});
+
+describe("validateLoadProfile", () => {
+  it.each<[Partial<LoadProfileForm>, string[]]>([
+    [{}, []],
+    [
+      { clientName: " ", projects: [], driveUrls: "" },
+      ["Enter a client name.", "Pick at least one project.", "Pick at least one source."],
+    ],
+    [{ driveUrls: "short_123" }, ["A Drive link is not a folder or file link."]],
+    [{ gmailQuery: "has:attachment" }, ["Enter at least one client domain."]],
+    [{ agentId: "cursor" }, ["Cursor cannot run here: Cursor cannot run unattended here"]],
+    [{ saveTo: null }, ["Pick a department to save to."]],
+    [{ saveTo: "left-it" }, ["Pick a department to save to."]],
+    [{ itemCap: 12.5 }, ["The item cap must be from 1 to 1000."]],
+  ])("of %j", (more, problems) => {
+    expect(validateLoadProfile({ ...form, ...more }, agents, departments)).toEqual(problems);
+  });
+
+  it("needs no department where there are none", () => {
+    const alone = { ...form, saveTo: newLoadForm([], null).saveTo };
+    expect(validateLoadProfile(alone, agents, [])).toEqual([]);
+    expect(validateLoadProfile(form, agents, null)).toEqual([
+      "Could not read your departments from the brain. Try again.",
+    ]);
+  });
+});
+
+it("fills domains from projects, and takes no link of somebody else away", () => {
+  const known = [{ slug: "blog", name: "Blog", clientDomains: ["Acme.example"] }];
+  expect(withProjects({ ...form, domains: ["a.example"] }, ["shop", "blog"], known)).toMatchObject({
+    ...{ projects: ["shop", "blog"], domains: ["a.example", "acme.example"] },
+  });
+  expect(changedProjects(["shop", "linked-since"], ["shop", "old"], ["old", "new"])).toEqual([
+    "linked-since",
+    "new",
+  ]);
+});

@@ -1,0 +1,187 @@
+import { parseDomainList } from "../../../../common/email-domains.js";
+import type { BrainLoadProfile } from "../../../../common/records/brain-load.js";
+import type { RpcOutputs } from "../../../kit/rpc.js";
+
+type Overview = Extract<RpcOutputs["brainLoad"]["list"], { enabled: true }>;
+export type LoadAgentChoice = Overview["agents"][number];
+export type Departments = Overview["departments"];
+
+/** What the editor holds: links as they were pasted. */
+export interface LoadProfileForm {
+  /** Empty for a brain that doesn't exist yet. */
+  clientSlug: string;
+  clientName: string;
+  /** Slugs. */
+  projects: string[];
+  geminiEnabled: boolean;
+  geminiFolders: string;
+  driveUrls: string;
+  gmailLabelIds: string[];
+  gmailQuery: string;
+  domains: string[];
+  agentId: BrainLoadProfile["agent"]["agentId"];
+  model: string;
+  /** Null for the whole organization; missing while nobody has chosen. */
+  saveTo?: string | null;
+  backfillFrom: string;
+  schedule: BrainLoadProfile["schedule"];
+  itemCap: number;
+}
+
+const BACKFILL_MS = 2_592_000_000;
+
+export function newLoadForm(
+  departments: Departments,
+  mainDepartment: string | null,
+  now = Date.now(),
+): LoadProfileForm {
+  const saveTo =
+    departments === null ? undefined : departments.length === 0 ? null : (mainDepartment ?? undefined);
+  return {
+    clientSlug: "",
+    clientName: "",
+    projects: [],
+    geminiEnabled: false,
+    geminiFolders: "",
+    driveUrls: "",
+    gmailLabelIds: [],
+    gmailQuery: "",
+    domains: [],
+    agentId: "claude",
+    model: "",
+    saveTo,
+    backfillFrom: new Date(now - BACKFILL_MS).toISOString().slice(0, 10),
+    schedule: "daily",
+    itemCap: 200,
+  };
+}
+
+const piecesOf = (text: string) => text.split(/[\s,]+/).filter(Boolean);
+
+const FOLDER_LINK = /^https:\/\/drive\.google\.com\/drive\/(?:u\/\d+\/)?folders\/([A-Za-z0-9_-]+)/;
+
+export function driveFolderId(piece: string): string | null {
+  if (/^[A-Za-z0-9_-]{10,}$/.test(piece)) return piece;
+  return FOLDER_LINK.exec(piece)?.[1] ?? null;
+}
+
+export const driveFileId = (piece: string) => /\/d\/([A-Za-z0-9_-]+)/.exec(piece)?.[1] ?? null;
+
+export function profileFromForm(form: LoadProfileForm): BrainLoadProfile {
+  if (form.saveTo === undefined) throw new Error("Pick a department to save to.");
+  const pieces = piecesOf(form.driveUrls);
+  const model = form.agentId === "claude" ? form.model : form.model.trim();
+  return {
+    clientSlug: form.clientSlug,
+    clientName: form.clientName.trim(),
+    sources: {
+      geminiNotes: {
+        enabled: form.geminiEnabled,
+        folderIds: piecesOf(form.geminiFolders).flatMap((piece) => driveFolderId(piece) ?? []),
+      },
+      drive: {
+        folderIds: pieces.flatMap((piece) => driveFolderId(piece) ?? []),
+        fileIds: pieces.flatMap((piece) => (driveFolderId(piece) ? [] : (driveFileId(piece) ?? []))),
+      },
+      gmail: { labelIds: form.gmailLabelIds, query: form.gmailQuery.trim() },
+    },
+    domains: form.domains,
+    agent: { agentId: form.agentId, model: model || null },
+    schedule: form.schedule,
+    backfillFrom: form.backfillFrom,
+    itemCap: form.itemCap,
+    saveTo: form.saveTo,
+  };
+}
+
+export function formFromProfile(profile: BrainLoadProfile, projects: readonly string[]): LoadProfileForm {
+  const { clientSlug, clientName, sources, domains, agent, saveTo, backfillFrom, schedule, itemCap } =
+    profile;
+  const { geminiNotes, drive, gmail } = sources;
+  // A bare id reads as a folder.
+  const files = drive.fileIds.map((id) => `https://drive.google.com/file/d/${id}`);
+  return {
+    ...{ clientSlug, clientName, domains, saveTo, backfillFrom, schedule, itemCap },
+    projects: [...projects],
+    geminiEnabled: geminiNotes.enabled,
+    geminiFolders: geminiNotes.folderIds.join("\n"),
+    driveUrls: [...drive.folderIds, ...files].join("\n"),
+    gmailLabelIds: gmail.labelIds,
+    gmailQuery: gmail.query,
+    agentId: agent.agentId,
+    model: agent.model ?? "",
+  };
+}
+
+/** All that stands in the way of a save. */
+export function validateLoadProfile(
+  form: LoadProfileForm,
+  agents: readonly LoadAgentChoice[],
+  departments: Departments,
+): string[] {
+  const pieces = piecesOf(form.driveUrls);
+  const hasGmail = form.gmailLabelIds.length > 0 || form.gmailQuery.trim() !== "";
+  const agent = agents.find(({ id }) => id === form.agentId);
+  const isUnplaced =
+    form.saveTo === undefined ||
+    (form.saveTo === null && (departments ?? []).length > 0) ||
+    (typeof form.saveTo === "string" && !departments?.some(({ id }) => id === form.saveTo));
+  const problems: [boolean, string][] = [
+    [!form.clientName.trim(), "Enter a client name."],
+    [form.projects.length === 0, "Pick at least one project."],
+    [!form.geminiEnabled && pieces.length === 0 && !hasGmail, "Pick at least one source."],
+    [
+      pieces.some((piece) => !driveFolderId(piece) && !driveFileId(piece)),
+      "A Drive link is not a folder or file link.",
+    ],
+    [
+      form.geminiEnabled && piecesOf(form.geminiFolders).some((piece) => !driveFolderId(piece)),
+      "A Gemini folder link is not a folder link.",
+    ],
+    [form.domains.length === 0 && (form.geminiEnabled || hasGmail), "Enter at least one client domain."],
+    [
+      agent !== undefined && !agent.ready,
+      `${agent?.label} cannot run here: ${agent?.reason || "not available"}`,
+    ],
+    [departments === null, "Could not read your departments from the brain. Try again."],
+    [departments !== null && isUnplaced, "Pick a department to save to."],
+    [
+      !Number.isInteger(form.itemCap) || form.itemCap < 1 || form.itemCap > 1000,
+      "The item cap must be from 1 to 1000.",
+    ],
+  ];
+  return problems.flatMap(([isWrong, sentence]) => (isWrong ? [sentence] : []));
+}
+
+export interface LocalProject {
+  slug: string;
+  name: string;
+  clientDomains?: readonly string[];
+}
+
+/** With the client domains of all chosen projects; none is ever taken away. */
+export function withProjects(
+  form: LoadProfileForm,
+  projects: readonly string[],
+  known: readonly LocalProject[],
+): LoadProfileForm {
+  const theirs = known
+    .filter(({ slug }) => projects.includes(slug))
+    .flatMap((entry) => entry.clientDomains ?? []);
+  return {
+    ...form,
+    projects: [...projects],
+    domains: parseDomainList([...form.domains, ...theirs].join(" ")),
+  };
+}
+
+/** The client's projects as they are now, with what the person added and without what they took away. */
+export function changedProjects(
+  now: readonly string[],
+  atStart: readonly string[],
+  chosen: readonly string[],
+): string[] {
+  const kept = now.filter((slug) => chosen.includes(slug) || !atStart.includes(slug));
+  const added = chosen.filter((slug) => !atStart.includes(slug));
+  return [...new Set([...kept, ...added])];
+}

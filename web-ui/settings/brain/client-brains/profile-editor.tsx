@@ -1,0 +1,367 @@
+import { useRef, useState } from "react";
+import { selectableModels } from "../../../../common/claude-models.js";
+import { parseDomainList } from "../../../../common/email-domains.js";
+import type {
+  BrainLoadEstimate,
+  BrainLoadProfile,
+  ClientBrain,
+} from "../../../../common/records/brain-load.js";
+import { Button } from "../../../kit/button.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { Field } from "../../../kit/field.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
+import { Input, Textarea } from "../../../kit/input.js";
+import { MultiSelect } from "../../../kit/multi-select.js";
+import { cloudRead, longCall, rpc, server } from "../../../kit/rpc.js";
+import { SearchableSelect } from "../../../kit/searchable-select.js";
+import { optionsOf, Select } from "../../../kit/select.js";
+import { Switch } from "../../../kit/switch.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { ScopeDateField } from "../../../shell/scope/scope-date-field.js";
+import { SettingsSection } from "../../dialog/settings-section.js";
+import { EstimateLine } from "./estimate-line.js";
+import {
+  changedProjects,
+  type Departments,
+  formFromProfile,
+  type LoadAgentChoice,
+  type LoadProfileForm,
+  newLoadForm,
+  profileFromForm,
+  validateLoadProfile,
+  withProjects,
+} from "./load-form.js";
+
+export interface EditorTarget {
+  /** An existing setup; null for a new one. */
+  profile: BrainLoadProfile | null;
+  /** The client brain that a new setup begins with. */
+  startWith: string | null;
+}
+
+interface LoadProfileEditorProps extends EditorTarget {
+  brains: readonly ClientBrain[];
+  agents: readonly LoadAgentChoice[];
+  departments: Departments;
+  mainDepartment: string | null;
+  onClose: () => void;
+  onSaved: (clientSlug: string, runNow: boolean) => void;
+}
+
+/** Setups that are not saved yet, by the client they are for. */
+export const loadDrafts = new DraftKind<LoadProfileForm>();
+export const draftNameOf = ({ profile, startWith }: EditorTarget) =>
+  profile?.clientSlug ?? startWith ?? "new";
+
+const ORGANIZATION = ":org";
+
+/** How a client's brain is filled from this machine. */
+export function LoadProfileEditor(props: LoadProfileEditorProps) {
+  const { profile, startWith, brains, agents, departments, mainDepartment, onClose, onSaved } = props;
+  const local = rpc.project.list.useQuery().data ?? [];
+  const labels = rpc.inbox.listLabels.useQuery(undefined, { ...cloudRead, retry: false });
+  const brainOf = (slug: string | null | undefined) => brains.find((brain) => brain.slug === slug);
+  const [stored] = useState<LoadProfileForm>(() => {
+    if (profile) return formFromProfile(profile, brainOf(profile.clientSlug)?.projects ?? []);
+    const empty = newLoadForm(departments, mainDepartment);
+    const brain = brainOf(startWith);
+    return brain
+      ? { ...empty, clientSlug: brain.slug, clientName: brain.name, projects: brain.projects }
+      : empty;
+  });
+  const draft = useDraft(loadDrafts, draftNameOf(props), stored);
+  // The domains of a client's projects are known only once this machine's projects are.
+  const form =
+    !profile && startWith && !draft.isChanged ? withProjects(stored, stored.projects, local) : draft.value;
+  const [domainText, setDomainText] = useState<string | null>(null);
+  const [estimate, setEstimate] = useState<BrainLoadEstimate | null>(null);
+  const [problems, setProblems] = useState<readonly string[]>([]);
+  const [work, setWork] = useState<"save" | "estimate" | null>(null);
+  const estimating = useRef<AbortController>(null);
+
+  const change = (part: Partial<LoadProfileForm>) => {
+    draft.change({ ...form, ...part });
+    setEstimate(null);
+  };
+  const validProfile = (): BrainLoadProfile | null => {
+    const found = validateLoadProfile(form, agents, departments);
+    setProblems(found);
+    return found.length === 0 ? profileFromForm(form) : null;
+  };
+  const chooseBrain = (slug: string) => {
+    const brain = brainOf(slug);
+    const projects = [...new Set([...form.projects, ...(brain?.projects ?? [])])];
+    change({
+      ...withProjects(form, projects, local),
+      clientSlug: brain?.slug ?? "",
+      clientName: brain?.name ?? "",
+    });
+  };
+  const runEstimate = async () => {
+    const config = validProfile();
+    if (!config) return;
+    const abort = new AbortController();
+    estimating.current = abort;
+    setWork("estimate");
+    try {
+      setEstimate(await server.brainLoad.estimate.query({ config }, { ...longCall, signal: abort.signal }));
+    } catch (error) {
+      if (!abort.signal.aborted) showToast(errorSentence(error, "Could not estimate."), "error");
+    }
+    setWork(null);
+  };
+  const save = async (runNow: boolean) => {
+    const config = validProfile();
+    if (!config) return;
+    setWork("save");
+    try {
+      // Somebody may have linked a project since the form was opened.
+      const now = await server.brainLoad.list.query(undefined, longCall);
+      const linked = now.enabled ? now.brains.find(({ slug }) => slug === config.clientSlug)?.projects : [];
+      const projects = changedProjects(
+        linked ?? [],
+        profile || startWith ? stored.projects : [],
+        form.projects,
+      );
+      const saved = await server.brainLoad.save.mutate({ ...config, projects }, longCall);
+      draft.discard();
+      await Promise.all([pageCache.brainLoad.list.invalidate(), pageCache.brain.projects.invalidate()]);
+      onSaved(saved.clientSlug, runNow);
+    } catch (error) {
+      setProblems([errorSentence(error, "Could not save.")]);
+      setWork(null);
+    }
+  };
+  const cancel = () => {
+    estimating.current?.abort();
+    draft.discard();
+    onClose();
+  };
+
+  const agent = agents.find(({ id }) => id === form.agentId);
+  const strangers = form.projects.filter((slug) => !local.some((project) => project.slug === slug));
+  const isPlaced =
+    form.saveTo === null ? departments?.length === 0 : departments?.some(({ id }) => id === form.saveTo);
+  return (
+    <div>
+      <fieldset disabled={work !== null} className="min-w-0">
+        <SettingsSection
+          title="Client"
+          hint="Pick a client brain that exists, or name a new one. A new brain is created on Save."
+        >
+          {!profile && brains.length > 0 && (
+            <Field label="Client brain">
+              <Select value={form.clientSlug} onChange={({ target }) => chooseBrain(target.value)}>
+                <option value="">New client brain</option>
+                {optionsOf(brains.map(({ slug, name }) => ({ value: slug, label: `${name} (${slug})` })))}
+              </Select>
+            </Field>
+          )}
+          <Field label="Client name">
+            <Input
+              value={form.clientName}
+              disabled={profile !== null || form.clientSlug !== ""}
+              onChange={(event) => change({ clientName: event.target.value })}
+            />
+          </Field>
+        </SettingsSection>
+        <SettingsSection title="Projects" hint="Projects whose knowledge seeds the relevance profile.">
+          <MultiSelect
+            aria-label="Projects"
+            placeholder="Filter projects"
+            emptyLabel="Pick projects"
+            values={form.projects}
+            options={[
+              ...local.map(({ slug, name }) => ({ value: slug, label: name })),
+              ...strangers.map((slug) => ({ value: slug, label: slug })),
+            ]}
+            onChange={(projects) => change(withProjects(form, projects, local))}
+          />
+        </SettingsSection>
+        <SettingsSection title="Sources">
+          <Switch
+            label="Gemini meeting notes"
+            checked={form.geminiEnabled}
+            onChange={(geminiEnabled) => change({ geminiEnabled })}
+          />
+          {form.geminiEnabled && (
+            <Field
+              label="Limit to Drive folders"
+              hint="Paste folder links, one per line. Empty means all notes."
+            >
+              <Textarea
+                rows={2}
+                value={form.geminiFolders}
+                onChange={(event) => change({ geminiFolders: event.target.value })}
+              />
+            </Field>
+          )}
+          <Field label="Drive folders and files" hint="Paste links, one per line.">
+            <Textarea
+              rows={2}
+              value={form.driveUrls}
+              onChange={(event) => change({ driveUrls: event.target.value })}
+            />
+          </Field>
+          <Field
+            label="Gmail labels"
+            hint={
+              labels.isError && "Connect Google in Integrations to pick labels. You can still use a search."
+            }
+          >
+            <MultiSelect
+              aria-label="Gmail labels"
+              placeholder="Filter labels"
+              emptyLabel="Pick labels"
+              loading={labels.isLoading}
+              values={form.gmailLabelIds}
+              options={(labels.data ?? []).map(({ id, name }) => ({ value: id, label: name }))}
+              onChange={(gmailLabelIds) => change({ gmailLabelIds })}
+            />
+          </Field>
+          <Field label="Gmail search">
+            <Input
+              placeholder="has:attachment"
+              value={form.gmailQuery}
+              onChange={(event) => change({ gmailQuery: event.target.value })}
+            />
+          </Field>
+        </SettingsSection>
+        <SettingsSection
+          title="Client domains"
+          hint="Only items with a participant at one of these domains are read. Filled from the projects."
+        >
+          <Input
+            aria-label="Client domains"
+            placeholder="client.example, client-group.example"
+            value={domainText ?? form.domains.join(", ")}
+            onChange={({ target }) => {
+              setDomainText(target.value);
+              change({ domains: parseDomainList(target.value) });
+            }}
+            onBlur={() => setDomainText(null)}
+          />
+        </SettingsSection>
+        <SettingsSection title="Model">
+          <Field label="Agent" error={agent && !agent.ready ? agent.reason : undefined}>
+            <Select
+              value={form.agentId}
+              onChange={({ target }) =>
+                change({ agentId: target.value === "cursor" ? "cursor" : "claude", model: "" })
+              }
+            >
+              {agents.map(({ id, label, ready, reason }) => (
+                <option key={id} value={id} disabled={!ready}>
+                  {ready ? label : `${label} (${reason || "not available"})`}
+                </option>
+              ))}
+            </Select>
+          </Field>
+          <Field label="Model">
+            {form.agentId === "claude" ? (
+              <SearchableSelect
+                value={form.model || null}
+                options={selectableModels.flatMap(({ value, label }) => (value ? [{ value, label }] : []))}
+                placeholder="CLI default"
+                emptyLabel="No models"
+                onChange={(model) => change({ model: model ?? "" })}
+              />
+            ) : (
+              <Input
+                placeholder="auto"
+                value={form.model}
+                onChange={(event) => change({ model: event.target.value })}
+              />
+            )}
+          </Field>
+        </SettingsSection>
+        <SettingsSection title="Save to" hint="Entries are written to this department.">
+          {departments === null ? (
+            <p className="text-blocked">Could not read your departments from the brain. Try again.</p>
+          ) : (
+            <Field label="Department">
+              <Select
+                value={isPlaced ? (form.saveTo ?? ORGANIZATION) : ""}
+                onChange={({ target }) =>
+                  change({ saveTo: target.value === ORGANIZATION ? null : target.value })
+                }
+              >
+                {!isPlaced && (
+                  <option value="" disabled>
+                    Pick a department
+                  </option>
+                )}
+                {departments.length === 0 ? (
+                  <option value={ORGANIZATION}>Organization-wide (everyone)</option>
+                ) : (
+                  optionsOf(departments.map(({ id, name }) => ({ value: id, label: name })))
+                )}
+              </Select>
+            </Field>
+          )}
+        </SettingsSection>
+        <SettingsSection title="Range and schedule">
+          <div className="flex flex-wrap gap-4">
+            <Field label="Start from">
+              {/* Emptied, it gets its day back: a run has to begin somewhere. */}
+              <ScopeDateField
+                value={form.backfillFrom}
+                onChange={(date) => date && change({ backfillFrom: date })}
+              />
+            </Field>
+            <Field label="Schedule">
+              <Select
+                value={form.schedule}
+                onChange={({ target: { value } }) =>
+                  change({ schedule: value === "manual" || value === "weekly" ? value : "daily" })
+                }
+              >
+                <option value="manual">Manual</option>
+                <option value="daily">Daily, after 06:00</option>
+                <option value="weekly">Weekly</option>
+              </Select>
+            </Field>
+            <Field label="Items per run" hint="From 1 to 1000.">
+              <Input
+                type="number"
+                min={1}
+                max={1000}
+                value={Number.isNaN(form.itemCap) ? "" : form.itemCap}
+                onChange={(event) => change({ itemCap: event.target.valueAsNumber })}
+              />
+            </Field>
+          </div>
+        </SettingsSection>
+        <SettingsSection
+          title="Estimate"
+          hint="Counts what the next run would read. No model is called and nothing is saved."
+        >
+          <Button type="button" size="sm" className="self-start" onClick={() => void runEstimate()}>
+            {work === "estimate" ? "Counting…" : "Estimate"}
+          </Button>
+          {estimate && <EstimateLine estimate={estimate} />}
+        </SettingsSection>
+      </fieldset>
+      {problems.length > 0 && (
+        <ul role="alert" className="mt-5 flex flex-col gap-1 text-blocked">
+          {problems.map((problem) => (
+            <li key={problem}>{problem}</li>
+          ))}
+        </ul>
+      )}
+      <div className="mt-5 flex flex-wrap gap-2">
+        <Button type="button" variant="primary" disabled={work !== null} onClick={() => void save(false)}>
+          {work === "save" ? "Saving…" : "Save"}
+        </Button>
+        <Button type="button" disabled={work !== null} onClick={() => void save(true)}>
+          Save and run
+        </Button>
+        <Button type="button" variant="ghost" disabled={work === "save"} onClick={cancel}>
+          Cancel
+        </Button>
+      </div>
+    </div>
+  );
+}

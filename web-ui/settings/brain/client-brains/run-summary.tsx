@@ -1,0 +1,181 @@
+import { skipToken } from "@tanstack/react-query";
+import { type ReactNode, useEffect, useState } from "react";
+import type { BrainLoadProfile, BrainRun } from "../../../../common/records/brain-load.js";
+import { Button } from "../../../kit/button.js";
+import { counted } from "../../../kit/counted.js";
+import { confirmDialog } from "../../../kit/dialog-queue.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { Failure } from "../../../kit/failure.js";
+import { longCall, rpc, server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { refusalCode } from "../../../shell/refusal.js";
+import { newestFirst, runLine } from "./run-texts.js";
+
+/** Of a run that was asked for with "Save and run". */
+export interface Launch {
+  jobId?: string;
+  error?: string;
+}
+
+interface LoadRunSummaryProps {
+  profile: BrainLoadProfile;
+  runs: readonly BrainRun[];
+  runError: string | undefined;
+  departmentName: string;
+  launch: Launch | undefined;
+  logButton: ReactNode;
+  onEdit: () => void;
+}
+
+const POLL_MS = 2_000;
+
+async function refreshRuns(): Promise<void> {
+  const { brainLoad } = pageCache;
+  await Promise.all([
+    brainLoad.list.invalidate(),
+    brainLoad.runs.invalidate(),
+    brainLoad.runDetail.invalidate(),
+  ]);
+}
+
+/** What was last loaded into a client's brain, and what can be done about it. */
+export function LoadRunSummary(props: LoadRunSummaryProps) {
+  const { profile, runs, runError, departmentName, launch, logButton, onEdit } = props;
+  const { clientSlug, clientName, schedule } = profile;
+  const [own, setOwn] = useState<Launch | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const { jobId, error: startError } = own ?? launch ?? {};
+  const query = rpc.brainLoad.job.useQuery(jobId ? { jobId } : skipToken, {
+    retry: false,
+    refetchInterval: ({ state }) =>
+      state.status !== "error" && state.data?.status === "running" ? POLL_MS : false,
+  });
+  // A server that was started anew knows nothing of it.
+  const isLost = refusalCode(query.error) === "NOT_FOUND";
+  const job = isLost ? undefined : query.data;
+  const isRunning = job?.status === "running";
+  const isOver = jobId !== undefined && (isLost || (job !== undefined && !isRunning));
+  useEffect(() => {
+    if (isOver) void refreshRuns();
+  }, [isOver]);
+
+  const sorted = newestFirst(runs);
+  const mine = sorted.filter((run) => run.mine);
+  const last = mine[0];
+  const others = sorted.filter(
+    (run, index) =>
+      !run.mine && sorted.findIndex((other) => !other.mine && other.runnerName === run.runnerName) === index,
+  );
+  const act = async (change: () => Promise<string | null>) => {
+    setBusy(true);
+    try {
+      const said = await change();
+      if (said) showToast(said, "success");
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+    await refreshRuns();
+    setBusy(false);
+  };
+  const syncNow = async () => {
+    setBusy(true);
+    setOwn({});
+    try {
+      setOwn(await server.brainLoad.syncNow.mutate({ clientSlug }, longCall));
+    } catch (error) {
+      setOwn({ error: errorSentence(error) });
+    }
+    setBusy(false);
+  };
+  const undo = async (runId: string) => {
+    const question = `Undo the last run for ${clientName}? Entries it created are removed.`;
+    if (!(await confirmDialog(question, { danger: true }))) return;
+    await act(async () => {
+      const { kept } = await server.brainLoad.undo.mutate({ clientSlug, runId }, longCall);
+      const left = Array.isArray(kept) ? kept.length : 0;
+      return left > 0
+        ? `${counted(left, "entry", "entries")} could not be reverted because a later change replaced them.`
+        : "Last run undone.";
+    });
+  };
+  const reload = async (runId: string) => {
+    const question = `Load the items of this undone run for ${clientName} again on the next run?`;
+    if (!(await confirmDialog(question))) return;
+    await act(async () => {
+      const { cleared } = await server.brainLoad.reload.mutate({ clientSlug, runId }, longCall);
+      return `${counted(cleared, "item")} will load again on the next run.`;
+    });
+  };
+  const remove = async () => {
+    const question = `Remove the setup for ${clientName} from this machine? The brain and its entries stay.`;
+    if (!(await confirmDialog(question, { danger: true }))) return;
+    await act(async () => {
+      await server.brainLoad.remove.mutate({ clientSlug });
+      return null;
+    });
+  };
+  const progress = job?.progress.at(-1);
+  return (
+    <div className="flex flex-col gap-1.5">
+      <p className="text-muted">{`Loads from Drive and Gmail · ${schedule} · to: ${departmentName}`}</p>
+      <p className="digits">
+        {runError
+          ? `Could not read the runs: ${runError}`
+          : `My last run: ${last ? runLine(last) : "none yet"}`}
+      </p>
+      {others.map((run) => (
+        <p key={run.id} className="digits text-muted">
+          {`${run.runnerName} (${run.groupName ?? "no department"}): ${runLine(run)}`}
+        </p>
+      ))}
+      {mine
+        .filter(({ status }) => status === "undone")
+        .map((run) => (
+          <p key={run.id} className="digits flex flex-wrap items-center gap-2 text-muted">
+            {runLine(run)}
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              disabled={isBusy}
+              onClick={() => void reload(run.id)}
+            >
+              Load again
+            </Button>
+          </p>
+        ))}
+      {job && (
+        <p role="status" className={job.status === "failed" ? "text-blocked" : "text-muted"}>
+          {isRunning
+            ? `Running${progress ? `: ${progress}` : ""}`
+            : job.status === "failed"
+              ? job.error
+              : "Run finished."}
+        </p>
+      )}
+      <Failure>{startError}</Failure>
+      <div className="flex flex-wrap gap-2 pt-1">
+        <Button type="button" size="sm" disabled={isBusy || isRunning} onClick={() => void syncNow()}>
+          Sync now
+        </Button>
+        {logButton}
+        <Button
+          type="button"
+          size="sm"
+          variant="ghost"
+          disabled={isBusy || !last || last.status === "undone" || last.status === "running"}
+          onClick={() => last && void undo(last.id)}
+        >
+          Undo my last run
+        </Button>
+        <Button type="button" size="sm" variant="ghost" onClick={onEdit}>
+          Edit
+        </Button>
+        <Button type="button" size="sm" variant="ghost" disabled={isBusy} onClick={() => void remove()}>
+          Remove
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,17 @@
+import type { ReactNode } from "react";
+import { classNames } from "../../../kit/class-names.js";
+
+/** What came of the last action; stays in sight while the list is scrolled. */
+export function StatusBanner({ failed, children }: { failed: boolean; children: ReactNode }) {
+  return (
+    <div
+      role={failed ? "alert" : "status"}
+      className={classNames(
+        "sticky top-0 z-10 rounded-control border border-hairline-strong bg-elev px-3.5 py-2 shadow-float",
+        failed && "text-blocked",
+      )}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,91 @@
+import { useState } from "react";
+import type { MemorySubmission } from "../../../../common/records/memory.js";
+import { Button } from "../../../kit/button.js";
+import { counted } from "../../../kit/counted.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { cloudRead, longCall, rpc, server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { rowFocusKeeper } from "../../../shell/row-focus.js";
+
+/** What assistants want to add to one project, for a person to decide. */
+export function PendingApprovals({ project }: { project: string }) {
+  const pending = (rpc.memory.pending.useQuery(undefined, cloudRead).data?.pending ?? []).filter(
+    (submission) => submission.project === project,
+  );
+  const [isOpen, setOpen] = useState(false);
+  const verb = pending.length === 1 ? "waits" : "wait";
+  return (
+    <section aria-label="Pending review" className="flex flex-col items-start gap-2">
+      <h5 className="text-label font-medium text-muted">Pending review</h5>
+      <p className="flex flex-wrap items-center gap-2">
+        {pending.length === 0
+          ? "Nothing waits for approval."
+          : `${counted(pending.length, "entry", "entries")} ${verb} for approval.`}
+        {pending.length > 0 && (
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+          >
+            {isOpen ? "Hide" : "Review"}
+          </Button>
+        )}
+      </p>
+      {isOpen && <PendingApprovalList pending={pending} />}
+    </section>
+  );
+}
+
+function PendingApprovalList({ pending }: { pending: readonly MemorySubmission[] }) {
+  const [isBusy, setBusy] = useState(false);
+  const decide = async (decision: "approve" | "reject", id: string, button: HTMLElement) => {
+    const keepFocus = rowFocusKeeper(button);
+    setBusy(true);
+    try {
+      const { ok, syncState } = await server.memory[decision].mutate({ id }, longCall);
+      if (!ok || syncState !== "ok") showToast("The brain did not make that change.", "error");
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+    const { memory, brain } = pageCache;
+    await Promise.all([memory.pending.invalidate(), brain.entries.invalidate(), brain.projects.invalidate()]);
+    setBusy(false);
+    requestAnimationFrame(keepFocus);
+  };
+  return (
+    <ul className="flex flex-col gap-3">
+      {pending.map(({ id, type, title }) => (
+        <li
+          key={id}
+          // A key that is still held would go on to the next row, which nobody has read.
+          onKeyDownCapture={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
+        >
+          <p className="wrap-anywhere">{`${type}: ${title}`}</p>
+          <span className="flex gap-2 pt-1">
+            <Button
+              type="button"
+              variant="primary"
+              size="sm"
+              disabled={isBusy}
+              onClick={({ currentTarget }) => void decide("approve", id, currentTarget)}
+            >
+              Approve
+            </Button>
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              disabled={isBusy}
+              onClick={({ currentTarget }) => void decide("reject", id, currentTarget)}
+            >
+              Reject
+            </Button>
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+}

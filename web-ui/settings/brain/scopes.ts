@@ -1,0 +1,20 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+type Projects = Pick<RpcOutputs["brain"]["projects"], "projects" | "clientBrains">;
+
+const ORGANIZATION = "*org";
+
+/** Whose an entry can be: the organization's, a client's or a project's. */
+export function scopeOptions(reply: Projects | undefined): { value: string; label: string }[] {
+  const named = ({ slug, name }: { slug: string; name: string }) => ({ value: slug, label: name });
+  return [
+    { value: ORGANIZATION, label: "Organization-wide" },
+    ...(reply?.clientBrains ?? []).map(named),
+    ...(reply?.projects ?? []).map(named),
+  ];
+}
+
+export function scopeName(reply: Projects | undefined, slug: string | null): string {
+  const value = slug ?? ORGANIZATION;
+  return scopeOptions(reply).find((option) => option.value === value)?.label ?? value;
+}
