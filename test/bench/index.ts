@@ -56,3 +56,4 @@ export {
   toolCalls,
 } from "./stand-ins.js";
 export { openTeamCloud, type TeamCloud } from "./team-cloud.js";
+export { fillTeam, type TeamData } from "./team-data.js";

@@ -73,7 +73,7 @@ export function AuditTab() {
         </div>
         <SearchableSelect
           aria-label="Audit kind"
-          className="w-60"
+          className="w-60!"
           value={kind}
           options={kinds}
           placeholder="Every kind"

@@ -20,7 +20,7 @@ export function UserTab({ days, onDaysChange }: PeriodProps) {
       <TabHead title="Per-user drill-down">
         <SearchableSelect
           aria-label="Member"
-          className="w-64"
+          className="w-64!"
           value={tokenHash}
           options={members.map((member) => ({ value: member.tokenHash, label: member.name }))}
           placeholder="Choose a member"

@@ -15,7 +15,7 @@ export function AllOptionSelect({ label, all, options, value, onChange }: AllOpt
   return (
     <SearchableSelect
       aria-label={label}
-      className="w-44"
+      className="w-44!"
       value={value ?? ALL}
       options={[{ value: ALL, label: all }, ...options]}
       placeholder={all}

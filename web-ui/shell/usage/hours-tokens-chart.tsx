@@ -138,10 +138,10 @@ function withoutTouchingNames(points: readonly Placed[]): Placed[] {
   const shown: Placed[] = [];
   const endOf = ({ person, x }: Placed) => x + 8 + person.name.length * LETTER_PX;
   for (const point of points) {
-    const touches = shown.some(
-      (other) =>
-        Math.abs(other.y - point.y) < NAME_HEIGHT_PX && point.x < endOf(other) && other.x < endOf(point),
-    );
+    const isBeside = (other: Placed) => other !== point && Math.abs(other.y - point.y) < NAME_HEIGHT_PX;
+    const coversName = (other: Placed) => isBeside(other) && point.x < endOf(other) && other.x < endOf(point);
+    const coversDot = (other: Placed) => isBeside(other) && other.x > point.x && other.x < endOf(point);
+    const touches = shown.some(coversName) || points.some(coversDot);
     if (!touches) shown.push(point);
   }
   return shown;

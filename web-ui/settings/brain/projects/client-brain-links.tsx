@@ -85,7 +85,7 @@ export function ClientBrainPicker({
   return (
     <SearchableSelect
       aria-label={`Client brain for ${project.name}`}
-      className="w-48"
+      className="w-48!"
       value={project.clientBrain ?? NONE}
       options={[
         { value: NONE, label: "None" },

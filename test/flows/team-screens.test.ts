@@ -1,0 +1,106 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import {
+  expectPageError,
+  fillTeam,
+  makeRepo,
+  openPage,
+  openPlace,
+  openTeamCloud,
+  runProgram,
+  startServer,
+  type TeamData,
+} from "../bench/index.js";
+
+async function open(): Promise<{ page: Page; data: TeamData }> {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  const data = fillTeam(cloud);
+  const repo = await makeRepo({ place, at: `${place.home}/shop`, files: { "CLAUDE.md": "Be brief." } });
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(place, ["add", repo]);
+  const metaPath = `${place.dataDir}/projects/shop/meta.json`;
+  writeFileSync(
+    metaPath,
+    JSON.stringify({ ...JSON.parse(readFileSync(metaPath, "utf8")), cloudSynced: true }),
+  );
+  cloud.addProject("shop");
+  const page = await openPage((await startServer(place)).url);
+  page.setDefaultTimeout(10_000);
+  await page.getByText("shop", { exact: true }).first().click();
+  await page.getByRole("heading", { name: "Backlog" }).waitFor();
+  return { page, data };
+}
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name, exact: typeof name === "string" });
+const openFromMore = async (page: Page, name: string) => {
+  await button(page, "More").click();
+  await page.getByText(name, { exact: true }).last().click();
+};
+
+it("removes 50 entries whose removal nobody was told of, and shows a token until it is dismissed", async () => {
+  const { page, data } = await open();
+  expectPageError(page, /502/);
+  await openFromMore(page, "Settings");
+  await button(page, "Brain").click();
+  await button(page, "Brain log").click();
+  await button(page, "Removed (10)").waitFor();
+  // Some of the first page belong to other departments.
+  await page
+    .getByRole("checkbox", { name: /^Select/ })
+    .first()
+    .waitFor();
+  await page.evaluate(() => {
+    for (const box of document.querySelectorAll<HTMLInputElement>("input[type=checkbox]:enabled"))
+      box.click();
+  });
+  const chosen = await page.getByRole("checkbox", { checked: true }).count();
+  expect(chosen).toBeGreaterThan(40);
+  data.losesNextAnswer = true;
+  await button(page, `Remove selected (${chosen})`).click();
+  await button(page, "Remove").click();
+  await page.getByText(`It is not known if these ${chosen} entries are removed:`).waitFor();
+  await button(page, "Try again").click();
+  await page.getByText(`${chosen} entries are no longer in the brain.`).waitFor();
+  await button(page, `Removed (${10 + chosen})`).waitFor();
+  await page.keyboard.press("Escape");
+
+  await openFromMore(page, "Admin");
+  await button(page, "Users").click();
+  await button(page, "Add user").click();
+  await page.getByLabel("Name").fill("Grace");
+  await page.keyboard.press("Enter");
+  await page.getByText("secret-member-token").waitFor();
+  await button(page, "Audit").click();
+  await page.getByText("13 events").waitFor();
+  await button(page, "Users").click();
+  await page.getByText("secret-member-token").waitFor();
+  const token = page.getByRole("status").filter({ hasText: "New token for Grace" });
+  await token.getByRole("button", { name: "Dismiss" }).click();
+  await button(page, "Engagement").click();
+  await button(page, "Users").click();
+  await page.getByText("Grace").first().waitFor();
+  expect(await page.content()).not.toContain("secret-member-token");
+});
+
+it("approves submissions one after the other by keyboard, and makes a card of a suggestion", async () => {
+  const { page, data } = await open();
+  await button(page, /^Review/).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Approve" }).first().focus();
+  for (let left = data.pending.length; left > 2; left--) {
+    await page.keyboard.press("Enter");
+    await expect.poll(() => data.pending.length).toBe(left - 1);
+    await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Approve");
+  }
+  await page.keyboard.press("Escape");
+
+  await openFromMore(page, "Suggestions");
+  await button(page, "Create task").first().click();
+  await page.getByRole("combobox", { name: "Project for the new card" }).click();
+  await page.getByRole("option", { name: "shop" }).click();
+  await page.getByText("Card created in Backlog").waitFor();
+  expect(data.suggestions[0]?.state).toBe("accepted");
+});
