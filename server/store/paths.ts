@@ -41,6 +41,10 @@ export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
 
+export const getSkerrowMigrationPath = () => below("skerrow-migration.json");
+export const getSkerrowBackupDir = (slug: string, time: string) =>
+  below("skerrow-removal-backups", `${assertPlainName(slug, "project")}-${assertPlainName(time, "time")}`);
+
 /** Stays empty: agents that read texts from outside run here, where no settings or files wait for them. */
 export const getShutInDir = () => below("reading-room");
 
@@ -51,6 +55,7 @@ export const getProjectsDir = () => below("projects");
 export const getProjectDir = (slug: string) => below("projects", assertPlainName(slug, "project"));
 export const getProjectMetaPath = (slug: string) => join(getProjectDir(slug), "meta.json");
 export const getScopeSuggestionsPath = (slug: string) => join(getProjectDir(slug), "sow-suggestions.json");
+export const getSkerrowSyncPath = (slug: string) => join(getProjectDir(slug), "skerrow-sync.json");
 export const getProjectBoardPath = (slug: string) => join(getProjectDir(slug), "board.json");
 export const getProjectSessionsPath = (slug: string) => join(getProjectDir(slug), "sessions.json");
 export const getCardAssetsDir = (slug: string, cardId: string) =>

@@ -1,4 +1,7 @@
-import type { CloudAccess } from "../../store/context.js";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join, relative } from "node:path";
+import { isSkerrowRule, mentionsSkerrow, skerrowSectionLines, stripSkerrowHooks } from "./skerrow-texts.js";
 
 /** What the retired memory tool Skerrow left in a repository. */
 export interface SkerrowRemovalPlan {
@@ -13,64 +16,103 @@ export interface SkerrowRemovalPlan {
   unmigratedFiles: string[];
 }
 
-export async function buildPlan(_repoPath: string): Promise<SkerrowRemovalPlan> {
+export const SETTINGS = ".claude/settings.json";
+export const RULES = ".claude/rules";
+
+const MIGRATED = ["voxbury.md", "buglog.json", "memory.md"];
+const OWN_FILES = [
+  "SKERROW.md",
+  "anatomy.md",
+  "config.json",
+  "cron-manifest.json",
+  "cron-state.json",
+  "daemon.log",
+  "designqc-report.json",
+  "identity.md",
+  "reframe-frameworks.md",
+  "suggestions.json",
+  "token-ledger.json",
+  ".DS_Store",
+];
+const OWN_FOLDERS = ["hooks", "designqc-captures"];
+const OWN_COPY = /^(?:voxbury|buglog|memory)\.conflict\..*\.(?:md|json)$/;
+
+const readText = (path: string) => readFile(path, "utf8").catch(() => null);
+
+/** Looks, and changes nothing. */
+export async function buildPlan(repoPath: string): Promise<SkerrowRemovalPlan> {
+  const leftAlone: string[] = [];
+  const settings = await readText(join(repoPath, SETTINGS));
+  const stripped = settings === null ? null : stripSkerrowHooks(settings);
+  if (settings !== null && !stripped) leftAlone.push(`${SETTINGS} (unreadable JSON)`);
+
+  const section = skerrowSectionLines((await readText(join(repoPath, "CLAUDE.md"))) ?? "");
+  if (section.unsafe) leftAlone.push(`CLAUDE.md (${section.unsafe})`);
+
+  const rulesToDelete: string[] = [];
+  for (const name of await ruleFiles(repoPath)) {
+    const path = `${RULES}/${name}`;
+    const text = (await readText(join(repoPath, path))) ?? "";
+    if (isSkerrowRule(text)) rulesToDelete.push(path);
+    else if (mentionsSkerrow(text)) leftAlone.push(`${path} (mixed rules, not only Skerrow)`);
+  }
+  for (const folder of ancestorsOf(repoPath, homedir(), 6)) {
+    const path = join(folder, SETTINGS);
+    const hooks = stripSkerrowHooks((await readText(path)) ?? "")?.removed ?? 0;
+    if (hooks > 0) {
+      const words = `${hooks} Skerrow ${hooks === 1 ? "hook" : "hooks"} registered above this project`;
+      leftAlone.push(`${path} (${words}, firing for every repo beneath it — edit by hand)`);
+    }
+  }
+  const unmigratedFiles = (await unmigratedSkerrowFiles(join(repoPath, ".skerrow"))).map(
+    (file) => `.skerrow/${file}`,
+  );
+  for (const file of unmigratedFiles)
+    leftAlone.push(`${file} (not migrated and not Skerrow's own; move it out of .skerrow before removal)`);
+  const deleteSkerrow = await stat(join(repoPath, ".skerrow")).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
   return {
-    deleteSkerrow: false,
-    hooksToRemove: 0,
-    editClaudeMd: false,
-    rulesToDelete: [],
-    leftAlone: [],
-    unmigratedFiles: [],
+    deleteSkerrow,
+    hooksToRemove: stripped?.removed ?? 0,
+    editClaudeMd: section.removed,
+    rulesToDelete,
+    leftAlone,
+    unmigratedFiles,
   };
 }
 
-export const NO_CLOUD_MESSAGE =
-  "Cloud sync is not configured, so this project's knowledge has nowhere to migrate to. Removing Skerrow now would only delete it.";
+export const isNothingToDo = (plan: SkerrowRemovalPlan) =>
+  !plan.deleteSkerrow && plan.hooksToRemove === 0 && !plan.editClaudeMd && plan.rulesToDelete.length === 0;
 
-export interface SkerrowRemoval {
-  slug: string;
-  repoPath: string;
-  /** Without it there is only a preview. */
-  apply: boolean;
-  cloud: CloudAccess | null;
-  setSyncSkerrowOff(): Promise<void>;
+export async function ruleFiles(repoPath: string): Promise<string[]> {
+  const entries = await readdir(join(repoPath, RULES), { withFileTypes: true }).catch(() => []);
+  return entries
+    .flatMap((entry) => (entry.isFile() && entry.name.endsWith(".md") ? [entry.name] : []))
+    .sort();
 }
 
-export interface SkerrowRemovalResult {
-  plan: SkerrowRemovalPlan;
-  applied: boolean;
-  nothingToDo: boolean;
-  /** Why nothing was removed, though there was something. */
-  reason: string | null;
-  backupDir: string | null;
-  migratedSnippets: number | null;
-  refusedSnippets: number;
-  leftAlone: string[];
-  /** The same for the team cloud's copies. */
-  sharedBrain: {
-    scanned: number;
-    cleaned: string[];
-    leftAlone: string[];
-    failed: { path: string; reason: string }[];
-  } | null;
+/** Files that nobody carries over and the tool did not make, by their path in its folder. */
+export async function unmigratedSkerrowFiles(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => []);
+  return entries
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll("\\", "/"))
+    .filter((path) => {
+      const [top = "", ...below] = path.split("/");
+      if (below.length > 0) return !OWN_FOLDERS.includes(top);
+      return !MIGRATED.includes(top) && !OWN_FILES.includes(top) && !OWN_COPY.test(top);
+    })
+    .sort();
 }
 
-/** Moves the tool's knowledge to the team cloud, and then removes the tool. */
-export async function removeSkerrowForProject({
-  repoPath,
-  apply,
-  cloud,
-}: SkerrowRemoval): Promise<SkerrowRemovalResult> {
-  if (apply && !cloud) throw new Error(NO_CLOUD_MESSAGE);
-  return {
-    plan: await buildPlan(repoPath),
-    applied: false,
-    nothingToDo: true,
-    reason: null,
-    backupDir: null,
-    migratedSnippets: null,
-    refusedSnippets: 0,
-    leftAlone: [],
-    sharedBrain: null,
-  };
+/** The folders above one, from its parent on, up to the home folder. */
+export function ancestorsOf(folder: string, home: string, most: number): string[] {
+  const found: string[] = [];
+  for (let at = dirname(folder); found.length < most && at !== dirname(at); at = dirname(at)) {
+    if (at === home) break;
+    found.push(at);
+  }
+  return found;
 }

@@ -1,4 +1,15 @@
+import { createHash } from "node:crypto";
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { agentProjectDir } from "../../agents/agent/transcripts.js";
+import { isMissing } from "../../lib/file-error.js";
+import { errorMessage } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
+import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
+import { getSkerrowSyncPath } from "../../store/paths.js";
+import { MemoryCloudClient } from "../memory/memory-cloud-client.js";
+import { sendSnippets } from "./send-snippets.js";
+import { memoryFileSnippet } from "./snippets.js";
 
 export interface SkerrowSyncResult {
   total: number;
@@ -11,11 +22,66 @@ export interface SkerrowSyncResult {
   error?: string;
 }
 
+interface SyncState {
+  /** Of all texts together; missing after a failure. */
+  hash?: string;
+  /** Of each text that was sent. */
+  sent: string[];
+  syncedAt: string;
+}
+
+export const hashOf = (text: string) => createHash("sha256").update(text).digest("hex");
+
+/** What the agent noted about a project for itself, without what is the user's own. */
+export async function readHarnessMemories(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch((error: unknown) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+  const files = names.filter((name) => name.endsWith(".md") && name !== "MEMORY.md").sort();
+  const texts = await Promise.all(files.map((name) => readFile(join(folder, name), "utf8")));
+  return files.flatMap((name, index) => memoryFileSnippet(name, texts[index] ?? "") ?? []);
+}
+
 /** Sends what agents remembered of a project to the team cloud, as far as it was not sent before. */
-export async function syncSkerrow(_project: {
+export async function syncSkerrow({
+  slug,
+  repoPath,
+  cloud,
+}: {
   slug: string;
   repoPath: string;
   cloud: CloudAccess;
 }): Promise<SkerrowSyncResult> {
-  return { total: 0, sent: 0, enqueued: 0, deduped: 0, droppedByServer: 0 };
+  const nothing = { total: 0, sent: 0, enqueued: 0, deduped: 0, droppedByServer: 0 };
+  const folder = join(await agentProjectDir(repoPath), "memory");
+  let snippets: string[];
+  try {
+    snippets = await readHarnessMemories(folder);
+  } catch (error) {
+    return { ...nothing, error: `reading ${folder}: ${errorMessage(error)}` };
+  }
+  const total = snippets.length;
+  if (total === 0) return nothing;
+
+  const path = getSkerrowSyncPath(slug);
+  const state = await readJsonFile<SyncState>(path);
+  const hash = hashOf(snippets.join(" "));
+  if (state?.hash === hash) return { ...nothing, total, skipped: true };
+  const known = new Set(Array.isArray(state?.sent) ? state.sent : []);
+  const client = new MemoryCloudClient({ ...cloud, retryRefusedToken: true });
+  const news = snippets.filter((snippet) => !known.has(hashOf(snippet)));
+  const { sent, error, ...counts } = await sendSnippets(client, slug, news);
+  const isWhole = sent.length === news.length;
+  const next: SyncState = {
+    ...(isWhole && { hash }),
+    sent: isWhole ? snippets.map(hashOf) : [...known, ...sent.map(hashOf)],
+    syncedAt: new Date().toISOString(),
+  };
+  const unsaved = await writeJsonFile(path, next).then(
+    () => undefined,
+    (failure: unknown) => `synced but could not record state: ${errorMessage(failure)}`,
+  );
+  const reason = error ?? unsaved;
+  return { total, sent: sent.length, ...counts, ...(reason && { error: reason }) };
 }

@@ -1,10 +1,10 @@
 import { slugOf } from "../../../agents/session/card-session.js";
+import { buildPlan } from "../../../cloud/skerrow/removal-plan.js";
 import {
-  buildPlan,
   NO_CLOUD_MESSAGE,
   removeSkerrowForProject,
   type SkerrowRemovalResult,
-} from "../../../cloud/skerrow/removal-plan.js";
+} from "../../../cloud/skerrow/remove-for-project.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { ServerContext } from "../../context.js";
@@ -85,7 +85,7 @@ export async function removeSkerrow(
       "Sync this project to Voxbury first. Its .skerrow knowledge moves into the project's memory there.",
     );
   }
-  return removeSkerrowForProject({
+  return removeSkerrowForProject(ctx, {
     slug,
     repoPath: project.repoPath,
     apply,

@@ -1,0 +1,105 @@
+import { originUrlOf, sameRepository } from "../../server/agents/git/repo-identity.js";
+import { createCloudProject } from "../../server/api/project/cloud/sync-project.js";
+import { type CloudProject, listCloudProjects } from "../../server/api/project/cloud/team-projects.js";
+import { errorMessage } from "../../server/lib/log.js";
+import { pushLocalBoard } from "../../server/store/board/push-board.js";
+import { cloudFetch } from "../../server/store/cloud/cloud-fetch.js";
+import { withoutTrailingSlashes } from "../../server/store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../server/store/context.js";
+import { openContext } from "../open-context.js";
+import { fail, oneLine, print } from "../output.js";
+
+type Context = Awaited<ReturnType<typeof openContext>>;
+type Project = Awaited<ReturnType<Context["registry"]["listWithSlugs"]>>[number];
+
+/** Sends the boards of all projects that are on this machine alone to the team cloud. */
+export async function migrateToCloud(): Promise<void> {
+  const ctx = await openContext();
+  const { cloud } = ctx.config;
+  if (!cloud?.enabled)
+    return fail(
+      "Error: Cloud sync is not enabled in config. Enable it first via Settings → Connections → Voxbury.",
+    );
+  if (!cloud.workersUrl) return fail("Error: cloud.workersUrl is not set in config.json.");
+  const access = ctx.getCloudConfig();
+  if (!access) return fail("Error: cloud.apiToken is not set in config.json.");
+  const listed = await connect(access);
+  if (!listed) return;
+
+  const projects = await ctx.registry.listWithSlugs();
+  if (projects.length === 0) return print("No local projects found.");
+  print(`Found ${projects.length} local project(s). Starting migration...`);
+  print("");
+  const refused: { slug: string; error: string }[] = [];
+  let [migrated, uploaded] = [0, 0];
+  for (const project of projects) {
+    const { slug, name } = project;
+    print(oneLine(`Migrating project "${name}" (${slug})...`));
+    try {
+      const cards = await migrate(access, project, listed);
+      print(`  ${cards} card(s) uploaded.`);
+      migrated += 1;
+      uploaded += cards;
+    } catch (error) {
+      print(oneLine(`  ${errorMessage(error)}`));
+      refused.push({ slug, error: errorMessage(error) });
+    }
+  }
+  print("");
+  print("--- Migration complete ---");
+  print(`Projects migrated: ${migrated}`);
+  print(`Cards uploaded:    ${uploaded}`);
+  if (refused.length > 0) {
+    print("");
+    print(`Skipped/failed projects (${refused.length}):`);
+    for (const { slug, error } of refused) print(oneLine(`  - ${slug}: ${error}`));
+    if (refused.some(({ error }) => error !== IN_CLOUD)) process.exitCode = 1;
+  }
+  print("");
+  print("Local data has been preserved and is still available as a fallback.");
+}
+
+const IN_CLOUD = "Already in the team cloud";
+
+/** The cloud's projects; null when it can't be reached. */
+async function connect(cloud: CloudAccess): Promise<CloudProject[] | null> {
+  const url = withoutTrailingSlashes(cloud.workersUrl);
+  print(`Testing connectivity to ${url} ...`);
+  try {
+    const response = await cloudFetch({ ...cloud }, `${url}/health`);
+    if (!response.ok) {
+      fail(`Health check failed: ${response.status} ${(await response.text()).slice(0, 200)}`);
+      return null;
+    }
+    await response.body?.cancel();
+    const listed = await listCloudProjects(cloud, "Failed to fetch projects from cloud");
+    print("Connected successfully.");
+    print("");
+    return listed;
+  } catch (error) {
+    fail(`Could not reach the Workers API: ${errorMessage(error)}`);
+    return null;
+  }
+}
+
+/** How many cards were sent. */
+async function migrate(
+  cloud: CloudAccess,
+  project: Project,
+  listed: readonly CloudProject[],
+): Promise<number> {
+  const { slug, repoPath } = project;
+  if (project.cloudSynced || project.cloudBrain) throw new Error(IN_CLOUD);
+  const namesake = listed.find((other) => other.slug === slug);
+  if (namesake) {
+    const origin = repoPath ? await originUrlOf(repoPath) : null;
+    const isSame = origin !== null && !!namesake.repo_url && sameRepository(origin, namesake.repo_url);
+    if (!isSame) throw new Error(`Voxbury already has a project named "${slug}"`);
+  } else {
+    const { ok, status } = await createCloudProject(cloud, slug, project);
+    if (!ok) throw new Error(`Create project: HTTP ${status}`);
+  }
+  const { cardsCreated, failures } = await pushLocalBoard(slug, cloud);
+  if (failures.length > 0) throw new Error(`${failures.length} could not be sent: ${failures.join("; ")}`);
+  return cardsCreated;
+}
