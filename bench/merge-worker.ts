@@ -1,5 +1,5 @@
 import { mergeAndCleanWorktree } from "../server/agents/git/merge-back.js";
-import * as syncedKeys from "../server/cloud/brain/brain-sync.js";
+import * as syncedKeys from "../server/cloud/brain/synced-bug-rows.js";
 import { scanFolder } from "../server/store/trust/folder-trust.js";
 
 export interface MergeOrder {

@@ -7,6 +7,7 @@ import { gitRows } from "./git.js";
 import { labRows } from "./lab.js";
 import { labCanvasRows } from "./lab-canvas.js";
 import type { Row } from "./measure.js";
+import { memoryFileRows } from "./memory-files.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
 import { terminalRows } from "./terminal.js";
@@ -20,6 +21,7 @@ export const rows: readonly Row[] = [
   ...gitRows,
   ...labRows,
   brainLoadRow,
+  ...memoryFileRows,
   ...terminalRows,
   ...pageRows,
   ...labCanvasRows,

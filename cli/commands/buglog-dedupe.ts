@@ -2,7 +2,7 @@ import { copyFile, readFile, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { isObject } from "../../common/json.js";
 import { type BugLogRow, cleanBugRows } from "../../server/agents/memory/bug-rows.js";
-import { serializeLikeFile } from "../../server/agents/memory/json-style.js";
+import { serializerLikeFile } from "../../server/agents/memory/json-style.js";
 import { replaceForeignFile } from "../../server/lib/atomic-write.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { fail, oneLine, print } from "../output.js";
@@ -53,7 +53,7 @@ function reportOn(file: string, text: string): string | null {
     return null;
   }
   const others = bugs.filter((row) => !isObject(row));
-  const next = `${serializeLikeFile(text, { ...log, version: log.version ?? 1, bugs: [...kept, ...others] })}\n`;
+  const next = `${serializerLikeFile(text)({ ...log, version: log.version ?? 1, bugs: [...kept, ...others] })}\n`;
   const { autoDetected, moduleLoadStubs, liveCheck, staleStubs, collapsed } = removed;
   const reasons = [
     `${autoDetected} auto-detected`,

@@ -48,7 +48,7 @@ function hookEventOf(options: IngestOptions, taskId: string, payload: HookPayloa
 async function beforeCommit(workspace: string, baseRef: string | null): Promise<void> {
   try {
     const { leaveOutForeignBugRows } = await import("../../server/agents/git/brain-logs.js");
-    const syncedKeys = await import("../../server/cloud/brain/brain-sync.js");
+    const syncedKeys = await import("../../server/cloud/brain/synced-bug-rows.js");
     await leaveOutForeignBugRows(workspace, baseRef, syncedKeys);
   } catch {
     // The capture on completion does the same once more.

@@ -1,5 +1,5 @@
 import { realpath } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { SessionState } from "../../common/records/session.js";
 import { taskIdFromLabel } from "../../common/worktree-label.js";
 import { looseWorkOf } from "../../server/agents/git/loose-work.js";
@@ -58,7 +58,9 @@ async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktre
   const lists = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, async ({ repoPath }) => {
     const worktrees = await listWorktrees(repoPath).catch(() => []);
     const paths = await Promise.all(worktrees.map(({ path }) => realpath(path).catch(() => "")));
-    return paths.filter((path) => path && dirname(path) === root).map((path) => ({ path, repoPath }));
+    return paths
+      .filter((path) => path && dirname(path) === root)
+      .map((path) => ({ path: join(getDefaultWorktreeDir(), basename(path)), repoPath }));
   });
   // Projects can share a repository.
   return [...new Map(lists.flat().map((worktree) => [worktree.path, worktree])).values()];

@@ -1,12 +1,7 @@
 import type { BrainServices, ScopeServices } from "../agents/context.js";
-import {
-  queueBrainSync,
-  readSyncRemovedBugKeys,
-  readSyncWrittenBugKeys,
-  startBrainSyncHeartbeat,
-  stopBrainSyncHeartbeat,
-  syncBrain,
-} from "./brain/brain-sync.js";
+import { queueBrainSync, syncBrain } from "./brain/brain-sync.js";
+import { startBrainSyncHeartbeat, stopBrainSyncHeartbeat } from "./brain/heartbeat.js";
+import { readSyncRemovedBugKeys, readSyncWrittenBugKeys } from "./brain/synced-bug-rows.js";
 import { coreMemory } from "./memory/core-memory.js";
 import { matchCardToScope, scopeSummary, traceCommits } from "./scope/card-scope.js";
 

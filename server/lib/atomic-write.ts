@@ -76,7 +76,7 @@ export async function replaceForeignFile(path: string, data: string, newFileMode
 
 export async function signatureOf(path: string): Promise<FileSignature | null> {
   try {
-    return format(await stat(path, { bigint: true }));
+    return signatureOfStats(await stat(path, { bigint: true }));
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;
@@ -84,10 +84,10 @@ export async function signatureOf(path: string): Promise<FileSignature | null> {
 }
 
 export async function signatureOfHandle(file: FileHandle): Promise<FileSignature> {
-  return format(await file.stat({ bigint: true }));
+  return signatureOfStats(await file.stat({ bigint: true }));
 }
 
-function format(stats: { mtimeNs: bigint; size: bigint; ino: bigint }): FileSignature {
+export function signatureOfStats(stats: { mtimeNs: bigint; size: bigint; ino: bigint }): FileSignature {
   return `${stats.mtimeNs}:${stats.size}:${stats.ino}`;
 }
 

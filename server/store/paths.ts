@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
@@ -63,6 +64,21 @@ export const getCardAssetsDir = (slug: string, cardId: string) =>
 export const getMarrowbyNoticesDir = (slug: string) => join(getProjectDir(slug), "marrowby-notices");
 export const getProjectSeoDecisionsPath = (slug: string) => join(getProjectDir(slug), "seo-decisions.json");
 export const getProjectSeoMapPath = (slug: string) => join(getProjectDir(slug), "seo-redirect-map.json");
+
+/** The memory of a repository as each workspace last had it in common with the team cloud. */
+const brainBase = (...parts: string[]) => below("brain-base", ...parts);
+const workspaceName = (workspace: string) =>
+  `ws-${createHash("sha256").update(resolve(workspace)).digest("hex").slice(0, 12)}`;
+/** Where the texts lay while all workspaces of a project still shared them. */
+export const getSharedBrainBaseDir = (slug: string) => brainBase(assertPlainName(slug, "project"));
+export const getBrainBaseDir = (slug: string, workspace: string) =>
+  join(getSharedBrainBaseDir(slug), workspaceName(workspace));
+export const getHarnessPushedVersionPath = (slug: string) =>
+  join(getSharedBrainBaseDir(slug), ".harness-pushed-version");
+export const getSyncWrittenRoot = () => brainBase("sync-written");
+/** What the memory sync itself wrote into a workspace. */
+export const getSyncWrittenDir = (workspace: string) => join(getSyncWrittenRoot(), workspaceName(workspace));
+export const getBrainSyncLogPath = () => below("logs", "brain-sync.jsonl");
 
 export function assertFocusSessionId(id: string): string {
   if (!/^[A-Za-z0-9-]{1,64}$/.test(id)) throw new Error("Invalid session id");

@@ -11,6 +11,8 @@ export interface CloudRequest {
   headers: IncomingMessage["headers"];
   /** Parsed where it is JSON, else the text; undefined when empty. */
   body: unknown;
+  /** The same as it came. */
+  text: string;
 }
 
 /** What goes back: JSON, or a text that need not be any. */
@@ -98,6 +100,7 @@ async function readRequest(request: IncomingMessage): Promise<CloudRequest> {
     ...(token ? { token } : {}),
     headers: request.headers,
     body: parseBody(text),
+    text,
   };
 }
 

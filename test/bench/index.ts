@@ -27,6 +27,7 @@ export { expectPageError, openBrowser, openPage, type PageOptions } from "./brow
 export type { CloudProject, CloudRow } from "./cloud-board.js";
 export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
+export type { CloudFile } from "./cloud-memory-files.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
 export { makeDocx, makePdf } from "./documents.js";
 export { type GoogleAccount, openGoogleAccount } from "./google.js";

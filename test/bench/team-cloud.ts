@@ -9,6 +9,7 @@ import {
   type Replacement,
   type Route,
 } from "./cloud-http.js";
+import { CloudBrain, memoryFileRoutes } from "./cloud-memory-files.js";
 import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
 import { filePlace } from "./place.js";
 
@@ -26,6 +27,8 @@ export interface TeamCloud {
   scopes: Map<string, CloudScope>;
   /** Client brains, the runs that fill them, and what the team remembers. */
   brains: CloudBrains;
+  /** The memory files of its projects. */
+  brain: CloudBrain;
   /** The whole answer to `/api/org-connections`. */
   orgConnections: Record<string, unknown>;
   auditEvents: unknown[];
@@ -50,6 +53,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const brains = newCloudBrains();
   const scopes = new Map<string, CloudScope>();
   const documents = new Map<string, unknown>();
+  const brain = new CloudBrain();
   const auditEvents: unknown[] = [];
   const requests: CloudRequest[] = [];
   const replacements: { route: Route; reply: Replacement; left: number }[] = [];
@@ -69,6 +73,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ...boardRoutes(projects),
     ...brainRoutes(brains),
     ...scopeRoutes(scopes),
+    ...memoryFileRoutes(brain),
   ];
 
   const server = await listenOnLoopback(async (request): Promise<CloudReply> => {
@@ -94,6 +99,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     tokens,
     projects,
     brains,
+    brain,
     addProject(slug, more) {
       const project = newCloudProject(slug, more);
       projects.set(slug, project);

@@ -5,6 +5,7 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { type SessionPlace, sessionPlace } from "../session/card-session.js";
+import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { cardWorkOf } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { returnToReview } from "./hand-back.js";
@@ -127,6 +128,7 @@ async function land(
   const { cardId, project, sessions } = place;
   const work = await cardWorkOf(project, card, workspace);
   if (!work) return {};
+  if (!options.isMemorySynced) await syncBrainAtCompletion(ctx, place, work.workspace);
   const blocked = await repairWorktreeHeads(sessions, cardId, work, options.repairHeads);
   if (blocked) return blocked;
   const left = await settleNewFiles(place, work, options.untracked);

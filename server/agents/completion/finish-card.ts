@@ -8,6 +8,7 @@ import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
 import type { PushResult } from "../git/results.js";
 import type { SessionPlace } from "../session/card-session.js";
+import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { complete, openPlace } from "./approve-card.js";
 import { cardWorkOf } from "./card-work.js";
 import { commitSessionWork, pushSummary, type SessionWorkResult } from "./commit-session-work.js";
@@ -52,13 +53,14 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
   const { workspacePath } = record;
   const card = await board.getCard(cardId).catch(() => null);
   const work = await cardWorkOf(project, card, workspacePath);
+  if (work) await syncBrainAtCompletion(ctx, place, work.workspace);
   const blocked = work && (await repairWorktreeHeads(sessions, cardId, work));
   if (blocked) return { ...blocked, published: NOTHING };
 
   const { worktrees, pushes } = await commitWork(ctx, place, card, workspacePath);
   for (const push of pushes) recordPush(slug, cardId, card, push);
   const published = { worktrees: worktrees.length, warning: pushSummary(pushes) };
-  return { ...(await complete(ctx, place, { card })), published };
+  return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published };
 }
 
 async function commitWork(

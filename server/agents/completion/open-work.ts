@@ -7,6 +7,7 @@ import { SHOW_UNTRACKED } from "../git/remove-worktree.js";
 import { gitRead } from "../git/run-git.js";
 import { checkWorktreeHead, findBaseRef } from "../git/worktree-head.js";
 import { worktreeExists } from "../git/worktree-place.js";
+import { besides, filesOfSync } from "../memory/clear-synced-files.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 
 /**
@@ -31,7 +32,8 @@ async function hasOpenWork(repository: CardRepository, branch: string): Promise<
   const mayLand = baseRef !== DESIGN_BASE_BRANCH;
   if (mayLand && (await findUnlandedWork(repoPath, branch, baseRef))) return true;
   if (!(await worktreeExists(worktree))) return false;
-  const status = await gitRead(worktree, [...SHOW_UNTRACKED, "status", "--porcelain"], { check: true });
+  const args = [...SHOW_UNTRACKED, "status", "--porcelain", ...besides(await filesOfSync(worktree))];
+  const status = await gitRead(worktree, args, { check: true });
   return parsePorcelainPaths(status.stdout).length > 0 || (mayLand && isAheadOfBranch(repository, branch));
 }
 

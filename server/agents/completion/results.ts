@@ -17,6 +17,8 @@ export interface ApproveOptions {
   dirtyBase?: "carry" | "skip";
   /** For a caller who has read the card already. */
   card?: Readonly<Card> | null;
+  /** For a caller who has handed on what the card's agent learnt. */
+  isMemorySynced?: boolean;
 }
 
 /** Files that are on no branch, and where they stay. */

@@ -3,6 +3,7 @@ import { branchForWorktree } from "../../../common/worktree-label.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { clearSyncedFiles } from "../memory/clear-synced-files.js";
 import { type Base, bringOntoBase, type Stop, type Task } from "./bring-onto-base.js";
 import { type CaptureResult, captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
@@ -149,7 +150,7 @@ async function moveConflictCopies({ worktree, taskId }: Task): Promise<void> {
 }
 
 /** Never by force: what nobody committed keeps the worktree in place. */
-async function removeWorktree({ repo, worktree, branch }: Task): Promise<LeftOver> {
+async function removeWorktree({ repo, worktree, taskId, branch }: Task): Promise<LeftOver> {
   let loose: string | null = null;
   try {
     // The agent may have gone on while its work was merged and pushed.
@@ -157,6 +158,7 @@ async function removeWorktree({ repo, worktree, branch }: Task): Promise<LeftOve
     if (loose) throw new Error(`${loose} is on no branch`);
     const nested = (await exists(join(worktree, ".gitmodules"))) ? await nestedReposWithWork(worktree) : [];
     if (nested.length > 0) throw new Error(`only there is work of ${nested.join(", ")}`);
+    await clearSyncedFiles(worktree, taskId);
     await gitRun(repo, [...SHOW_UNTRACKED, "worktree", "remove", worktree], { check: true });
     return {};
   } catch (error) {

@@ -30,7 +30,7 @@ export function isMemoryPath(path: string): boolean {
 export async function autoMergeMemoryConflicts(folder: string, paths: readonly string[]): Promise<boolean> {
   for (const path of paths) {
     const [ours, theirs] = await Promise.all([sideOf(folder, 2, path), sideOf(folder, 3, path)]);
-    const merged = ours === null || theirs === null ? null : mergeMemoryFile(path, ours, theirs);
+    const merged = ours === null || theirs === null ? null : await mergeMemoryFile(path, ours, theirs);
     const file = join(folder, path);
     if (merged === null || !(await resolvesInside(folder, file))) {
       log("worktree", `could not auto-merge ${path}; handing the conflict back`);

@@ -1,7 +1,6 @@
 import { mkdir } from "node:fs/promises";
-import { homedir } from "node:os";
 import { join } from "node:path";
-import { assertPlainName } from "../../lib/plain-name.js";
+import { conflictsDir } from "../memory/clear-synced-files.js";
 import { moveAcrossFilesystems } from "./copy-files.js";
 import { gitRead } from "./run-git.js";
 import { isConflictName } from "./untracked-work.js";
@@ -11,7 +10,7 @@ import { isConflictName } from "./untracked-work.js";
  * Gives their number. Git knows all untracked files faster than a walk through the worktree would.
  */
 export async function quarantineSyncArtifacts(worktree: string, taskId: string): Promise<number> {
-  const target = join(homedir(), ".plenara", "conflicts", assertPlainName(taskId, "card id"));
+  const target = conflictsDir(taskId);
   const patterns = [":(glob)**/*.conflict.*", ":(exclude,glob)**/node_modules/**"];
   let moved = 0;
   try {

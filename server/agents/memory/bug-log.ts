@@ -1,6 +1,7 @@
 import { isObject, parseJson } from "../../../common/json.js";
+import { threadSlices } from "../git/thread-time.js";
 import { type BugLogRow, bugRowKey, cleanBugRows, validOccurrences } from "./bug-rows.js";
-import { detectJsonIndent, serializeLikeFile } from "./json-style.js";
+import { detectJsonIndent, serializerLikeFile } from "./json-style.js";
 
 interface BugLog {
   version: unknown;
@@ -17,19 +18,35 @@ function parseBugLog(text: string): BugLog | null {
   return Array.isArray(bugs) ? { version, bugs, fields } : null;
 }
 
-/** Both logs' rows, each once and cleaned, in an order that every machine agrees on; null when either is damaged. */
-export function mergeBugLog(a: string, b: string, now = new Date()): string | null {
+type Slices = ReturnType<typeof threadSlices>;
+
+/** A team's log has thousands of rows: only reading or writing them once is short enough to go on without a pause. */
+async function parseBoth(a: string, b: string, slices: Slices): Promise<[BugLog, BugLog] | null> {
   const left = parseBugLog(a);
+  await slices.next();
   const right = parseBugLog(b);
-  if (!left || !right) return null;
+  await slices.next();
+  return left && right && [left, right];
+}
+
+/** Both logs' rows, each once and cleaned, in an order that every machine agrees on; null when either is damaged. */
+export async function mergeBugLog(a: string, b: string, now = new Date()): Promise<string | null> {
+  const slices = threadSlices();
+  const logs = await parseBoth(a, b, slices);
+  if (!logs) return null;
+  const [left, right] = logs;
   const rows = new Map<string, BugLogRow>();
   for (const row of [...left.bugs, ...right.bugs]) {
+    if (slices.isOver()) await slices.next();
     const key = bugRowKey(row);
     if (key === null || !isObject(row)) continue;
     const known = rows.get(key);
     rows.set(key, known ? pickRow(known, row) : withWholeOccurrences(row));
   }
-  const bugs = cleanBugRows([...rows.values()], now).rows.sort(byIdThenText);
+  const { rows: bugs } = cleanBugRows([...rows.values()], now);
+  await slices.next();
+  bugs.sort(byIdThenText);
+  await slices.next();
   const version = Math.max(versionNumber(left.version), versionNumber(right.version));
   return `${JSON.stringify({ version, bugs }, null, 2)}\n`;
 }
@@ -81,15 +98,17 @@ function byIdThenText(a: BugLogRow, b: BugLogRow): number {
 }
 
 /** The merged log in the local file's order and style, so that its diff shows the changed rows and no others. */
-export function localOrderBugLog(localText: string, mergedText: string): string {
-  const local = parseBugLog(localText);
-  const merged = parseBugLog(mergedText);
-  if (!local || !merged || !("bugs" in local.fields && "bugs" in merged.fields)) return mergedText;
+export async function localOrderBugLog(localText: string, mergedText: string): Promise<string> {
+  const slices = threadSlices();
+  const logs = await parseBoth(localText, mergedText, slices);
+  if (!logs?.every(({ fields }) => "bugs" in fields)) return mergedText;
+  const [local, merged] = logs;
 
   const left = new Map(merged.bugs.map((row) => [bugRowKey(row), row]));
   const kept: unknown[] = [];
   let changed = local.version !== merged.version;
   for (const row of local.bugs) {
+    if (slices.isOver()) await slices.next();
     const key = bugRowKey(row);
     const successor = key === null ? undefined : left.get(key);
     if (successor === undefined) {
@@ -104,7 +123,7 @@ export function localOrderBugLog(localText: string, mergedText: string): string 
   if (!changed && added.length === 0) return localText;
   const appended = changed || kept.length === 0 ? null : appendRows(localText, local, added);
   return (
-    appended ?? `${serializeLikeFile(localText, { version: merged.version, bugs: [...kept, ...added] })}\n`
+    appended ?? `${serializerLikeFile(localText)({ version: merged.version, bugs: [...kept, ...added] })}\n`
   );
 }
 
@@ -114,8 +133,9 @@ function appendRows(text: string, log: BugLog, rows: unknown[]): string | null {
   if (!end || Object.keys(log.fields).at(-1) !== "bugs") return null;
   const [, lineBreak = "\n", indent = ""] = end;
   const rowIndent = indent + " ".repeat(detectJsonIndent(text));
+  const write = serializerLikeFile(text);
   const written = rows.map((row) =>
-    serializeLikeFile(text, row)
+    write(row)
       .split("\n")
       .map((line) => rowIndent + line)
       .join(lineBreak),
@@ -124,17 +144,29 @@ function appendRows(text: string, log: BugLog, rows: unknown[]): string | null {
 }
 
 /** Whether two logs hold the same, whatever the order of their rows. */
-export function sameBugEntries(a: string, b: string): boolean {
-  const left = parseBugLog(a);
-  const right = parseBugLog(b);
-  return left !== null && right !== null && contentOf(left) === contentOf(right);
+export async function sameBugEntries(a: string, b: string): Promise<boolean> {
+  const slices = threadSlices();
+  const logs = await parseBoth(a, b, slices);
+  if (!logs) return false;
+  const [left, right] = logs;
+  if (left.bugs.length !== right.bugs.length || besidesRows(left) !== besidesRows(right)) return false;
+  const counts = new Map<string, number>();
+  for (const row of left.bugs) {
+    if (slices.isOver()) await slices.next();
+    const text = JSON.stringify(row);
+    counts.set(text, (counts.get(text) ?? 0) + 1);
+  }
+  for (const row of right.bugs) {
+    if (slices.isOver()) await slices.next();
+    const text = JSON.stringify(row);
+    const count = counts.get(text) ?? 0;
+    if (count === 0) return false;
+    counts.set(text, count - 1);
+  }
+  return true;
 }
 
-function contentOf({ version, bugs, fields }: BugLog): string {
+function besidesRows({ version, fields }: BugLog): string {
   const others = Object.entries(fields).filter(([name]) => name !== "version" && name !== "bugs");
-  return JSON.stringify([
-    version,
-    bugs.map((row) => JSON.stringify(row)).sort(),
-    others.sort(([nameA], [nameB]) => compareText(nameA, nameB)),
-  ]);
+  return JSON.stringify([version, others.sort(([nameA], [nameB]) => compareText(nameA, nameB))]);
 }

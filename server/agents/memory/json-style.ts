@@ -3,12 +3,14 @@ export function detectJsonIndent(text: string): number {
   return /^\{\r?\n( +)"/.exec(text)?.[1]?.length ?? 2;
 }
 
-/** The value as JSON in the manner of the file, so that a rewrite changes no line without need. */
-export function serializeLikeFile(fileText: string, value: unknown): string {
-  const json = JSON.stringify(value, null, detectJsonIndent(fileText));
-  if (/[^\u0000-\u007f]/.test(fileText)) return json;
-  return json.replace(
-    /[^\u0000-\u007f]/g,
-    (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
-  );
+/** Writes values as JSON in the manner of a file, so that a rewrite changes no line without need. */
+export function serializerLikeFile(fileText: string): (value: unknown) => string {
+  const indent = detectJsonIndent(fileText);
+  const write = (value: unknown) => JSON.stringify(value, null, indent);
+  if (/[^\u0000-\u007f]/.test(fileText)) return write;
+  return (value) =>
+    write(value).replace(
+      /[^\u0000-\u007f]/g,
+      (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
+    );
 }

@@ -11,8 +11,8 @@ function log(...bugs: unknown[]): string {
   return JSON.stringify({ version: 1, bugs });
 }
 
-function mergedBugs(a: string, b: string): unknown[] {
-  return JSON.parse(mergeBugLog(a, b, NOW) ?? "null").bugs;
+async function mergedBugs(a: string, b: string): Promise<unknown[]> {
+  return JSON.parse((await mergeBugLog(a, b, NOW)) ?? "null").bugs;
 }
 
 describe("bugRowKey", () => {
@@ -103,26 +103,26 @@ describe("mergeBugLog", () => {
     ],
     ["later in the alphabet", { id: "a", fix: "x" }, { id: "a", fix: "y" }, { id: "a", fix: "y" }],
     ["with a count that can be one", { id: "a", occurrences: -4 }, { id: "a" }, { id: "a", occurrences: 1 }],
-  ])("keeps of two rows the one %s, whichever side it comes from", (_, one, other, expected) => {
-    expect(mergedBugs(log(one), log(other))).toEqual([expected]);
-    expect(mergedBugs(log(other), log(one))).toEqual([expected]);
+  ])("keeps of two rows the one %s, whichever side it comes from", async (_, one, other, expected) => {
+    expect(await mergedBugs(log(one), log(other))).toEqual([expected]);
+    expect(await mergedBugs(log(other), log(one))).toEqual([expected]);
   });
 
-  it("gives both machines the same text, so that they don't rewrite each other's file for ever", () => {
+  it("gives both machines the same text, so that they don't rewrite each other's file for ever", async () => {
     const [ours, theirs] = [log({ id: "a", occurrences: 2, fix: "x" }), log({ id: "a", fix: "x" })];
-    const merged = mergeBugLog(ours, theirs, NOW) ?? "";
-    expect(mergeBugLog(theirs, ours, NOW)).toBe(merged);
-    expect(mergeBugLog(merged, merged, NOW)).toBe(merged);
+    const merged = (await mergeBugLog(ours, theirs, NOW)) ?? "";
+    expect(await mergeBugLog(theirs, ours, NOW)).toBe(merged);
+    expect(await mergeBugLog(merged, merged, NOW)).toBe(merged);
   });
 
-  it("writes both sides' rows by id, with the larger version", () => {
-    const merged = mergeBugLog(log({ id: "b" }, "junk"), '{"version": 3, "bugs": [{"id": "a"}]}', NOW);
+  it("writes both sides' rows by id, with the larger version", async () => {
+    const merged = await mergeBugLog(log({ id: "b" }, "junk"), '{"version": 3, "bugs": [{"id": "a"}]}', NOW);
     expect(merged).toBe(`${JSON.stringify({ version: 3, bugs: [{ id: "a" }, { id: "b" }] }, null, 2)}\n`);
   });
 
-  it.each(["", "<<<<<<< ours", "[]", '{"bugs": {}}'])("leaves alone what is no bug log: %j", (text) => {
-    expect(mergeBugLog(text, log({ id: "a" }))).toBeNull();
-    expect(mergeBugLog(log({ id: "a" }), text)).toBeNull();
+  it.each(["", "<<<<<<< ours", "[]", '{"bugs": {}}'])("leaves alone what is no bug log: %j", async (text) => {
+    expect(await mergeBugLog(text, log({ id: "a" }))).toBeNull();
+    expect(await mergeBugLog(log({ id: "a" }), text)).toBeNull();
   });
 });
 
@@ -153,10 +153,10 @@ describe("localOrderBugLog", () => {
       [{ id: "a" }, { id: "b" }],
       `${JSON.stringify({ version: 1, bugs: [{ id: "b" }, { id: "a" }] }, null, 2)}\n`,
     ],
-  ])("%s", (_, text, bugs, expected) => {
-    const written = localOrderBugLog(text, log(...bugs));
+  ])("%s", async (_, text, bugs, expected) => {
+    const written = await localOrderBugLog(text, log(...bugs));
     expect(written).toBe(expected);
-    expect(sameBugEntries(written, log(...bugs))).toBe(true);
+    expect(await sameBugEntries(written, log(...bugs))).toBe(true);
   });
 });
 
@@ -167,8 +167,8 @@ describe("sameBugEntries", () => {
     ["a row twice", log({ id: "a" }, { id: "a" }), log({ id: "a" }), false],
     ["another field", '{"bugs": [], "x": 1}', '{"bugs": []}', false],
     ["damaged files", "{", "{", false],
-  ])("judges %s", (_, a, b, same) => {
-    expect(sameBugEntries(a, b)).toBe(same);
+  ])("judges %s", async (_, a, b, same) => {
+    expect(await sameBugEntries(a, b)).toBe(same);
   });
 });
 
@@ -203,14 +203,14 @@ describe("mergeMemoryFile", () => {
     ["any other file by its lines", ".skerrow/notes.md", "a\n\n\n", "b\r\n\r\na\r\n", "a\nb\n"],
     ["nothing when the other adds nothing", ".skerrow/notes.md", "a\nb\n\n", "b", "a\nb\n\n"],
     ["no JSON file into something else", ".skerrow/config.json", '{"a": 1}', '{"a": 2}', null],
-  ])("merges %s", (_, path, ours, theirs, expected) => {
-    const merged = mergeMemoryFile(path, ours, theirs);
+  ])("merges %s", async (_, path, ours, theirs, expected) => {
+    const merged = await mergeMemoryFile(path, ours, theirs);
     expect(merged).toBe(expected);
-    if (merged !== null) expect(mergeMemoryFile(path, merged, merged)).toBe(merged);
+    if (merged !== null) expect(await mergeMemoryFile(path, merged, merged)).toBe(merged);
   });
 
-  it("never empties a file", () => {
-    expect(mergeMemoryFile("voxbury.md", "", "x\n")).toBe("x\n");
-    expect(mergeMemoryFile(".claude/buglog.json", "", log({ id: "a" }))).toBeNull();
+  it("never empties a file", async () => {
+    expect(await mergeMemoryFile("voxbury.md", "", "x\n")).toBe("x\n");
+    expect(await mergeMemoryFile(".claude/buglog.json", "", log({ id: "a" }))).toBeNull();
   });
 });

@@ -5,8 +5,8 @@ import { mergeVoxbury } from "./knowledge-file.js";
 import { mergeMemoryLog } from "./memory-log.js";
 
 /** Two versions of a memory file as one, by the rules of its format; null when they can't be merged. */
-export function mergeMemoryFile(path: string, a: string, b: string): string | null {
-  return guardMergeResult(mergeByFormat(basename(path.replaceAll("\\", "/")), a, b), a, b);
+export async function mergeMemoryFile(path: string, a: string, b: string): Promise<string | null> {
+  return guardMergeResult(await mergeByFormat(basename(path.replaceAll("\\", "/")), a, b), a, b);
 }
 
 /** A merge never empties a file that held something. */
@@ -14,7 +14,7 @@ export function guardMergeResult(result: string | null, a: string, b: string): s
   return result !== null && !result.trim() && (a + b).trim() ? null : result;
 }
 
-function mergeByFormat(name: string, a: string, b: string): string | null {
+async function mergeByFormat(name: string, a: string, b: string): Promise<string | null> {
   if (name === "buglog.json") return mergeBugLog(a, b);
   if (name === "memory.md") return mergeMemoryLog(a, b);
   const united = (name === "voxbury.md" ? mergeVoxbury(a, b) : null) ?? uniteLines(a, b);

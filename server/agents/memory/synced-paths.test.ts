@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isSyncedBrainPath } from "./synced-paths.js";
+import { isRepoContainedKey, isSyncedBrainPath } from "./synced-paths.js";
 
 it.each([
   ["CLAUDE.md", true],
@@ -15,7 +15,26 @@ it.each([
   [".superpowers/x/CLAUDE.md", false],
   [".skerrow/anatomy.md", false],
   ["CLAUDE.conflict.2026-01-01.md", false],
+  [".git/refs/heads/CLAUDE.md", false],
 ])("says whether the brain carries %s: %s", (path, synced) => {
   const extra = ["notes/team.md", ".env.local", "config/.mcp.json", ".skerrow/anatomy.md"];
   expect(isSyncedBrainPath(path, extra)).toBe(synced);
+});
+
+it.each([
+  ["CLAUDE.md", true],
+  [".claude/buglog.json", true],
+  ["auxiliary/console.md", true],
+  ["", false],
+  ["..\\CLAUDE.md", false],
+  ["a/../../b", false],
+  ["/etc/CLAUDE.md", false],
+  ["C:\\CLAUDE.md", false],
+  ["a:b/CLAUDE.md", false],
+  ["a. /CLAUDE.md", false],
+  ["a/CLAUDE.md ", false],
+  ["a/AUX.conf/CLAUDE.md", false],
+  ["lpt²", false],
+])("says whether a repository can hold the key %j: %s", (key, contained) => {
+  expect(isRepoContainedKey("/repo", key)).toBe(contained);
 });

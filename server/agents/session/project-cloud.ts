@@ -1,6 +1,7 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { log, logFailure, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { AgentsContext, BrainSyncResult } from "../context.js";
 import type { CardSession, SessionPlace } from "./card-session.js";
 
@@ -46,15 +47,29 @@ async function textWithin(text: Promise<string>, limitMs: number): Promise<strin
 }
 
 /** Brings the team's memory in a workspace up to date before the agent reads it. Never fails. */
-export async function syncBrainAtStart(
+export function syncBrainAtStart(ctx: AgentsContext, place: SessionPlace, workspace: string): Promise<void> {
+  return syncAndWait(ctx, place, workspace, "start");
+}
+
+/** Hands on what a card's agent learnt, while its worktree is still as the agent left it. Never fails. */
+export async function syncBrainAtCompletion(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  workspace: string,
+): Promise<void> {
+  if (await exists(workspace)) await syncAndWait(ctx, place, workspace, "end");
+}
+
+async function syncAndWait(
   ctx: AgentsContext,
   { slug, project }: SessionPlace,
   workspace: string,
+  phase: "start" | "end",
 ): Promise<void> {
   const cloud = projectCloud(ctx, project);
   if (!cloud) return;
   try {
-    const result = await ctx.brain.syncBrain(slug, workspace, cloud, project.syncExtra ?? [], "start");
+    const result = await ctx.brain.syncBrain(slug, workspace, cloud, project.syncExtra ?? [], phase);
     logSync(slug, result);
     if (result.conflicts.length > 0) {
       const files = result.conflicts.join(", ");

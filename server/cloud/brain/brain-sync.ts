@@ -1,47 +1,86 @@
-import type { BrainHeartbeat, BrainSyncPhase, BrainSyncResult } from "../../agents/context.js";
+import { resolve } from "node:path";
+import type { BrainSyncPhase, BrainSyncResult } from "../../agents/context.js";
+import { forgetRemovedWorktrees, reopenWorkspace } from "../../agents/memory/synced-workspace.js";
+import { CloudSilentError } from "../../store/cloud/cloud-fetch.js";
 import type { CloudAccess } from "../../store/context.js";
+import { noteBrainSyncRun } from "./run-log.js";
+import { emptyResult } from "./sync-job.js";
+import { enqueueBrainSync, inTurnOfWorkspace } from "./sync-queue.js";
+import { runSync } from "./sync-run.js";
 
-/** Brings a repository's memory files in step with the team cloud. Failures stand in the result's `errors`. */
-export async function syncBrain(
-  _slug: string,
-  _folder: string,
-  _cloud: CloudAccess,
-  _syncExtra: readonly string[],
-  _phase: BrainSyncPhase,
+/** How long an agent's start, or a card's completion, waits for a slow cloud. */
+const WAIT_LIMIT_MS = 10_000;
+
+/**
+ * Brings a repository's memory files in step with the team cloud, for somebody who waits for it. Failures stand in the
+ * result's `errors`.
+ */
+export function syncBrain(
+  slug: string,
+  folder: string,
+  cloud: CloudAccess,
+  syncExtra: readonly string[],
+  phase: BrainSyncPhase,
 ): Promise<BrainSyncResult> {
-  return { pulled: [], pushed: [], merged: [], conflicts: [], unchanged: [], deferred: [], errors: [] };
+  const limit = phase === "sync-now" ? {} : { limitMs: WAIT_LIMIT_MS };
+  return syncInTurn({ slug, folder, cloud, syncExtra, phase, ...limit });
 }
 
 /** The same behind the one queue of this process. */
-export function queueBrainSync(...sync: Parameters<typeof syncBrain>): Promise<BrainSyncResult> {
-  return syncBrain(...sync);
+export function queueBrainSync(
+  slug: string,
+  folder: string,
+  cloud: CloudAccess,
+  syncExtra: readonly string[],
+  phase: BrainSyncPhase,
+): Promise<BrainSyncResult> {
+  return enqueueBrainSync(async () => {
+    const result = await syncInTurn({ slug, folder, cloud, syncExtra, phase });
+    if (phase === "end") await forgetRemovedWorktrees();
+    return result;
+  });
 }
 
-/** Only downloads: for a project that this machine has just joined. */
-export async function pullBrain(
-  _slug: string,
-  _folder: string,
-  _cloud: CloudAccess,
-): Promise<{ filesUpdated: string[]; errors: string[] }> {
-  return { filesUpdated: [], errors: [] };
+export interface BrainSync {
+  slug: string;
+  folder: string;
+  cloud: CloudAccess;
+  syncExtra: readonly string[];
+  phase: BrainSyncPhase;
+  /** After this time the sync ends as it is, and writes nothing more. */
+  limitMs?: number;
 }
 
-/** Syncs a card's folder every few minutes for as long as its agent lives. */
-export function startBrainSyncHeartbeat(_heartbeat: BrainHeartbeat): void {}
-
-export function stopBrainSyncHeartbeat(_cardId: string): void {}
-
-/** The rows of a workspace's bug log that the sync wrote there, and not the session, by their keys. */
-export async function readSyncWrittenBugKeys(
-  _workspace: string,
-  _bugLogPath: string,
-): Promise<ReadonlySet<string>> {
-  return new Set();
+export async function syncInTurn({ limitMs, ...sync }: BrainSync): Promise<BrainSyncResult> {
+  const result = emptyResult();
+  const controller = new AbortController();
+  const run = inTurnOfWorkspace(sync.folder, () => runOne(sync, result, controller.signal));
+  if (limitMs === undefined) {
+    await run;
+    return result;
+  }
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<BrainSyncResult>((resolve) => {
+    timer = setTimeout(() => {
+      const silence = new CloudSilentError(limitMs);
+      resolve({ ...result, errors: [...result.errors, silence.message] });
+      controller.abort(silence);
+    }, limitMs);
+  });
+  return Promise.race([run.then(() => result), limit]).finally(() => clearTimeout(timer));
 }
 
-export async function readSyncRemovedBugKeys(
-  _workspace: string,
-  _bugLogPath: string,
-): Promise<ReadonlySet<string>> {
-  return new Set();
+async function runOne(
+  { slug, folder, cloud, syncExtra, phase }: BrainSync,
+  result: BrainSyncResult,
+  signal: AbortSignal,
+): Promise<void> {
+  if (signal.aborted) return;
+  if (phase === "start" || phase === "sync-now") await reopenWorkspace(folder);
+  const isAutomatic = phase !== "sync-now";
+  const job = { slug, workspace: folder, cloud, syncExtra, isAutomatic, signal, result };
+  const unfinished = await runSync(job);
+  const { pulled, merged, conflicts, deferred } = result;
+  const about = { time: new Date().toISOString(), slug, workspace: resolve(folder), trigger: phase };
+  await noteBrainSyncRun({ ...about, pulled, merged, conflicts, deferred }, unfinished);
 }

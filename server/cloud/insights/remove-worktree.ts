@@ -1,7 +1,9 @@
+import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { looseWorkOf } from "../../agents/git/loose-work.js";
 import { findWorktree, listWorktrees } from "../../agents/git/refs.js";
 import { gitRun, withRepoLock } from "../../agents/git/run-git.js";
+import { clearSyncedFiles, filesOfSync } from "../../agents/memory/clear-synced-files.js";
 import { errorMessage } from "../../lib/log.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { changedFiles, isSkerrowNoise, worktreeDetail } from "./worktree-report.js";
@@ -19,6 +21,7 @@ export async function removeWorktree(ctx: AgentsContext, { path }: { path: strin
   return withRepoLock(repo, async () => {
     const refusal = await refusalOf(path);
     if (refusal.message) return { ok: false, message: refusal.message };
+    await clearSyncedFiles(path, taskIdFromLabel(path));
     const args = ["worktree", "remove", "--force", "--end-of-options", path];
     const { stdout, stderr } = await gitRun(repo, args);
     if (await exists(path)) {
@@ -48,7 +51,7 @@ async function prune(repo: string | null): Promise<Removal> {
 
 async function refusalOf(path: string): Promise<{ message?: string; isClean: boolean }> {
   try {
-    const changed = await changedFiles(path);
+    const changed = await changedFiles(path, await filesOfSync(path));
     const work = changed.filter((file) => !isSkerrowNoise(file));
     const isClean = changed.length === 0;
     if (work.length > 0) return { message: refusalFor(work.map(({ file }) => file)), isClean };

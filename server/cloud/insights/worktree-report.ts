@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import { gitRead } from "../../agents/git/run-git.js";
+import { besides } from "../../agents/memory/clear-synced-files.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { readGit } from "./read-git.js";
 
@@ -56,10 +57,15 @@ export async function worktreeDetail({ path }: { path: string }): Promise<Worktr
   return { path, exists: true, cardId, branch: branch || null, ...counted };
 }
 
-/** Every changed file. Fails when git can't say: a clean answer would let somebody's work be removed. */
-export async function changedFiles(path: string): Promise<Pick<ChangedFile, "status" | "file">[]> {
+/**
+ * Every changed file but the given ones. Fails when git can't say: a clean answer would let somebody's work be removed.
+ */
+export async function changedFiles(
+  path: string,
+  others: readonly string[] = [],
+): Promise<Pick<ChangedFile, "status" | "file">[]> {
   const args = ["-c", "status.showUntrackedFiles=normal", "status", "--porcelain", "-z", "--no-renames"];
-  const { stdout } = await gitRead(path, args, { timeoutMs: 10_000, check: true });
+  const { stdout } = await gitRead(path, [...args, ...besides(others)], { timeoutMs: 10_000, check: true });
   return stdout
     .split("\0")
     .filter(Boolean)

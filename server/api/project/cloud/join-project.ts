@@ -8,7 +8,7 @@ import {
   NoSuchFolderError,
   NotThatRepositoryError,
 } from "../../../agents/git/repo-identity.js";
-import { pullBrain } from "../../../cloud/brain/brain-sync.js";
+import { pullBrain } from "../../../cloud/brain/pull-brain.js";
 import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
 import { errorMessage, logFailure } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";

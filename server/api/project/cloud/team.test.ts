@@ -31,7 +31,8 @@ describe("what only adds to a screen", () => {
     const members = [{ ...ann, quellanSub: 5, role: "admin" }, { name: "Bo" }, null];
     cloud.documents.set("/api/members", { members });
     cloud.documents.set("/api/pages/note", { note: "Read this" });
-    cloud.documents.set("/api/brain/shop/_index", [{ uploaded: "2026-02" }, { uploaded: "2026-10" }, {}]);
+    const files = [{ uploaded: "2026-02" }, { uploaded: "2026-10" }, {}];
+    cloud.replace("GET /api/brain/shop/_index", { json: files });
     cloud.documents.set("/api/global-inbox", {
       projects: [{ slug: "shop" }, { slug: "far" }],
       cards: [{ id: "aaaaa", projectSlug: "far" }],

@@ -1,0 +1,165 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { ownEntries } from "../../../common/json.js";
+import { readBrainBase } from "../../agents/memory/synced-workspace.js";
+import { replaceFile } from "../../lib/atomic-write.js";
+import { readJsonFile } from "../../store/json-file.js";
+import { getBrainBaseDir, getSharedBrainBaseDir } from "../../store/paths.js";
+import { isTextOf, type Mark, readMark, writeMark } from "./mark.js";
+
+export function hashOf(text: string | Buffer): string {
+  return createHash("sha256").update(text).digest("hex");
+}
+
+/** A first sync marks hundreds of files, one right after the other. */
+const SAVE_AFTER_MS = 25;
+
+type Marks = Map<string, string>;
+
+/** What a workspace had in common with the cloud, by key. Writes that fail only cost the next sync a download. */
+export class BaseCache {
+  private readonly folders = new Map<string, Promise<unknown>>();
+  private readonly settling: Promise<void>[] = [];
+  private isChanged = false;
+  private soon: NodeJS.Timeout | undefined;
+  private saving = Promise.resolve();
+  private nextSave: Promise<void> | null = null;
+
+  private constructor(
+    private readonly folder: string,
+    private readonly marks: Marks,
+    /** Null in a new workspace, which need not look for hundreds of files. */
+    private readonly readBase: ((key: string) => Promise<Buffer | null>) | null,
+    private readonly neighbour: Neighbour | null,
+  ) {}
+
+  static async open(slug: string, workspace: string): Promise<BaseCache> {
+    const folder = getBrainBaseDir(slug, workspace);
+    const project = getSharedBrainBaseDir(slug);
+    const names = await readdir(project).catch(() => []);
+    const isNew = names.every((name) => name !== basename(folder) && /^(?:ws-|\.harness)/.test(name));
+    const readBase = isNew ? null : (key: string) => readBrainBase(slug, workspace, key);
+    const neighbour = isNew ? await findNeighbour(names.map((name) => join(project, name))) : null;
+    return new BaseCache(folder, await readMarks(folder), readBase, neighbour);
+  }
+
+  async baseOf(key: string): Promise<Buffer | null> {
+    return this.readBase?.(key) ?? null;
+  }
+
+  markOf(key: string): Mark | null {
+    return markIn(this.marks, key);
+  }
+
+  /** The cloud's text of an etag, if this machine has had it before. */
+  async textOf(key: string, etag: string, base: Buffer | null): Promise<Buffer | null> {
+    if (isTextOf(this.markOf(key), etag)) return base;
+    const { folder, marks } = this.neighbour ?? {};
+    if (!folder || !marks || !isTextOf(markIn(marks, key), etag)) return null;
+    return readFile(join(folder, key)).catch(() => null);
+  }
+
+  /** Whether that is new. Without a mark the next sync asks the cloud again. */
+  mark(key: string, mark: Mark | null): boolean {
+    const line = mark && writeMark(mark);
+    if (line === (this.marks.get(key) ?? null)) return false;
+    if (line === null) this.marks.delete(key);
+    else this.marks.set(key, line);
+    this.isChanged = true;
+    this.soon ??= setTimeout(() => void this.saved(), SAVE_AFTER_MS);
+    return true;
+  }
+
+  /** Keeps a text that both sides have now. Nobody has to wait for it; `finish` does. */
+  settle(key: string, before: Buffer | null, text: string, mark: Mark | null): void {
+    this.settling.push(this.keep(key, before, text, mark));
+  }
+
+  async finish(): Promise<void> {
+    await Promise.all(this.settling);
+    await this.saved();
+  }
+
+  /** Never may a mark stand beside another text than its own. */
+  private async keep(key: string, before: Buffer | null, text: string, mark: Mark | null): Promise<void> {
+    if (!before?.equals(Buffer.from(text))) {
+      if (before && this.markOf(key)?.state !== "sending" && this.mark(key, null)) await this.saved();
+      const path = join(this.folder, key);
+      try {
+        await this.makeFolder(dirname(path));
+        await writeFile(path, text);
+      } catch {
+        this.mark(key, null);
+        return;
+      }
+    }
+    this.mark(key, mark);
+  }
+
+  /**
+   * Says what is about to be sent. Ended before the answer comes, the next sync would take these texts for a teammate's.
+   */
+  async announce(texts: readonly { key: string; text: string | Buffer }[]): Promise<void> {
+    const areNew = texts.map(({ key, text }) =>
+      this.mark(key, { state: "sending", localHash: hashOf(text) }),
+    );
+    if (areNew.includes(true)) await this.saved();
+  }
+
+  /** Resolves when all marks are on the disk. Of many that come at once only the last state is written. */
+  private saved(): Promise<void> {
+    clearTimeout(this.soon);
+    this.soon = undefined;
+    if (!this.isChanged) return this.saving;
+    this.nextSave ??= this.saving.then(() => {
+      this.nextSave = null;
+      this.isChanged = false;
+      this.saving = this.write();
+      return this.saving;
+    });
+    return this.nextSave;
+  }
+
+  private async write(): Promise<void> {
+    const text = `${JSON.stringify(Object.fromEntries(this.marks), null, 2)}\n`;
+    await this.makeFolder(this.folder)
+      .then(() => replaceFile(listIn(this.folder), text))
+      .catch(() => undefined);
+  }
+
+  private makeFolder(folder: string): Promise<unknown> {
+    const made = this.folders.get(folder) ?? mkdir(folder, { recursive: true });
+    this.folders.set(folder, made);
+    return made;
+  }
+}
+
+/** The workspace of the project that was synced last. A new one mostly has the same files. */
+interface Neighbour {
+  folder: string;
+  marks: Marks;
+}
+
+async function findNeighbour(folders: readonly string[]): Promise<Neighbour | null> {
+  const found = await Promise.all(
+    folders.map(async (folder) => {
+      const list = await stat(listIn(folder)).catch(() => null);
+      return list ? [{ folder, syncedAt: list.mtimeMs }] : [];
+    }),
+  );
+  const [newest] = found.flat().sort((a, b) => b.syncedAt - a.syncedAt);
+  return newest ? { folder: newest.folder, marks: await readMarks(newest.folder) } : null;
+}
+
+const listIn = (folder: string) => join(folder, ".etags.json");
+
+async function readMarks(folder: string): Promise<Marks> {
+  const lines = ownEntries(await readJsonFile(listIn(folder)));
+  return new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string"));
+}
+
+function markIn(marks: Marks, key: string): Mark | null {
+  const line = marks.get(key);
+  return line === undefined ? null : readMark(line);
+}

@@ -1,0 +1,173 @@
+import { dirname, join, relative, sep } from "node:path";
+import { ignoredAmong } from "../../agents/git/ignored.js";
+import { gitRead } from "../../agents/git/run-git.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+
+/** A file as the repository in which it lies knows it. */
+export interface GitFile {
+  repo: string;
+  path: string;
+}
+
+export interface GitState {
+  /** In the index or in HEAD: after `git rm` only the latter has it. */
+  isTracked: boolean;
+  /** Empty when HEAD lacks the file. */
+  headBlob: string;
+}
+
+export const UNTRACKED: GitState = { isTracked: false, headBlob: "" };
+/** Windows takes no longer command lines. */
+const MAX_ARGUMENT_CHARACTERS = 24_000;
+
+/** Finds the repository of each file by its real path: links and cards in several repositories lead elsewhere. */
+export function repositoryFinder(): (place: string) => Promise<GitFile | null> {
+  const known = new Map<string, Promise<string | null>>();
+  const find = (folder: string): Promise<string | null> => {
+    const found = known.get(folder) ?? look(folder);
+    known.set(folder, found);
+    return found;
+  };
+  const look = async (folder: string) => {
+    if (await exists(join(folder, ".git"))) return folder;
+    const above = dirname(folder);
+    return above === folder ? null : find(above);
+  };
+  return async (place) => {
+    const repo = await find(dirname(place));
+    return repo === null ? null : { repo, path: relative(repo, place).split(sep).join("/") };
+  };
+}
+
+/** What a repository says of its files, asked with one signal. Whatever it can't say is an error, and never a no. */
+export class GitSide {
+  private readonly options: { signal?: AbortSignal; env: NodeJS.ProcessEnv };
+
+  constructor(signal?: AbortSignal) {
+    // A partial clone would ask the network for old texts.
+    this.options = { env: { ...process.env, GIT_NO_LAZY_FETCH: "1" }, ...(signal && { signal }) };
+  }
+
+  async statesOf(repo: string, paths: readonly string[]): Promise<Map<string, GitState>> {
+    const states = new Map<string, GitState>();
+    for (const some of inPortions(paths)) {
+      const [index, head] = await Promise.all([
+        this.read(repo, ["--literal-pathspecs", "ls-files", "-z", "--", ...some]),
+        this.headBlobs(repo, some),
+      ]);
+      for (const path of index.split("\0")) states.set(path, { isTracked: true, headBlob: "" });
+      for (const [path, headBlob] of head) states.set(path, { isTracked: true, headBlob });
+    }
+    return new Map(paths.map((path) => [path, states.get(path) ?? UNTRACKED]));
+  }
+
+  /** Those of the untracked paths that were in the repository once. The team moved or deleted these files. */
+  async formerFiles(repo: string, paths: readonly string[]): Promise<Set<string>> {
+    const head = paths.length > 0 ? await this.headOf(repo) : null;
+    if (!head) return new Set();
+    const known = deletions.get(head) ?? new Map<string, boolean>();
+    const unknown = paths.filter((path) => !known.has(path));
+    for (const some of inPortions(unknown)) {
+      const log = ["log", "--format=", "--name-only", "--no-renames", "--diff-filter=D", "-z", head];
+      const names = (await this.read(repo, ["--literal-pathspecs", ...log, "--", ...some])).split("\0");
+      for (const path of some) known.set(path, names.includes(path));
+    }
+    keepDeletions(head, known);
+    const former = paths.filter((path) => known.get(path));
+    // The team took ignored files out of the repository on purpose, to have them all the same.
+    const ignored = await ignoredAmong(repo, former, this.options.signal);
+    return new Set(former.filter((path) => !ignored.includes(path)));
+  }
+
+  /** Whether HEAD holds just this text. */
+  async isHead({ repo, path }: GitFile, { headBlob }: GitState, text: string): Promise<boolean> {
+    return headBlob !== "" && (await this.blobOf(repo, path, text)) === headBlob;
+  }
+
+  /** How two texts of a file stand to its history. */
+  async compareWithGitHistory(
+    file: GitFile,
+    state: GitState,
+    local: string,
+    remote: string,
+  ): Promise<{ isHead: boolean; isRemoteOutdated: boolean }> {
+    const { repo, path } = file;
+    const [isHead, remoteBlob] = await Promise.all([
+      this.isHead(file, state, local),
+      this.blobOf(repo, path, remote),
+    ]);
+    const mayBeOld = remoteBlob !== state.headBlob && (await this.mayHave(repo, remoteBlob));
+    const isRemoteOutdated = mayBeOld && (await this.wasCommitted(repo, path, remoteBlob));
+    return { isHead, isRemoteOutdated };
+  }
+
+  private async headBlobs(repo: string, paths: readonly string[]): Promise<[string, string][]> {
+    const args = ["ls-tree", "-z", "HEAD", "--", ...paths];
+    const { code, stdout } = await gitRead(repo, args, this.options);
+    if (code !== 0) {
+      // A new repository has no HEAD yet.
+      if ((await this.headOf(repo)) === null) return [];
+      throw new Error(`git can't say what HEAD holds in ${repo}`);
+    }
+    return stdout
+      .split("\0")
+      .filter(Boolean)
+      .map((entry) => {
+        const [about = "", path = ""] = entry.split("\t");
+        return [path, about.split(" ")[2] ?? ""];
+      });
+  }
+
+  private async headOf(repo: string): Promise<string | null> {
+    const args = ["rev-parse", "--verify", "--quiet", "HEAD"];
+    const { code, stdout } = await gitRead(repo, args, this.options);
+    if (code !== 0 && code !== 1) throw new Error(`git can't read HEAD in ${repo}`);
+    return stdout.trim() || null;
+  }
+
+  private async blobOf(repo: string, path: string, text: string): Promise<string> {
+    const args = ["hash-object", `--path=${path}`, "--stdin"];
+    const options = { ...this.options, check: true, input: text };
+    return (await gitRead(repo, args, options)).stdout.trim();
+  }
+
+  /** Answers at once, while reading a history takes half a second in a large repository. */
+  private async mayHave(repo: string, blob: string): Promise<boolean> {
+    return (await gitRead(repo, ["cat-file", "-e", blob], this.options)).code !== 1;
+  }
+
+  private async wasCommitted(repo: string, path: string, blob: string): Promise<boolean> {
+    const log = ["log", "--format=", "--raw", "--no-abbrev", "--no-renames", "HEAD", "--", path];
+    return (await this.read(repo, ["--literal-pathspecs", ...log])).includes(` ${blob} `);
+  }
+
+  private async read(repo: string, args: readonly string[]): Promise<string> {
+    return (await gitRead(repo, args, { ...this.options, check: true })).stdout;
+  }
+}
+
+function inPortions(paths: readonly string[]): string[][] {
+  const portions: string[][] = [];
+  let left = 0;
+  for (const path of paths) {
+    left -= path.length + 1;
+    if (left < 0) {
+      portions.push([]);
+      left = MAX_ARGUMENT_CHARACTERS;
+    }
+    portions.at(-1)?.push(path);
+  }
+  return portions;
+}
+
+const HEADS_KEPT = 50;
+
+/** By commit: the history before it never changes, and reading it takes long. */
+const deletions = new Map<string, Map<string, boolean>>();
+
+function keepDeletions(head: string, known: Map<string, boolean>): void {
+  deletions.delete(head);
+  deletions.set(head, known);
+  const [oldest] = deletions.keys();
+  if (deletions.size > HEADS_KEPT && oldest) deletions.delete(oldest);
+}

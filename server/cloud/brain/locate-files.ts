@@ -1,0 +1,100 @@
+import { unfinishedIn } from "../../agents/git/unfinished.js";
+import { placeFinder } from "../../agents/memory/real-place.js";
+import { type FileSignature, signatureOfStats } from "../../lib/atomic-write.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { type GitFile, type GitState, repositoryFinder, UNTRACKED } from "./git-side.js";
+import type { OpenSync } from "./sync-job.js";
+import type { SyncedFile } from "./workspace-files.js";
+
+/** A synced file as its repository knows it. */
+export interface LocatedFile extends SyncedFile {
+  /** Null outside of any repository. */
+  inGit: GitFile | null;
+  /** Tells whether the file was written since; null where no plain file is, or it is too young to tell. */
+  signature: FileSignature | null;
+}
+
+/** Within this time a file can be written twice and look the same. */
+const YOUNG_MS = 1_000;
+
+/** The files behind the keys. Those that a link takes outside are refused. */
+export async function locateFiles(
+  { slug, workspace }: Pick<OpenSync, "slug" | "workspace">,
+  keys: readonly string[],
+): Promise<LocatedFile[]> {
+  const placeOf = placeFinder(workspace);
+  const repositoryOf = repositoryFinder();
+  const files = await mapSideBySide(keys, FILES_AT_ONCE, async (key): Promise<LocatedFile[]> => {
+    const found = await placeOf(key);
+    if (found) {
+      const { path, stats } = found;
+      const isYoung = !stats || Number(stats.mtimeMs) > Date.now() - YOUNG_MS;
+      const signature = isYoung ? null : signatureOfStats(stats);
+      return [{ workspace, key, place: path, inGit: await repositoryOf(path), signature }];
+    }
+    const name = JSON.stringify(key);
+    logWarning("brain-sync", `${slug}: refused ${name}, a symlink takes it outside the repository`);
+    return [];
+  });
+  return files.flat();
+}
+
+/** Notes what kept a file from being settled. The next sync looks at it anew. */
+export function reportFailure(sync: OpenSync, key: string, error: unknown): void {
+  // Cut off on purpose: the file is as it was, and so is what is known of it.
+  if (sync.signal.aborted) return;
+  sync.result.errors.push(`${key}: ${errorMessage(error)}`);
+  // Whether a text that was on its way has arrived is still to be found out.
+  if (sync.cache.markOf(key)?.state !== "sending") sync.cache.mark(key, null);
+}
+
+/** Asks each repository about its files at once. Files of one that can't say are reported and left out. */
+export async function inEachRepository<File extends LocatedFile, Result>(
+  sync: OpenSync,
+  files: readonly File[],
+  ask: (repo: string | null, files: File[], paths: string[]) => Promise<Result[]>,
+): Promise<Result[]> {
+  const repos = [...new Set(files.map(({ inGit }) => inGit?.repo ?? null))];
+  const results = await mapSideBySide(repos, GIT_CALLS_AT_ONCE, async (repo) => {
+    const own = files.filter(({ inGit }) => (inGit?.repo ?? null) === repo);
+    try {
+      return await ask(repo, own, own.map(pathOf));
+    } catch (error) {
+      for (const { key } of own) reportFailure(sync, key, error);
+      return [];
+    }
+  });
+  return results.flat();
+}
+
+export const pathOf = ({ inGit }: LocatedFile) => inGit?.path ?? "";
+
+export function withGitStates<File extends LocatedFile>(
+  sync: OpenSync,
+  files: readonly File[],
+): Promise<(File & { state: GitState })[]> {
+  return inEachRepository(sync, files, async (repo, own, paths) => {
+    const states = repo === null ? null : await sync.git.statesOf(repo, paths);
+    return own.map((file) => ({ ...file, state: states?.get(pathOf(file)) ?? UNTRACKED }));
+  });
+}
+
+/**
+ * Leaves alone what git tracks in a repository where a merge or its like was begun. Gives the command that was, and the
+ * other files.
+ */
+export async function deferUnfinished(
+  sync: OpenSync,
+  files: readonly LocatedFile[],
+): Promise<{ unfinished: string | null; others: LocatedFile[] }> {
+  const repos = [...new Set(files.flatMap(({ inGit }) => inGit?.repo ?? []))];
+  const commands = await Promise.all(repos.map(unfinishedIn));
+  const unfinished = commands.find(Boolean) ?? null;
+  if (!unfinished) return { unfinished, others: [...files] };
+  const isBusy = ({ inGit }: LocatedFile) => Boolean(inGit && commands[repos.indexOf(inGit.repo)]);
+  const busy = await withGitStates(sync, files.filter(isBusy));
+  sync.result.deferred.push(...busy.filter(({ state }) => state.isTracked).map(({ key }) => key));
+  const free = new Set(busy.filter(({ state }) => !state.isTracked).map(({ key }) => key));
+  return { unfinished, others: files.filter((file) => !isBusy(file) || free.has(file.key)) };
+}

@@ -1,0 +1,102 @@
+import { isBugLogPath } from "../../agents/memory/synced-paths.js";
+import { hashOf } from "./base-cache.js";
+import { type BrainIndexEntry, download, toText, upload } from "./brain-files.js";
+import { type Decision, decide, type Sides } from "./decide.js";
+import type { Mark } from "./mark.js";
+import { inLocalForm, mergeTexts } from "./merge-texts.js";
+import type { OpenFile, OpenSync } from "./sync-job.js";
+import { noteSyncedBugRows } from "./synced-bug-rows.js";
+import { layAside, writeSyncedFile } from "./workspace-files.js";
+
+const TRIES = 3;
+
+/** Settles one file between workspace and cloud, and says how. */
+export async function syncBrainFile(sync: OpenSync, file: OpenFile): Promise<Decision["outcome"]> {
+  const { key } = file;
+  let entry = sync.index?.get(key);
+  for (let tries = 1; tries <= TRIES; tries++) {
+    const decision = await decideFile(sync, file, entry);
+    if (decision.there === undefined) return carryOut(sync, file, decision, entry);
+    // A teammate may have sent theirs since we looked. Ours would replace it, and soon on their machine too.
+    const latest = await sync.latestIndex();
+    if (!latest || latest.get(key)?.etag === entry?.etag) return carryOut(sync, file, decision, entry);
+    entry = latest.get(key);
+  }
+  throw new Error("It keeps changing in the cloud.");
+}
+
+async function decideFile(
+  sync: OpenSync,
+  file: OpenFile,
+  entry: BrainIndexEntry | undefined,
+): Promise<Decision> {
+  const { key, state, inGit } = file;
+  const { isAutomatic } = sync;
+  const sides = await sidesOf(sync, file, entry);
+  const { base, local, remote } = sides;
+  const isBugLog = isBugLogPath(key);
+  const areBoth = local !== null && remote !== null;
+  const merged = areBoth && (isBugLog || local !== remote) ? await mergeTexts(key, local, remote) : null;
+  // Where only the workspace has changed, its text wins whatever the history says.
+  const isOpen = areBoth && !merged && local !== remote && remote !== base;
+  const history =
+    isOpen && inGit ? await sync.git.compareWithGitHistory(inGit, state, local, remote) : NO_HISTORY;
+  return decide(sides, { isBugLog, merged, isTracked: state.isTracked, isAutomatic, ...history });
+}
+
+const NO_HISTORY = { isHead: false, isRemoteOutdated: false };
+
+async function sidesOf(sync: OpenSync, file: OpenFile, entry: BrainIndexEntry | undefined): Promise<Sides> {
+  const mark = sync.cache.markOf(file.key);
+  const base = file.base?.toString() ?? null;
+  const local = file.local && toText(file.local);
+  const remote = await remoteSideFor(sync, file, entry);
+  // An upload that was cut off did arrive: this is our own text, and no teammate's.
+  const isOwn = mark?.state === "sending" && remote !== null && hashOf(remote) === mark.localHash;
+  return { base: isOwn ? remote : base, local, remote };
+}
+
+/** Downloads a text only when this machine has not had it yet. */
+async function remoteSideFor(
+  { index, cache, slug, cloud, signal }: OpenSync,
+  { key, base }: OpenFile,
+  entry: BrainIndexEntry | undefined,
+): Promise<string | null> {
+  if (index && !entry) return null;
+  const known = entry && (await cache.textOf(key, entry.etag, base));
+  return known ? known.toString() : download(slug, key, cloud, signal);
+}
+
+/** In an order that loses no text, and that the next sync can take up wherever it is cut off. */
+async function carryOut(
+  { slug, cloud, signal, cache }: OpenSync,
+  file: OpenFile,
+  { outcome, aside, here, there, base, isLeftAlone }: Decision,
+  entry: BrainIndexEntry | undefined,
+): Promise<Decision["outcome"]> {
+  const { workspace, key, local, state } = file;
+  let text = local && toText(local);
+  signal.throwIfAborted();
+  if (aside !== undefined) await layAside(file, aside);
+  if (here !== undefined) {
+    const before = text;
+    text = await inLocalForm(key, before, here);
+    if (isBugLogPath(key)) await noteSyncedBugRows(workspace, key, before, text);
+    if (!(await writeSyncedFile(file, text, local, signal))) return "unchanged";
+  }
+  let etag = entry?.etag ?? null;
+  if (there !== undefined) {
+    await cache.announce([{ key, text: there }]);
+    etag = await upload(slug, key, there, cloud, signal);
+  }
+  const seen = { headBlob: state.headBlob, localHash: hashOf(text ?? "") };
+  if (base !== undefined) {
+    const isSame = text === null || text === base;
+    const mark: Mark | null =
+      etag === null ? null : isSame ? { state: "settled", etag } : { state: "seen", etag, ...seen };
+    cache.settle(key, file.base, base, mark);
+  } else {
+    cache.mark(key, etag !== null && isLeftAlone ? { state: "left-alone", etag, ...seen } : null);
+  }
+  return outcome;
+}

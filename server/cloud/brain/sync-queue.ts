@@ -1,0 +1,33 @@
+import { resolve } from "node:path";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+
+export const BRAIN_SYNC_HEARTBEAT_MS = 300_000;
+const LONGEST_TURN_MS = 3 * BRAIN_SYNC_HEARTBEAT_MS;
+
+const workspaces = new KeyedQueue();
+
+/** Two syncs of one workspace would mix up what each of them last saw. */
+export function inTurnOfWorkspace<T>(workspace: string, sync: () => Promise<T>): Promise<T> {
+  return workspaces.run(resolve(workspace), sync);
+}
+
+let lastTurn: Promise<unknown> = Promise.resolve();
+
+/** Runs the syncs that nobody waits for one after another. One that hangs gives its turn up after a while. */
+export function enqueueBrainSync<T>(job: () => Promise<T>): Promise<T> {
+  const result = lastTurn.then(job);
+  lastTurn = lastTurn.then(() => endOfTurn(result));
+  return result;
+}
+
+function endOfTurn(result: Promise<unknown>): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, LONGEST_TURN_MS);
+    timer.unref();
+    const end = () => {
+      clearTimeout(timer);
+      resolve();
+    };
+    result.then(end, end);
+  });
+}

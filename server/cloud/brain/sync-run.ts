@@ -1,0 +1,76 @@
+import { discoverExtraBrainFiles } from "../../agents/memory/find-synced-files.js";
+import { CORE_BRAIN_FILES, isRepoContainedKey, isSyncedBrainPath } from "../../agents/memory/synced-paths.js";
+import { openSyncedWorkspace, WorkspaceClosedError } from "../../agents/memory/synced-workspace.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { BaseCache } from "./base-cache.js";
+import { GitSide } from "./git-side.js";
+import { deferUnfinished, locateFiles, reportFailure } from "./locate-files.js";
+import { openUnsettled } from "./open-files.js";
+import { pushHarness } from "./push-harness.js";
+import { isRefusal, latestIndexOf, readIndex } from "./read-index.js";
+import { syncBrainFile } from "./sync-file.js";
+import type { BrainIndex, OpenFile, OpenSync, SyncJob } from "./sync-job.js";
+
+export const FILES_IN_FLIGHT = 8;
+
+/**
+ * Brings a workspace's memory files in step with the cloud. Whatever fails is told in the job's result. Gives the git
+ * command that was found unfinished there, if any.
+ */
+export async function runSync(job: SyncJob): Promise<string | null> {
+  const { slug, workspace, syncExtra, result } = job;
+  if (!(await exists(workspace))) {
+    result.errors.push(`repoPath does not exist: ${workspace}`);
+    return null;
+  }
+  await openSyncedWorkspace(workspace, slug, syncExtra);
+  const [sync, found] = await Promise.all([openSync(job), discoverExtraBrainFiles(workspace, syncExtra)]);
+  if (!sync) return null;
+  const harness = pushHarness(job);
+  const keys = new Set([...CORE_BRAIN_FILES, ...found, ...listedKeys(sync)]);
+  const synced = [...keys].filter((key) => isSyncedBrainPath(key, syncExtra));
+  const files = await locateFiles(job, synced);
+  const { unfinished, others } = await deferUnfinished(sync, files);
+  const open = await openUnsettled(sync, others);
+  await mapSideBySide(open, FILES_IN_FLIGHT, (file) => settle(sync, file));
+  await Promise.all([harness, sync.cache.finish()]);
+  return unfinished;
+}
+
+/** Null when the sync has to end: nobody knows who answered, or whether anybody did. */
+export async function openSync(job: SyncJob): Promise<OpenSync | null> {
+  const cache = BaseCache.open(job.slug, job.workspace);
+  let index: BrainIndex | null = null;
+  try {
+    index = await readIndex(job);
+  } catch (error) {
+    job.result.errors.push(`index: ${errorMessage(error)}`);
+    // Refused by the cloud itself: each file can still be asked for.
+    if (!isRefusal(error)) return null;
+  }
+  const latestIndex = latestIndexOf(job, index);
+  return { ...job, index, latestIndex, cache: await cache, git: new GitSide(job.signal) };
+}
+
+/** What the cloud lists and a repository can hold. */
+export function listedKeys({ slug, workspace, index }: OpenSync): string[] {
+  return [...(index?.keys() ?? [])].filter((key) => {
+    if (isRepoContainedKey(workspace, key)) return true;
+    const name = JSON.stringify(key);
+    logWarning("brain-sync", `${slug}: refused remote key ${name}, it resolves outside the repository`);
+    return false;
+  });
+}
+
+async function settle(sync: OpenSync, file: OpenFile): Promise<void> {
+  const { result, signal } = sync;
+  if (signal.aborted) return;
+  try {
+    result[await syncBrainFile(sync, file)].push(file.key);
+  } catch (error) {
+    if (error instanceof WorkspaceClosedError) result.unchanged.push(file.key);
+    else reportFailure(sync, file.key, error);
+  }
+}
