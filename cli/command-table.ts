@@ -371,6 +371,85 @@ export const COMMANDS: readonly CommandRow[] = [
     load: async () => (await import("../server/lib/documents/read-document.js")).readDocument,
   },
   {
+    path: "join",
+    description: "Pull down a project from the cloud and start working on it",
+    arguments: [{ name: "<slug>", description: "Project slug in the cloud" }],
+    options: [{ flags: "-p, --path <path>", description: "Local clone path (default: <cwd>/<slug>)" }],
+    load: async () => (await import("./commands/join.js")).joinFromCloud,
+  },
+  {
+    path: "migrate-to-cloud",
+    description: "Push all local board data to the cloud (D1). Non-destructive — local data stays.",
+    load: async () => (await import("./commands/migrate-to-cloud.js")).migrateToCloud,
+  },
+  {
+    path: "skerrow-sunset",
+    description:
+      "Migrate every project's Skerrow knowledge into Voxbury and remove .skerrow. Dry run unless --apply.",
+    options: [
+      {
+        flags: "--apply",
+        description: "Actually migrate and remove. Without it, reports the plan and changes nothing.",
+      },
+      {
+        flags: "--except <names>",
+        description: "Comma-separated project names or slugs to leave completely alone.",
+      },
+    ],
+    load: async () => (await import("./commands/skerrow-sunset.js")).sunsetSkerrow,
+  },
+  {
+    path: "memory-sync-skerrow",
+    description: "Sync .skerrow memory files to the cloud for a project",
+    options: [{ flags: "--slug <slug>", description: "Project slug", isRequired: true }],
+    load: async () => (await import("./commands/memory-sync-skerrow.js")).syncSkerrowOfProject,
+  },
+  {
+    path: "skerrow-migrate",
+    description:
+      "One-off: migrate every .skerrow directory's buglog/voxbury/memory-log knowledge into the cloud corpus. " +
+      "Dry-run by default; --apply pushes for real. Read-only against .skerrow, never deletes anything.",
+    options: [
+      {
+        flags: "--apply",
+        description: "Actually push. Without this, only reports what would be sent.",
+      },
+      {
+        flags: "--scan-root <path>",
+        description: "Root walked recursively for .skerrow directories (default: ~/Sites)",
+      },
+      {
+        flags: "--home-skerrow <path>",
+        description: "Home-level .skerrow directory to include (default: ~/.skerrow)",
+      },
+      {
+        flags: "--include-activity-log",
+        description:
+          "Also push memory.md rows classified as hook-generated file-touch telemetry (default: excluded, counted only)",
+      },
+    ],
+    load: async () => (await import("./commands/skerrow-migrate.js")).migrateSkerrow,
+  },
+  {
+    path: "buglog-dedupe",
+    description:
+      "Run the bug log cleanup brain sync runs (auto-detected rows, empty module-load stubs, zz-livecheck- rows, " +
+      "red-to-green stubs left empty for a day, duplicates) on .claude/buglog.json and .skerrow/buglog.json " +
+      "(reports only unless --apply)",
+    options: [
+      {
+        flags: "--repo <path>",
+        description: "Path to the repo whose bug logs to clean",
+        isRequired: true,
+      },
+      {
+        flags: "--apply",
+        description: "Rewrite the files. Without this, only reports what would change.",
+      },
+    ],
+    load: async () => (await import("./commands/buglog-dedupe.js")).dedupeBugLogs,
+  },
+  {
     path: "memory-mcp",
     description: "Run the local memory MCP stdio proxy for a project (used by spawned sessions)",
     options: [

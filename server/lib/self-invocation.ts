@@ -36,6 +36,12 @@ export const CLI_COMMANDS: readonly string[] = [
   "board-mcp",
   "marketing-tools-mcp",
   "read-document",
+  "join",
+  "migrate-to-cloud",
+  "skerrow-sunset",
+  "memory-sync-skerrow",
+  "skerrow-migrate",
+  "buglog-dedupe",
   "memory-mcp",
 ];
 

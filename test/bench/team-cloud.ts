@@ -71,7 +71,11 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       },
     ],
     ...boardRoutes(projects),
-    ...brainRoutes(brains),
+    ...brainRoutes(brains).map(([route, handler]): [Route, CloudHandler] => [
+      route,
+      // What a test has put there itself holds.
+      (request, ...parts) => (documents.has(request.path) ? undefined : handler(request, ...parts)),
+    ]),
     ...scopeRoutes(scopes),
     ...memoryFileRoutes(brain),
   ];

@@ -9,7 +9,7 @@ import {
   NotThatRepositoryError,
 } from "../../../agents/git/repo-identity.js";
 import { pullBrain } from "../../../cloud/brain/pull-brain.js";
-import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
+import { linkMarrowbyProject, type ProjectLinkStatus } from "../../../integrations/tickets/marrowby.js";
 import { errorMessage, logFailure } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { prepareDesignDnaRepo } from "../../../sites/designs/design-dna-repo.js";
@@ -36,6 +36,10 @@ export interface JoinedProject {
   name: string;
   localPath: string;
   browseOnly: boolean;
+  /** What came of the project's memory files. */
+  brain: { filesUpdated: string[]; errors: string[] };
+  /** A person has to say which project of the ticket service it is. */
+  needsTickets: boolean;
 }
 
 /** Brings a project of the team cloud onto this machine. */
@@ -77,17 +81,23 @@ async function join(
   await enterCloud(ctx, cloud, slug, known);
 
   // The project is joined by now, whatever becomes of the rest.
+  let tickets: ProjectLinkStatus = "skipped";
   if (hasCode && address) {
-    await linkMarrowbyProject(ctx.config, slug, folder).catch((error: unknown) =>
-      logFailure("project.join", `${slug} could not be linked to its tickets`, error),
-    );
+    tickets = await linkMarrowbyProject(ctx.config, slug, folder).catch((error: unknown) => {
+      logFailure("project.join", `${slug} could not be linked to its tickets`, error);
+      return "skipped" as const;
+    });
   }
+  let brain: JoinedProject["brain"] = { filesUpdated: [], errors: [] };
   if (!browseOnly) {
-    await pullBrain(slug, folder, cloud).catch((error: unknown) =>
-      logFailure("project.join", `The memory of ${slug} could not be fetched`, error),
-    );
+    brain = await pullBrain(slug, folder, cloud).catch((error: unknown) => {
+      logFailure("project.join", `The memory of ${slug} could not be fetched`, error);
+      return { filesUpdated: [], errors: [errorMessage(error)] };
+    });
   }
-  return { id: (await registry.get(slug))?.id, slug, name, localPath: folder, browseOnly };
+  const needsTickets = tickets === "choose" || tickets === "none";
+  const { id } = (await registry.get(slug)) ?? {};
+  return { id, slug, name, localPath: folder, browseOnly, brain, needsTickets };
 }
 
 /** Before anything is written: neither the project may be elsewhere, nor another one in this folder. */

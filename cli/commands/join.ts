@@ -1,0 +1,79 @@
+import { stat } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { DESIGN_DNA_PROJECT_NAME } from "../../common/team-project.js";
+import { isRemoteRepoUrl } from "../../server/agents/git/repo-identity.js";
+import { joinProject } from "../../server/api/project/cloud/join-project.js";
+import { type CloudProject, listCloudProjects } from "../../server/api/project/cloud/team-projects.js";
+import { errorMessage } from "../../server/lib/log.js";
+import { prepareDesignDnaRepo } from "../../server/sites/designs/design-dna-repo.js";
+import type { CloudAccess } from "../../server/store/context.js";
+import { openContext } from "../open-context.js";
+import { fail, oneLine, print, printError } from "../output.js";
+
+/** Brings a project of the team onto this machine. */
+export async function joinFromCloud(slug: string, options: { path?: string }): Promise<void> {
+  const ctx = await openContext();
+  const cloud = ctx.getCloudConfig();
+  if (!cloud) return fail("Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.");
+  const project = await findProject(cloud, slug);
+  if (!project) return;
+  const isDesigns = project.name === DESIGN_DNA_PROJECT_NAME;
+  const url =
+    !isDesigns && project.repo_url && isRemoteRepoUrl(project.repo_url) ? project.repo_url.trim() : null;
+  const target = isDesigns
+    ? await prepareDesignDnaRepo()
+    : resolve(options.path ?? join(process.cwd(), slug));
+  const isThere = await stat(target).then(
+    () => true,
+    () => false,
+  );
+  if (isDesigns) print(oneLine(`Vediza DAV uses this machine's own repository at ${target}.`));
+  else if (!isThere && !url) return fail(nothingToClone(project, target));
+  else if (!isThere) print(oneLine(`Cloning ${url} → ${target}...`));
+  else {
+    if (!url)
+      printError(
+        oneLine(
+          `This project has no git remote on Voxbury, so ${target} cannot be confirmed as its repository.`,
+        ),
+      );
+    print(oneLine(`Path ${target} already exists — skipping clone.`));
+  }
+
+  const isKnown = (await ctx.registry.resolveSlug(slug)) === slug;
+  const { brain, needsTickets } = await joinProject(ctx, {
+    slug,
+    localPath: target,
+    clone: !isDesigns && !isThere,
+  });
+  print(oneLine(isKnown ? "Project already registered locally." : `Registered project "${project.name}".`));
+  if (needsTickets)
+    print(
+      "  Marrowby: choose this project's Marrowby project in the board's Project settings, Marrowby tab.",
+    );
+  if (brain.filesUpdated.length > 0) print(oneLine(`Brain files synced: ${brain.filesUpdated.join(", ")}`));
+  if (brain.errors.length > 0) printError(oneLine(`Brain sync warnings: ${brain.errors.join("; ")}`));
+  print(
+    oneLine(
+      `Joined project '${project.name}' at ${target}. Brain files synced. Open plenara to see the board.`,
+    ),
+  );
+}
+
+async function findProject(cloud: CloudAccess, slug: string): Promise<CloudProject | null> {
+  try {
+    const listed = await listCloudProjects(cloud, "Failed to fetch projects from cloud");
+    const project = listed.find((each) => each.slug === slug);
+    if (!project) fail(`Project '${slug}' not found in the cloud.`);
+    return project ?? null;
+  } catch (error) {
+    const reason = errorMessage(error);
+    fail(reason.startsWith("Failed to fetch") ? reason : `Failed to connect to cloud: ${reason}`);
+    return null;
+  }
+}
+
+function nothingToClone({ name, repo_url: url }: CloudProject, target: string): string {
+  const why = url ? `its stored repository, ${url}, is a folder on another machine` : "it has no repo_url";
+  return `${name} has no shared repository to clone (${why}), and ${target} does not exist. Pass --path to a folder you already have.`;
+}

@@ -1,0 +1,88 @@
+import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { makeRepo, openPlace, openTeamCloud, runProgram, serveOverSsh } from "../bench/index.js";
+
+const ADDRESS = "ssh://git@host.test/shop.git";
+
+it("joins a project of the team, and sends the boards of this machine there", async () => {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  const run = (...args: string[]) => runProgram(place, args);
+  expect(await run("join", "shop")).toMatchObject({
+    code: 1,
+    stderr: "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.\n",
+  });
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await run("config", "set", "cloud", JSON.stringify(settings));
+
+  await serveOverSsh(
+    place,
+    "host.test",
+    "shop.git",
+    await makeRepo({ place, files: { "CLAUDE.md": "Ours." } }),
+  );
+  cloud.addProject("shop", { name: "Shop", repo_url: ADDRESS });
+  cloud.addProject("notes", { name: "Notes", repo_url: "/home/ann/notes" });
+  cloud.brain.put("shop", ".claude/buglog.json", '{"version":1,"bugs":[{"id":"1"}]}');
+  const target = join(place.home, "shop");
+  const joined = await run("join", "shop", "--path", target);
+  expect(joined).toMatchObject({ code: 0 });
+  expect(joined.stdout).toContain(`Cloning ${ADDRESS} → ${target}...\nRegistered project "Shop".\n`);
+  expect(readFileSync(join(target, "CLAUDE.md"), "utf8")).toBe("Ours.");
+  expect((await run("join", "shop", "--path", target)).stdout).toContain(
+    "Project already registered locally.",
+  );
+  expect(await run("join", "notes")).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining("its stored repository, /home/ann/notes, is a folder on another machine"),
+  });
+
+  const repo = await makeRepo({ place, at: join(place.home, "blog"), files: { "CLAUDE.md": "x" } });
+  await run("add", repo);
+  await run("task", "blog", "Write a post");
+  const other = await makeRepo({ place, at: join(place.home, "wiki"), files: { "CLAUDE.md": "x" } });
+  await run("add", other);
+  cloud.addProject("wiki", { name: "Wiki", repo_url: "ssh://git@host.test/another.git" });
+  cloud.handle("GET /health", () => ({ json: { ok: true } }));
+  const sent = await run("migrate-to-cloud");
+  expect(sent.code).toBe(1);
+  expect(sent.stdout).toContain("Projects migrated: 1\nCards uploaded:    1\n");
+  expect(sent.stdout).toContain("  - shop: Already in the team cloud\n");
+  expect(sent.stdout).toContain('  - wiki: Voxbury already has a project named "wiki"\n');
+  expect(cloud.projects.get("blog")?.cards).toMatchObject([{ prompt: "Write a post" }]);
+});
+
+it("cleans a bug log, and says what the old memory tool left", async () => {
+  const place = openPlace();
+  const bug = (id: string, more: object = {}) => ({
+    id,
+    error_message: "Boom",
+    root_cause: "x",
+    fix: "y",
+    ...more,
+  });
+  const bugs = [bug("1"), bug("2"), bug("3", { error_message: "Bang", tags: ["auto-detected"] })];
+  const text = `${JSON.stringify({ version: 1, bugs }, null, 4)}\n`;
+  const files = { ".claude/buglog.json": text, ".skerrow/voxbury.md": "## Key learnings\n- Use tabs\n" };
+  const repo = await makeRepo({ place, at: join(place.home, "Sites/site"), files });
+  const log = join(repo, ".claude/buglog.json");
+  const report = await runProgram(place, ["buglog-dedupe", "--repo", repo]);
+  expect(report.stdout).toContain("entries:  3 -> 1 (1 auto-detected, 0 module-load stub");
+  expect(await readFile(log, "utf8")).toBe(text);
+  await runProgram(place, ["buglog-dedupe", "--repo", repo, "--apply"]);
+  expect(JSON.parse(await readFile(log, "utf8")).bugs).toHaveLength(1);
+  expect(await readFile(`${log}.bak`, "utf8")).toBe(text);
+
+  await runProgram(place, ["add", repo]);
+  const found = await runProgram(place, ["skerrow-migrate"]);
+  expect(found.stdout).toContain('destination: project "site"');
+  expect(found.stdout).toContain("Dry run only. Re-run with --apply to push for real.");
+  const plan = await runProgram(place, ["skerrow-sunset"]);
+  expect(plan.stdout).toContain("  - site: .skerrow/\n");
+  expect(await runProgram(place, ["skerrow-sunset", "--apply"])).toMatchObject({
+    code: 1,
+    stderr: "Cloud sync is not configured. A sweep without a corpus is only a mass deletion.\n",
+  });
+});
