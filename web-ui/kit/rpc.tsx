@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { createTRPCClient } from "@trpc/client";
+import { createTRPCClient, TRPCClientError } from "@trpc/client";
 import { createTRPCReact } from "@trpc/react-query";
 import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
 import type { ReactNode } from "react";
@@ -39,7 +39,17 @@ export const server = createTRPCClient<PageRouter>({ links: rpcLinks(globalThis.
 export const longCall = { context: { isLong: true } };
 
 /** For a query that the team cloud answers: it may be silent, and what was replaced or left ends. */
-export const cloudRead = { trpc: { ...longCall, abortOnUnmount: true } };
+export const cloudRead = {
+  trpc: { ...longCall, abortOnUnmount: true },
+  // Whoever has no cloud, or no right, is told at once.
+  retry: (failures: number, error: unknown) => failures < 1 && !isLastingRefusal(error),
+};
+
+const LASTING = ["PRECONDITION_FAILED", "FORBIDDEN", "UNAUTHORIZED", "NOT_FOUND", "BAD_REQUEST"];
+
+function isLastingRefusal(error: unknown): boolean {
+  return error instanceof TRPCClientError && LASTING.includes(error.data?.code);
+}
 
 /** For a poll that brings megabytes, and mostly the same ones: `useQuery(input, { trpc: largeAnswer })`. */
 export const largeAnswer = { context: { isLarge: true } };
