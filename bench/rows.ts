@@ -6,6 +6,7 @@ import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
 import { labRows } from "./lab.js";
 import { labCanvasRows } from "./lab-canvas.js";
+import { mailRow } from "./mail.js";
 import type { Row } from "./measure.js";
 import { memoryFileRows } from "./memory-files.js";
 import { openCardRow } from "./open-card.js";
@@ -22,6 +23,7 @@ export const rows: readonly Row[] = [
   ...labRows,
   brainLoadRow,
   ...memoryFileRows,
+  mailRow,
   ...terminalRows,
   ...pageRows,
   ...labCanvasRows,

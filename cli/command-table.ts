@@ -466,6 +466,15 @@ export const COMMANDS: readonly CommandRow[] = [
     },
   },
   {
+    path: "gmail-draft-mcp",
+    description: "Run the Gmail drafts MCP server (stdio); it saves drafts and can't send",
+    isHidden: true,
+    async load(config) {
+      const { runGmailDraftMcp } = await import("../mcp/gmail/run-gmail-draft-mcp.js");
+      return () => runGmailDraftMcp(config);
+    },
+  },
+  {
     path: "docs-mcp",
     description: "Run the docs documentation MCP server (stdio)",
     isHidden: true,

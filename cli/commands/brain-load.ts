@@ -2,7 +2,7 @@ import type { BrainLoadTrigger } from "../../common/records/brain-load.js";
 import { CHECKPOINT_CAP_MS } from "../../server/boot/shut-down.js";
 import { brainLoadRun } from "../../server/cloud/brain-load/run-command.js";
 import { stopRuns } from "../../server/cloud/brain-load/runs.js";
-import { setGoogleOAuthClient } from "../../server/integrations/mail/google-sign-in.js";
+import { setGoogleOAuthClient } from "../../server/integrations/mail/google-client.js";
 import { stopBoundRuns } from "../../server/lib/process/until-server-stops.js";
 import { wait } from "../../server/lib/wait.js";
 import { openContext } from "../open-context.js";

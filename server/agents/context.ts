@@ -139,6 +139,8 @@ export interface SourceTask {
   title: string;
   body: string;
   url: string;
+  /** The last change, as the service tells it. */
+  updatedAt?: string;
   comments?: { author: string; body: string; createdAt?: string }[];
   images?: { url: string; filename: string }[];
 }
@@ -164,6 +166,8 @@ export interface DesignServices {
     folder: string,
     uploadPath: string,
   ): Promise<{ ok: true } | { ok: false; reason: string }>;
+  /** Keeps a file that a design is to follow. */
+  storeDesignUpload(name: string, bytes: Uint8Array): Promise<{ uploadId: string; filename: string }>;
   /** The stored file behind an upload's id; null when it is gone. */
   resolveStoredUpload(uploadId: string): Promise<{ path: string; name: string } | null>;
   copyLayoutHistory(skillFolder: string): Promise<boolean>;

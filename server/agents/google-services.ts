@@ -40,6 +40,11 @@ export interface Mail {
   payload?: MailPart;
 }
 
+export interface MailThread {
+  id: string;
+  messages: Mail[];
+}
+
 export interface DriveFileMeta {
   id: string;
   name: string;
@@ -56,6 +61,25 @@ export interface DriveFileMeta {
 export interface GoogleServices {
   /** For Gmail and Drive alike. Throws "Gmail is not connected." without an account. */
   getGmailAccessToken(options?: GoogleOptions): Promise<string>;
+  /** Null without an account; `invalid` when Google has refused it. */
+  readCredentials(): Promise<{ scopes: string[]; email?: string; invalid?: boolean } | null>;
+  /** A whole mail in the form that `createGmailDraft` takes. */
+  composeMimeMessage(message: {
+    /** All recipients as one text; blank for a draft without any. */
+    to: string;
+    subject: string;
+    /** Plain text. */
+    body: string;
+    bodyHtml?: string;
+    inReplyTo?: string;
+    references?: string;
+    attachments?: readonly { filename: string; contentType: string; bytes: Uint8Array }[];
+  }): string;
+  createGmailDraft(
+    raw: string,
+    threadId?: string,
+    options?: GmailOptions,
+  ): Promise<{ draftId: string; messageId?: string }>;
   listGmailMessages(
     search: { query: string; maxResults: number; pageToken?: string; labelIds?: readonly string[] },
     options?: GmailOptions,
@@ -67,7 +91,7 @@ export interface GoogleServices {
     headers?: readonly string[],
   ): Promise<Mail[]>;
   getGmailMessage(id: string, options?: GmailOptions): Promise<Mail>;
-  getGmailThread(id: string, options?: GmailOptions): Promise<{ id: string; messages: Mail[] }>;
+  getGmailThread(id: string, options?: GmailOptions): Promise<MailThread>;
   /** Empty when there is no such header. */
   headerValue(headers: readonly MailHeader[] | undefined, name: string): string;
   messageBodyText(payload: MailPart | undefined): string;

@@ -4,7 +4,7 @@ import { defaultConfig } from "../../common/records/default-config.js";
 import type { ServerContext } from "../api/context.js";
 import { allowRuns } from "../cloud/brain-load/runs.js";
 import { startHttpServer } from "../http/http-server.js";
-import { setGoogleOAuthClient } from "../integrations/mail/google-sign-in.js";
+import { setGoogleOAuthClient } from "../integrations/mail/google-client.js";
 import { assertPort } from "../lib/assert-port.js";
 import { isPortFree } from "../lib/is-port-free.js";
 import { errorMessage, log, logToStandardOutput, logWarning } from "../lib/log.js";

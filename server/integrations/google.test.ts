@@ -1,13 +1,18 @@
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
+import { defaultConfig } from "../../common/records/default-config.js";
+import { GOOGLE_DOCUMENT } from "../../test/bench/google.js";
 import { type GoogleAccount, openGoogleAccount, openPlace, type Place } from "../../test/bench/index.js";
+import { createAppCaller } from "../api/app-router.js";
+import { createServerContext } from "../boot/create-server-context.js";
 import { ServiceUnreachableError } from "../lib/outside-fetch.js";
 import { downloadDriveFile, searchDriveFiles } from "./drive/drive-files.js";
 import { getMessagesMetadata } from "./gmail/gmail-batch.js";
 import { gmailFetch, hitsSendEndpoint } from "./gmail/gmail-fetch.js";
 import { getGmailThread, listGmailMessages } from "./gmail/gmail-messages.js";
 import { htmlToText, messageBodyText } from "./gmail/mail-text.js";
+import { GOOGLE_SCOPES } from "./mail/google-credentials.js";
 import { dropAccessToken, getGmailAccessToken } from "./mail/google-token.js";
 
 let google: GoogleAccount;
@@ -63,6 +68,8 @@ describe("Gmail", () => {
   it.each([
     ["https://x.test/gmail/v1/users/me/messages/send", undefined, true],
     ["https://x.test/gmail/v1/users/me/drafts%2Fsend?a=1", undefined, true],
+    ["https://x.test/gmail/v1/users/me/messages/%73END", undefined, true],
+    ["https://x.test/gmail/v1/users/me/messages/x/..%2fsend", undefined, true],
     ["https://x.test/batch", "--b\r\nPOST /gmail/v1/users/me/messages/send\r\n", true],
     ["no address", undefined, true],
     ["https://x.test/gmail/v1/users/me/drafts", '{"message":{}}', false],
@@ -85,7 +92,8 @@ describe("Gmail", () => {
   it("reads many headers in groups, leaves out what is gone, and takes no id for a path", async () => {
     const ids = Array.from({ length: 45 }, (_, index) => `m${index}`);
     google.mails.push(...ids.slice(1).map(mail));
-    expect((await getMessagesMetadata(ids, options)).map(({ id }) => id)).toEqual(ids.slice(1));
+    const found = await getMessagesMetadata(ids, options);
+    expect(new Set(found.map(({ id }) => id))).toEqual(new Set(ids.slice(1)));
     expect(google.requests.filter(({ path }) => path === "/batch/gmail/v1")).toHaveLength(3);
     await expect(getGmailThread("18c/trash?")).rejects.toThrow('Invalid Gmail id: "18c/trash?"');
   });
@@ -104,6 +112,35 @@ describe("Drive", () => {
       supportsAllDrives: "true",
       includeItemsFromAllDrives: "true",
     });
+  });
+
+  it("shows the pictures and documents of a folder, and copies them to the designs", async () => {
+    const ctx = createServerContext(defaultConfig());
+    const app = createAppCaller(ctx);
+    const url = "https://drive.google.com/drive/u/1/folders/client-folder";
+    await expect(app.drive.listFolder({ url })).rejects.toThrow("This Google sign-in has no Drive access.");
+    google.connect(place.dataDir, GOOGLE_SCOPES);
+    const inFolder = { parent: "client-folder", modifiedTime: "2026-01-01T00:00:00Z", content: "bytes" };
+    google.files.push(
+      { ...inFolder, id: "logo", name: "Logo.png", mimeType: "image/png", isShared: true },
+      { ...inFolder, id: "brief", name: "Brief", mimeType: GOOGLE_DOCUMENT },
+      { ...inFolder, id: "sheet", name: "Sheet", mimeType: "application/vnd.google-apps.spreadsheet" },
+    );
+    const { files } = await app.drive.listFolder({ url });
+    expect(files.map(({ id, kind }) => [id, kind])).toEqual([
+      ["logo", "image"],
+      ["brief", "doc"],
+    ]);
+    const logo = { id: "logo", name: "Logo.png", mimeType: "image/png" };
+    expect((await app.drive.image(logo)).dataUrl).toBe("data:image/png;base64,Ynl0ZXM=");
+    const { uploadId, filename } = await app.drive.toUpload({
+      ...logo,
+      id: "brief",
+      name: "Brief",
+      mimeType: GOOGLE_DOCUMENT,
+    });
+    expect(filename).toBe("Brief.docx");
+    expect(readFileSync(join(place.dataDir, "design-uploads", uploadId, filename), "utf8")).toBe("bytes");
   });
 
   it("stops at 15 MB, and tells a broken connection from a refusal", async () => {

@@ -98,13 +98,13 @@ describe("with nothing connected", () => {
     expect(await call(app)).toEqual(answer);
   });
 
-  it("gmail.downloadAttachments names the browser profile to sign in with", async () => {
+  it("gmail.downloadAttachments says that there is no account", async () => {
     const thread = { slug, threadId: "t", gmailUrl: "https://mail.test/t" };
     expect(await app.gmail.downloadAttachments(thread)).toEqual({
-      loginRequired: true,
+      loginRequired: false,
       profileDir: `${place.dataDir}/chrome-gmail-profile`,
       downloadedPaths: [],
-      errors: [],
+      errors: ["Gmail is not connected."],
     });
     const outside = app.gmail.downloadAttachments({ ...thread, threadId: ".." });
     await expect(outside).rejects.toMatchObject({ code: "BAD_REQUEST" });

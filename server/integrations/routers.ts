@@ -1,6 +1,8 @@
 export { driveRouter } from "./drive/router.js";
 export { gmailRouter } from "./gmail/router.js";
 export { inboxRouter } from "./inbox/router.js";
+export { googleRouter } from "./mail/router.js";
+export { outreachRouter } from "./outreach/router.js";
 export { scratchRouter } from "./scratch/router.js";
 export { integrationsRouter } from "./task-sources/router.js";
 export { teamworkRouter } from "./teamwork/router.js";

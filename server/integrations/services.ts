@@ -6,9 +6,12 @@ import {
   searchDriveFiles,
 } from "./drive/drive-files.js";
 import { getMessagesMetadata } from "./gmail/gmail-batch.js";
+import { createGmailDraft } from "./gmail/gmail-drafts.js";
 import { getGmailMessage, getGmailThread, listGmailMessages } from "./gmail/gmail-messages.js";
 import { headerValue, messageBodyText } from "./gmail/mail-text.js";
+import { readCredentials } from "./mail/google-credentials.js";
 import { getGmailAccessToken } from "./mail/google-token.js";
+import { composeMimeMessage } from "./mail/mime-message.js";
 import { getTask } from "./task-sources/get-task.js";
 import { applyTeamworkColumnTransition } from "./teamwork/column-transition.js";
 import { getMyTeamworkIdentity, getTeamworkConfig, teamworkFetch } from "./teamwork/teamwork-client.js";
@@ -32,6 +35,9 @@ export function createIntegrationServices(): Pick<AgentsContext, "teamwork" | "t
     taskSources: { getTask },
     google: {
       getGmailAccessToken,
+      readCredentials,
+      composeMimeMessage,
+      createGmailDraft,
       listGmailMessages,
       getMessagesMetadata,
       getGmailMessage,

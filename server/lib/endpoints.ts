@@ -7,7 +7,9 @@ export const ENDPOINTS = {
   marrowby: "https://marrowby.invalid",
   /** Identity service; setting `quellanBaseUrl` or QUELLAN_BASE_URL. */
   quellan: "https://quellan.invalid",
-  /** Google's sign-in, mail and files; PLENARA_GOOGLE_OAUTH_URL, PLENARA_GMAIL_URL, PLENARA_DRIVE_URL. */
+  /** The page where the user signs in to Google; PLENARA_GOOGLE_ACCOUNTS_URL. */
+  googleAccounts: "https://accounts.google.com",
+  /** Google's tokens, mail and files; PLENARA_GOOGLE_OAUTH_URL, PLENARA_GMAIL_URL, PLENARA_DRIVE_URL. */
   googleOAuth: "https://oauth2.googleapis.com",
   gmail: "https://gmail.googleapis.com",
   drive: "https://www.googleapis.com",
@@ -20,4 +22,6 @@ export const ENDPOINTS = {
   githubApi: "https://api.github.com",
   /** Named in hints about a refused login. */
   githubHost: "github.com",
+  /** Where a project's page lies. */
+  gitlabHost: "gitlab.com",
 } as const;

@@ -28,6 +28,8 @@ export interface OutsideOptions {
   signal?: AbortSignal;
   silenceMs?: number;
   maxBytes?: number;
+  /** Gets the pieces of a successful answer as they come, and the body is empty. The next one waits until it is done. */
+  take?(piece: Uint8Array): Promise<void> | void;
 }
 
 export interface OutsideAnswer {
@@ -63,7 +65,7 @@ export async function fetchOutside(
 
 async function readBody(
   response: Response,
-  { service, maxBytes = MAX_BODY_BYTES }: OutsideOptions,
+  { service, maxBytes = MAX_BODY_BYTES, take }: OutsideOptions,
   heard: () => void,
 ): Promise<Buffer> {
   if (!response.body) return Buffer.alloc(0);
@@ -74,7 +76,8 @@ async function readBody(
     heard();
     length += piece.length;
     if (length > maxBytes) throw new AnswerTooLongError(service);
-    pieces.push(piece);
+    if (take && response.ok) await take(piece);
+    else pieces.push(piece);
   }
   return Buffer.concat(pieces);
 }

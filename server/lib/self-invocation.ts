@@ -43,6 +43,7 @@ export const CLI_COMMANDS: readonly string[] = [
   "skerrow-migrate",
   "buglog-dedupe",
   "memory-mcp",
+  "gmail-draft-mcp",
 ];
 
 export function hasCliCommand(path: string): boolean {

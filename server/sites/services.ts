@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../common/records/config.js";
 import type { DesignServices } from "../agents/context.js";
 import { designSkillInstruction } from "./designs/design-skill.js";
-import { placeDesignExample, resolveStoredUpload } from "./designs/design-uploads.js";
+import { placeDesignExample, resolveStoredUpload, storeDesignUpload } from "./designs/design-uploads.js";
 import { copyLayoutHistory, refreshLayoutHistory } from "./designs/layout-history.js";
 import { recoverDesignFromPages, restoreDesignFromRepo } from "./designs/restore-design.js";
 import { resolveStudioClient } from "./studio/studio-client.js";
@@ -13,6 +13,7 @@ export function createDesignServices(config: AppConfig): DesignServices {
     restoreDesignFromRepo,
     recoverDesignFromPages,
     placeDesignExample,
+    storeDesignUpload,
     resolveStoredUpload,
     copyLayoutHistory,
     rebuildLayoutHistory: refreshLayoutHistory,

@@ -1,5 +1,5 @@
 import { isAscii } from "node:buffer";
-import { mkdir, open, readdir, readFile, realpath } from "node:fs/promises";
+import { mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import {
   ensureMode,
@@ -110,6 +110,21 @@ export function updateJsonFile<T extends object>(
     const current = (await unchanged(target, options.known)) ?? (await readStateFile<T>(target));
     const next = await change(current.value);
     return next === UNCHANGED ? { keep: current } : { write: next };
+  });
+}
+
+/** Takes a state file away while no other process can change it. */
+export function removeStateFile(path: string): Promise<void> {
+  const wanted = resolve(path);
+  return queue.run(wanted, async () => {
+    const target = await realpath(wanted).catch(() => null);
+    if (target === null) return;
+    const remove = async (held: { isOurs(): Promise<boolean> }) => {
+      if (!(await held.isOurs())) return false;
+      await rm(target, { force: true });
+      return true;
+    };
+    while (!(await withFileLock(target, STATE_FILE_LOCK, remove)));
   });
 }
 

@@ -61,6 +61,8 @@ export const getProjectBoardPath = (slug: string) => join(getProjectDir(slug), "
 export const getProjectSessionsPath = (slug: string) => join(getProjectDir(slug), "sessions.json");
 export const getCardAssetsDir = (slug: string, cardId: string) =>
   join(getProjectDir(slug), "card-assets", assertPlainName(cardId, "card id"));
+export const getEmailAttachmentsDir = (slug: string, threadId: string) =>
+  join(getProjectDir(slug), "email-attachments", assertPlainName(threadId, "thread"));
 export const getMarrowbyNoticesDir = (slug: string) => join(getProjectDir(slug), "marrowby-notices");
 export const getProjectSeoDecisionsPath = (slug: string) => join(getProjectDir(slug), "seo-decisions.json");
 export const getProjectSeoMapPath = (slug: string) => join(getProjectDir(slug), "seo-redirect-map.json");
@@ -116,6 +118,9 @@ export const getBrainLoadPath = (client: string, file: BrainLoadFile) =>
 export const getBrainScanPath = (project: string) =>
   below("brain", "scan", `${assertBrainSlug(project, "project")}.jsonl`);
 
+export const getInboxTriagePath = (provider: string) =>
+  below("inbox", `${assertPlainName(provider, "mail provider")}-triage.json`);
+export const getMatchLogPath = () => below("inbox", "match-log.jsonl");
 export const getGoogleCredentialsPath = () => below("google", "credentials.json");
 
 /** What ships with the app; a set variable is taken as it is, without a look. */

@@ -8,6 +8,8 @@ import {
   type Replacement,
   type Route,
 } from "./cloud-http.js";
+import { answerMail, type Mailbox, page } from "./google-mail.js";
+import { GoogleTokens, LAID_TOKEN } from "./google-tokens.js";
 import { filePlace } from "./place.js";
 
 export const GOOGLE_DOCUMENT = "application/vnd.google-apps.document";
@@ -20,34 +22,24 @@ interface DriveFile {
   /** ISO 8601. */
   modifiedTime: string;
   parent?: string;
+  /** In a shared drive, which shows only to who asks for it. */
+  isShared?: boolean;
   content?: string | Uint8Array;
   /** Each download ends half-way. */
   breaksOff?: boolean;
 }
 
-interface MailMessage {
-  id: string;
-  threadId: string;
-  /** Milliseconds since the epoch. */
-  at: number;
-  headers: Record<string, string>;
-  body: string;
-  labels?: string[];
-}
-
 /** Google's sign-in, mail and files on the loopback address. */
-export interface GoogleAccount {
+export interface GoogleAccount extends Mailbox {
   url: string;
+  tokens: GoogleTokens;
   /** What makes the program ask here. */
   env: Record<string, string>;
   files: DriveFile[];
-  mails: MailMessage[];
-  /** Files or ids on one page of an answer. */
-  pageSize: number;
   requests: CloudRequest[];
   replace(route: Route, reply: Replacement): () => void;
   /** Lays the account into a data directory, as a sign-in does. */
-  connect(dataDir: string): void;
+  connect(dataDir: string, scopes?: readonly string[]): void;
 }
 
 export async function openGoogleAccount(): Promise<GoogleAccount> {
@@ -60,13 +52,16 @@ export async function openGoogleAccount(): Promise<GoogleAccount> {
       replaced.left -= 1;
       return replaced.reply;
     }
-    if (request.path === "/token") return { json: { access_token: "google-token", expires_in: 3_600 } };
+    const ofTokens = account.tokens.answer(request);
+    if (ofTokens) return ofTokens;
     if (request.token !== "google-token") return { status: 401, json: { error: { message: "No token" } } };
     return answerDrive(account, request) ?? answerMail(account, request) ?? refusal(404);
   });
   const account: GoogleAccount = {
     url: server.url,
+    tokens: new GoogleTokens(),
     env: {
+      PLENARA_GOOGLE_ACCOUNTS_URL: server.url,
       PLENARA_GOOGLE_OAUTH_URL: server.url,
       PLENARA_GMAIL_URL: server.url,
       PLENARA_DRIVE_URL: server.url,
@@ -74,7 +69,10 @@ export async function openGoogleAccount(): Promise<GoogleAccount> {
       GOOGLE_OAUTH_CLIENT_SECRET: "secret",
     },
     files: [],
+    emailAddress: "me@agency.example",
     mails: [],
+    labels: [{ id: "INBOX", name: "INBOX" }],
+    drafts: new Map(),
     pageSize: 100,
     requests,
     replace(route, reply) {
@@ -84,10 +82,10 @@ export async function openGoogleAccount(): Promise<GoogleAccount> {
         entry.left = 0;
       };
     },
-    connect(dataDir) {
+    connect(dataDir, scopes = []) {
       const path = join(dataDir, "google", "credentials.json");
       mkdirSync(dirname(path), { recursive: true });
-      writeFileSync(path, JSON.stringify({ refreshToken: "refresh", scopes: [] }), { mode: 0o600 });
+      writeFileSync(path, JSON.stringify({ refreshToken: LAID_TOKEN, scopes }), { mode: 0o600 });
     },
   };
   filePlace().onClose(server.close);
@@ -98,15 +96,10 @@ function refusal(status: number): CloudReply {
   return { status, json: { error: { message: `Refused with ${status}` } } };
 }
 
-function page<T>(all: readonly T[], { query }: CloudRequest, size: number) {
-  const start = Number(query.pageToken ?? 0);
-  const end = start + size;
-  return { rows: all.slice(start, end), ...(end < all.length && { nextPageToken: String(end) }) };
-}
-
 function answerDrive(account: GoogleAccount, request: CloudRequest): CloudReply | undefined {
   if (matchRoute("GET /drive/v3/files", request)) {
     const found = account.files
+      .filter((file) => !file.isShared || request.query.includeItemsFromAllDrives === "true")
       .filter((file) => isFound(file, request.query.q ?? ""))
       .toSorted((a, b) => a.modifiedTime.localeCompare(b.modifiedTime));
     const { rows, nextPageToken } = page(found, request, account.pageSize);
@@ -124,7 +117,7 @@ function answerDrive(account: GoogleAccount, request: CloudRequest): CloudReply 
 
 /** As much of Drive's query language as the program uses. */
 function isFound(file: DriveFile, query: string): boolean {
-  const since = /modifiedTime > '([^']+)'/.exec(query)?.[1] ?? "";
+  const since = /modifiedTime > '([^']+)'/.exec(query)?.[1] ?? "1970-01-01";
   const parent = /'([^']+)' in parents/.exec(query)?.[1];
   const name = /name contains '([^']+)'/.exec(query)?.[1] ?? "";
   const isFolder = file.mimeType === FOLDER && query.includes(`mimeType = '${FOLDER}'`);
@@ -134,59 +127,4 @@ function isFound(file: DriveFile, query: string): boolean {
 
 function metaOf({ id, name, mimeType, modifiedTime }: DriveFile) {
   return { id, name, mimeType, modifiedTime, webViewLink: `https://drive.example/${id}` };
-}
-
-function answerMail(account: GoogleAccount, request: CloudRequest): CloudReply | undefined {
-  const base = "/gmail/v1/users/me" as const;
-  if (request.path === "/batch/gmail/v1") return answerBatch(account, String(request.body));
-  if (matchRoute(`GET ${base}/messages`, request)) {
-    const { q = "", labelIds } = request.query;
-    const after = Number(/after:(\d+)/.exec(q)?.[1] ?? 0) * 1_000;
-    const domains = [...q.matchAll(/from:(\S+)/g)].map(([, domain = ""]) => domain);
-    const found = account.mails.filter(
-      ({ at, headers, labels }) =>
-        at >= after &&
-        (labelIds === undefined || labels?.includes(labelIds)) &&
-        domains.some((domain) =>
-          `${headers.From} ${headers.To} ${headers.Cc}`.toLowerCase().includes(`@${domain}`),
-        ),
-    );
-    const { rows, nextPageToken } = page(found, request, account.pageSize);
-    return { json: { messages: rows.map(({ id }) => ({ id })), nextPageToken } };
-  }
-  const [messageId] = matchRoute(`GET ${base}/messages/*`, request) ?? [];
-  const message = account.mails.find(({ id }) => id === messageId);
-  if (message) return { json: mailOf(message) };
-  const [threadId] = matchRoute(`GET ${base}/threads/*`, request) ?? [];
-  const thread = account.mails.filter((mail) => mail.threadId === threadId);
-  return thread.length > 0 ? { json: { id: threadId, messages: thread.map(mailOf) } } : undefined;
-}
-
-function mailOf({ id, threadId, at, headers, body, labels }: MailMessage) {
-  return {
-    id,
-    threadId,
-    labelIds: labels,
-    internalDate: String(at),
-    sizeEstimate: body.length + 1_000,
-    payload: {
-      mimeType: "text/plain",
-      headers: Object.entries(headers).map(([name, value]) => ({ name, value })),
-      body: { data: Buffer.from(body).toString("base64url") },
-    },
-  };
-}
-
-function answerBatch({ mails }: GoogleAccount, body: string): CloudReply {
-  const ids = [...body.matchAll(/^GET \S+\/messages\/([^?]+)\?/gm)].map(([, id]) => id);
-  const parts = ids.map((id) => {
-    const mail = mails.find((each) => each.id === id);
-    const status = mail ? "200 OK" : "404 Not Found";
-    const json = mail ? { ...mailOf(mail), payload: { headers: mailOf(mail).payload.headers } } : {};
-    return `--parts\r\nContent-ID: <response-${id}>\r\n\r\nHTTP/1.1 ${status}\r\n\r\n${JSON.stringify(json)}\r\n`;
-  });
-  return {
-    text: `${parts.join("")}--parts--`,
-    headers: { "content-type": "multipart/mixed; boundary=parts" },
-  };
 }

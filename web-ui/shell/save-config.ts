@@ -1,6 +1,9 @@
 import type { AppConfig } from "../../common/records/config.js";
-import { server } from "../kit/rpc.js";
+import { queryClient, type RpcOutputs, server } from "../kit/rpc.js";
 import { pageCache } from "./page-cache.js";
+
+/** The configuration as the page gets it. */
+export type StoredConfig = RpcOutputs["config"]["get"];
 
 let lastWrite: Promise<unknown> = Promise.resolve();
 
@@ -9,9 +12,33 @@ let lastWrite: Promise<unknown> = Promise.resolve();
  * before it. It resolves when the page's configuration has the new value, and goes on when the dialog has closed.
  */
 export function saveConfig(key: keyof AppConfig, value: unknown): Promise<void> {
-  const write = lastWrite.then(() => send(key, value));
-  lastWrite = write.catch(() => {});
-  return write;
+  return inTurn(() => send(key, value));
+}
+
+/**
+ * Changes a part of a setting that holds several, such as `cloud`. `next` gets the setting as the server has it when
+ * its turn has come: what another control, another window or the server itself changed meanwhile stays.
+ */
+export function changeConfig<Key extends keyof AppConfig>(
+  key: Key,
+  next: (stored: StoredConfig[Key]) => unknown,
+): Promise<void> {
+  return inTurn(async () => {
+    const stored = await server.config.get.query();
+    await send(key, next(stored[key]));
+  });
+}
+
+function inTurn(write: () => Promise<void>): Promise<void> {
+  const written = lastWrite.then(() => beforeOtherWindows(write));
+  lastWrite = written.catch(() => {});
+  return written;
+}
+
+/** Without locks, as under some addresses, two windows may still write within the same few milliseconds. */
+async function beforeOtherWindows(write: () => Promise<void>): Promise<void> {
+  if (navigator.locks) await navigator.locks.request("plenara:config", write);
+  else await write();
 }
 
 async function send(key: keyof AppConfig, value: unknown): Promise<void> {
@@ -19,4 +46,6 @@ async function send(key: keyof AppConfig, value: unknown): Promise<void> {
   // A read that began before the change would bring the old value back.
   await pageCache.config.get.cancel();
   pageCache.config.get.setData(undefined, config);
+  // Who somebody is, and what they may do and see, all comes from the team cloud.
+  if (key === "cloud") void queryClient.invalidateQueries();
 }

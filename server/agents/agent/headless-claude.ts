@@ -7,6 +7,7 @@ import { untrustedAgentFlags } from "../../store/trust/folder-trust.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { type AgentRun, runClaude } from "./agent-run.js";
 import { type AgentUsage, captureUsage, parseAgentUsage, type UsageCapturer } from "./agent-usage.js";
+import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
 
 export interface HeadlessOptions {
   /** A folder that exists only for this run when absent. */
@@ -16,6 +17,8 @@ export interface HeadlessOptions {
   extraArgs?: readonly string[];
   /** The run works in the system's own skills, which need no one's trust. */
   appSkills?: boolean;
+  /** The prompt holds the words of strangers: the agent can do nothing but answer. */
+  isShutIn?: boolean;
   /** The run serves a request of a chip: restricted, and without the team's tokens. */
   chipRun?: boolean;
 }
@@ -29,7 +32,11 @@ export interface HeadlessResult {
 }
 
 export async function headlessArgs(systemPrompt: string, options: HeadlessOptions): Promise<string[]> {
-  const { cwd, tools = [], extraArgs = [], appSkills, chipRun } = options;
+  const { cwd, tools = [], extraArgs = [], appSkills, chipRun, isShutIn } = options;
+  const prompt = systemPrompt ? ["--append-system-prompt", systemPrompt] : [];
+  if (isShutIn) {
+    return ["--print", "--output-format", "json", "--no-session-persistence", ...SHUT_IN_FLAGS, ...prompt];
+  }
   if (chipRun && !extraArgs.includes("--restricted")) {
     throw new Error("A chip run needs the chipPrintArgs flags, which include --restricted.");
   }
@@ -40,7 +47,7 @@ export async function headlessArgs(systemPrompt: string, options: HeadlessOption
     ...(cwd && !appSkills && !chipRun ? await untrustedAgentFlags(cwd) : []),
     ...extraArgs,
     ...(chipRun ? [] : ["--allowedTools", tools.join(",")]),
-    ...(systemPrompt ? ["--append-system-prompt", systemPrompt] : []),
+    ...prompt,
   ];
 }
 
@@ -54,10 +61,11 @@ export async function runHeadlessClaude(
   let temporary: string | undefined;
   try {
     const args = await headlessArgs(systemPrompt, options);
-    if (!options.cwd) temporary = await mkdtemp(join(tmpdir(), "voxbury-headless-"));
+    const own = options.isShutIn ? await shutInFolder() : options.cwd;
+    if (!own) temporary = await mkdtemp(join(tmpdir(), "voxbury-headless-"));
     const run = await runClaude(args, {
       input: userPrompt,
-      cwd: options.cwd ?? temporary,
+      cwd: own ?? temporary,
       env: options.chipRun ? stripInternalEnv(process.env) : process.env,
       timeoutMs,
     });

@@ -2,6 +2,7 @@ import type { ServerContext } from "../../api/context.js";
 import { accountUsage } from "../../api/machine/account/usage-store.js";
 import { readPrefs } from "../../api/machine/claude-update/prefs.js";
 import { getStatus } from "../../api/machine/claude-update/status.js";
+import { clearLostEnhancements } from "../../integrations/task-sources/enhance-cards.js";
 import { wait } from "../../lib/wait.js";
 import { importProjectFeedback } from "./feedback/import-project-feedback.js";
 import { followLandedWork } from "./follow-landed-work.js";
@@ -38,6 +39,8 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: LANDED_CHECK_EVERY_TICKS,
     run: followLandedWork,
   },
+  // Once: what a server has left that was ended in the middle.
+  { name: "enhancements", every: Number.POSITIVE_INFINITY, run: clearEnhancements },
   { name: "feedback", first: FEEDBACK_EVERY_TICKS, every: FEEDBACK_EVERY_TICKS, run: importProjectFeedback },
 ];
 
@@ -76,6 +79,10 @@ export async function runMaintenanceTick(
 /** Also of what is added meanwhile. */
 async function allOf(work: readonly Promise<void>[]): Promise<void> {
   for (const part of work) await part;
+}
+
+async function clearEnhancements({ ctx, project }: ProjectPass): Promise<void> {
+  await clearLostEnhancements(await ctx.getBoardManager(project.slug));
 }
 
 async function saveBuffers({ ctx: { terminalManager } }: Pass): Promise<void> {

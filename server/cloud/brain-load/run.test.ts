@@ -203,6 +203,9 @@ const unexpected = () => {
 };
 const stub: GoogleServices = {
   getGmailAccessToken: unexpected,
+  readCredentials: unexpected,
+  composeMimeMessage: unexpected,
+  createGmailDraft: unexpected,
   listGmailMessages: unexpected,
   getMessagesMetadata: unexpected,
   getGmailMessage: unexpected,

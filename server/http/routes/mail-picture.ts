@@ -25,7 +25,7 @@ export const answerMailPicture: Answer = async ({ query, response, site }) => {
 
   async function readAttachment(message: string, attachment: string): Promise<Uint8Array | undefined> {
     try {
-      return await getMailProvider(site.ctx.config).getAttachmentBytes?.(message, attachment);
+      return await getMailProvider(site.ctx.config).getAttachmentBytes(message, attachment);
     } catch {
       return undefined;
     }

@@ -1,8 +1,4 @@
-import { randomUUID } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
-import { safeUploadName } from "../../agents/session/uploads.js";
-import { designUploadDir, EXAMPLE_EXTENSIONS } from "../../sites/designs/design-uploads.js";
+import { EXAMPLE_EXTENSIONS, storeDesignUpload } from "../../sites/designs/design-uploads.js";
 import { type Answer, sendJson, sentenceOf } from "../exchange.js";
 import { MAX_UPLOAD_BYTES, readUpload, refuseUpload } from "../read-upload.js";
 
@@ -21,12 +17,7 @@ export const uploadDesign: Answer = async ({ request, response, query }) => {
       refuseUpload(request, response, 413, `File too large (> ${MAX_UPLOAD_BYTES} bytes)`);
       return;
     }
-    const uploadId = randomUUID();
-    const filename = safeUploadName(given);
-    const folder = join(designUploadDir(), uploadId);
-    await mkdir(folder, { recursive: true, mode: 0o700 });
-    await writeFile(join(folder, filename), bytes, { mode: 0o600 });
-    sendJson(response, 200, { uploadId, filename });
+    sendJson(response, 200, await storeDesignUpload(given, bytes));
   } catch (error) {
     sendJson(response, 500, { error: sentenceOf(error, "upload failed") });
   }

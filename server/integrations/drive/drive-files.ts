@@ -50,6 +50,47 @@ async function driveJson<T>(...request: Parameters<typeof driveFetch>): Promise<
   }
 }
 
+export interface DriveFile {
+  id: string;
+  name: string;
+  mimeType: string;
+  /** Null where Drive names none. */
+  size: number | null;
+  kind: "image" | "doc";
+}
+
+const KINDS = new Map<string, DriveFile["kind"]>([
+  ["image/png", "image"],
+  ["image/jpeg", "image"],
+  ["image/webp", "image"],
+  [GOOGLE_DOCUMENT, "doc"],
+  [WORD, "doc"],
+  ["application/pdf", "doc"],
+]);
+
+/** The pictures and documents of a folder, by their names. */
+export async function listDriveFolder(folderId: string, options: DriveOptions): Promise<DriveFile[]> {
+  const folder = folderId.replace(/[\\']/g, "\\$&");
+  const { files = [] } = await driveJson<{
+    files?: { id: string; name: string; mimeType: string; size?: string }[];
+  }>(
+    "files",
+    {
+      q: `'${folder}' in parents and trashed = false`,
+      pageSize: "200",
+      fields: "files(id,name,mimeType,size)",
+      orderBy: "name",
+      includeItemsFromAllDrives: "true",
+      ...SHARED_DRIVES,
+    },
+    options,
+  );
+  return files.flatMap(({ id, name, mimeType, size }) => {
+    const kind = KINDS.get(mimeType);
+    return kind ? [{ id, name, mimeType, size: size === undefined ? null : Number(size), kind }] : [];
+  });
+}
+
 /** Every file that a query of Drive's own language finds, the longest unchanged first. */
 export async function searchDriveFiles(query: string, options: DriveOptions): Promise<DriveFileMeta[]> {
   const found: DriveFileMeta[] = [];

@@ -1,13 +1,12 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { GoogleAuthError } from "../mail/google-auth-error.js";
+import { hasDriveScope, readCredentials } from "../mail/google-credentials.js";
+import { getGmailAccessToken } from "../mail/google-token.js";
+import { type DriveFile, downloadDriveFile, listDriveFolder } from "./drive-files.js";
 
-export interface DriveFile {
-  id: string;
-  name: string;
-  mimeType: string;
-  /** Null where Drive names none. */
-  size: number | null;
-  kind: "image" | "doc";
-}
+type FileRecord = Pick<DriveFile, "id" | "name" | "mimeType">;
 
 /** The id in the address of a folder, or the id itself; null for anything else. */
 export function parseDriveFolderId(text: string): string | null {
@@ -18,38 +17,66 @@ export function parseDriveFolderId(text: string): string | null {
   return /^\/drive\/(?:u\/\d+\/)?folders\/([\w-]+)\/?$/.exec(address.pathname)?.[1] ?? null;
 }
 
+/** The pictures and documents of a folder. */
 export async function listFolder({
   url,
 }: {
   url: string;
 }): Promise<{ folderId: string; files: DriveFile[] }> {
-  if (!parseDriveFolderId(url)) {
+  const folderId = parseDriveFolderId(url);
+  if (!folderId) {
     throw new RpcError(
       "BAD_REQUEST",
       "That is not a Drive folder address. Open the folder in Drive and copy the address bar.",
     );
   }
-  throw notConnected();
+  const token = await driveAccessToken();
+  return { folderId, files: await listDriveFolder(folderId, { token }).catch(failed) };
 }
 
 /** A picture as a data address. */
-export async function fetchImage({
-  mimeType,
-}: {
-  mimeType: string;
-}): Promise<{ name: string; dataUrl: string }> {
-  if (!mimeType.startsWith("image/")) throw new RpcError("BAD_REQUEST", "not a picture");
-  throw notConnected();
+export async function fetchImage(file: FileRecord): Promise<{ name: string; dataUrl: string }> {
+  if (!file.mimeType.startsWith("image/")) throw new RpcError("BAD_REQUEST", "not a picture");
+  const { name, mimeType, bytes } = await download(file);
+  return { name, dataUrl: `data:${mimeType};base64,${Buffer.from(bytes).toString("base64")}` };
 }
 
 /** Copies a file to the uploads for designs. */
-export async function copyToUploads(): Promise<{ uploadId: string; filename: string }> {
-  throw notConnected();
+export async function copyToUploads(
+  { designs }: Pick<AgentsContext, "designs">,
+  file: FileRecord,
+): Promise<{ uploadId: string; filename: string }> {
+  const { name, bytes } = await download(file);
+  return designs.storeDesignUpload(name, bytes).catch(failed);
 }
 
-function notConnected(): RpcError {
-  return new RpcError(
-    "PRECONDITION_FAILED",
-    "Google is not connected. Connect Gmail in Settings → Connections → Integrations.",
-  );
+async function download(file: FileRecord) {
+  const token = await driveAccessToken();
+  return downloadDriveFile(file, { token }).catch(failed);
+}
+
+function failed(error: unknown): never {
+  throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
+}
+
+async function driveAccessToken(): Promise<string> {
+  const credentials = await readCredentials();
+  if (!credentials) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Google is not connected. Connect Gmail in Settings → Connections → Integrations.",
+    );
+  }
+  if (!hasDriveScope(credentials)) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "This Google sign-in has no Drive access. In Settings → Connections → Integrations, press Reconnect to add it.",
+    );
+  }
+  try {
+    return await getGmailAccessToken();
+  } catch (error) {
+    const isLapsed = error instanceof GoogleAuthError && error.code === "reauth-required";
+    throw new RpcError(isLapsed ? "PRECONDITION_FAILED" : "INTERNAL_SERVER_ERROR", errorMessage(error));
+  }
 }

@@ -8,5 +8,5 @@ const file = z.object({ id: name, name, mimeType: name });
 export const driveRouter = router({
   listFolder: procedure.input(z.object({ url: name })).query(({ input }) => listFolder(input)),
   image: procedure.input(file).mutation(({ input }) => fetchImage(input)),
-  toUpload: procedure.input(file).mutation(() => copyToUploads()),
+  toUpload: procedure.input(file).mutation(({ ctx, input }) => copyToUploads(ctx, input)),
 });

@@ -1,5 +1,5 @@
 import { isObject, parseJson } from "../../../common/json.js";
-import type { GmailOptions, Mail } from "../../agents/google-services.js";
+import type { GmailOptions, Mail, MailThread } from "../../agents/google-services.js";
 import {
   GmailApiError,
   gmailFetch,
@@ -15,16 +15,54 @@ const GROUP_SIZE = 20;
 const MESSAGE_HEADERS: readonly string[] = ["From", "Subject", "Date", "Message-ID", "References"];
 const NAMED_IDS = 5;
 
+const THREAD_HEADERS: readonly string[] = [
+  "From",
+  "To",
+  "Cc",
+  "Subject",
+  "Date",
+  "Message-ID",
+  "References",
+  "List-Unsubscribe",
+  "Auto-Submitted",
+  "Precedence",
+];
+
 /** Headers and sizes of many messages, in few requests. Deleted ones are left out. */
 export async function getMessagesMetadata(
   ids: readonly string[],
   options: GmailOptions = {},
   headers: readonly string[] = MESSAGE_HEADERS,
 ): Promise<Mail[]> {
+  const found = await readMetadata("messages", ids, headers, options);
+  return found.map((item) => ({ threadId: "", ...item }));
+}
+
+/** The same for whole threads. */
+export async function getThreadsMetadata(
+  ids: readonly string[],
+  options: GmailOptions = {},
+): Promise<MailThread[]> {
+  const found = await readMetadata("threads", ids, THREAD_HEADERS, options);
+  return found.map((item) => ({ messages: [], ...item }));
+}
+
+type Kind = "messages" | "threads";
+
+interface Item {
+  id: string;
+}
+
+async function readMetadata(
+  kind: Kind,
+  ids: readonly string[],
+  headers: readonly string[],
+  options: GmailOptions,
+): Promise<Item[]> {
   for (const id of ids) assertGmailId(id);
-  const found: Mail[] = [];
+  const found: Item[] = [];
   for (let start = 0; start < ids.length; start += GROUP_SIZE) {
-    found.push(...(await readGroup(ids.slice(start, start + GROUP_SIZE), start, headers, options)));
+    found.push(...(await readGroup(kind, ids.slice(start, start + GROUP_SIZE), start, headers, options)));
   }
   return found;
 }
@@ -32,17 +70,18 @@ export async function getMessagesMetadata(
 interface Part {
   id: string;
   status: number;
-  item: Mail | null;
+  item: Item | null;
   isRateLimited: boolean;
 }
 
 async function readGroup(
+  kind: Kind,
   ids: readonly string[],
   start: number,
   headers: readonly string[],
   options: GmailOptions,
-): Promise<Mail[]> {
-  const items: Mail[] = [];
+): Promise<Item[]> {
+  const items: Item[] = [];
   const missing = new Set(ids);
   const waits = new RetryWaits();
   let waiting = [...ids];
@@ -60,7 +99,7 @@ async function readGroup(
       {
         method: "POST",
         headers: { "content-type": `multipart/mixed; boundary=${boundary}` },
-        body: batchBody(waiting, boundary, headers),
+        body: batchBody(kind, waiting, boundary, headers),
       },
       options,
     );
@@ -83,20 +122,20 @@ async function readGroup(
   const named = [...missing].slice(0, NAMED_IDS).join(", ");
   const more = missing.size > NAMED_IDS ? ", ..." : "";
   throw new GmailApiError(
-    `Gmail batch returned ${items.length} of ${ids.length} requested messages (missing: ${named}${more})`,
+    `Gmail batch returned ${items.length} of ${ids.length} requested ${kind} (missing: ${named}${more})`,
     status,
     wasRateLimited && waiting.length > 0,
   );
 }
 
-function batchBody(ids: readonly string[], boundary: string, headers: readonly string[]): string {
+function batchBody(kind: Kind, ids: readonly string[], boundary: string, headers: readonly string[]): string {
   const query = ["format=metadata", ...headers.map((name) => `metadataHeaders=${name}`)].join("&");
   const parts = ids.flatMap((id) => [
     `--${boundary}`,
     "Content-Type: application/http",
     `Content-ID: <${id}>`,
     "",
-    `GET ${MAILBOX_PATH}/messages/${id}?${query}`,
+    `GET ${MAILBOX_PATH}/${kind}/${id}?${query}`,
   ]);
   return `${parts.map((line) => `${line}\r\n`).join("")}--${boundary}--`;
 }
@@ -114,8 +153,7 @@ function readParts(text: string, contentType: string | null, status: number): Pa
     const id = /^Content-ID:\s*<?(?:response-)?([^>\s]+)>?/im.exec(piece)?.[1];
     if (!partStatus || !id) return [];
     const json = parseJson(piece.slice(piece.indexOf("{"), piece.lastIndexOf("}") + 1));
-    const isMessage = partStatus === "200" && isObject(json);
-    const item = isMessage ? { threadId: "", id, ...json } : null;
+    const item = partStatus === "200" && isObject(json) ? { id, ...json } : null;
     return [{ id, status: Number(partStatus), item, isRateLimited: isRateLimit(Number(partStatus), json) }];
   });
 }

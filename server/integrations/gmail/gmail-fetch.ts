@@ -1,3 +1,4 @@
+import { posix } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isObject, parseJson } from "../../../common/json.js";
 import type { GmailOptions } from "../../agents/google-services.js";
@@ -48,12 +49,14 @@ interface GmailRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
+  /** As `OutsideOptions` has it. */
+  take?(piece: Uint8Array): Promise<void> | void;
 }
 
 /** A request with the account's token. Nothing that would send mail leaves this process. */
 export async function gmailFetch(
   url: string,
-  request: GmailRequest = {},
+  { take, ...request }: GmailRequest = {},
   options: GmailOptions = {},
 ): Promise<OutsideAnswer> {
   if (hitsSendEndpoint(url, request.body)) {
@@ -67,7 +70,7 @@ export async function gmailFetch(
   const waits = new RetryWaits();
   const init = { ...request, headers: { ...request.headers, authorization: `Bearer ${token}` } };
   for (;;) {
-    const answer = await fetchOutside(url, init, { service: "Google", fetch, signal });
+    const answer = await fetchOutside(url, init, { service: "Google", fetch, signal, take });
     if (answer.ok) return answer;
     const { status } = answer;
     if (status === 401) dropAccessToken(token);
@@ -81,8 +84,26 @@ export async function gmailFetch(
   }
 }
 
+export function mailboxUrl(path: string): string {
+  return `${gmailHost()}${MAILBOX_PATH}/${path}`;
+}
+
 export async function gmailJson<T>(path: string, options: GmailOptions = {}): Promise<T> {
-  const { body, status } = await gmailFetch(`${gmailHost()}${MAILBOX_PATH}/${path}`, {}, options);
+  return jsonOf<T>(await gmailFetch(mailboxUrl(path), {}, options));
+}
+
+export async function gmailChange<T>(
+  method: "POST" | "PUT",
+  path: string,
+  change: unknown,
+  options: GmailOptions = {},
+): Promise<T> {
+  const headers = { "content-type": "application/json" };
+  const request = { method, headers, body: JSON.stringify(change) };
+  return jsonOf<T>(await gmailFetch(mailboxUrl(path), request, options));
+}
+
+function jsonOf<T>({ body, status }: OutsideAnswer): T {
   try {
     return JSON.parse(body.toString());
   } catch {
@@ -116,7 +137,8 @@ export function hitsSendEndpoint(url: string, body?: string): boolean {
 function isSendAddress(address: string, base?: string): boolean {
   if (!URL.canParse(address, base)) return true;
   const path = new URL(address, base).pathname.split("/").map(decodeSegment).join("/");
-  return /(?:messages|drafts)\/send\b/i.test(path);
+  // An escaped slash or dot leads elsewhere only now.
+  return /(?:messages|drafts)\/send\b/i.test(posix.normalize(path));
 }
 
 function decodeSegment(segment: string): string {

@@ -1,4 +1,4 @@
-import type { GmailOptions, GoogleServices, Mail } from "../../agents/google-services.js";
+import type { GmailOptions, GoogleServices, Mail, MailThread } from "../../agents/google-services.js";
 import { GmailApiError, gmailJson } from "./gmail-fetch.js";
 
 /** An id becomes part of a path, and "18c/trash?" would move a thread to the bin. */
@@ -24,10 +24,31 @@ export async function getGmailMessage(id: string, options?: GmailOptions): Promi
   return gmailJson(`messages/${assertGmailId(id)}?format=full`, options);
 }
 
-export async function getGmailThread(
-  id: string,
-  options?: GmailOptions,
-): Promise<{ id: string; messages: Mail[] }> {
+export async function getGmailThread(id: string, options?: GmailOptions): Promise<MailThread> {
   const thread = await gmailJson<{ messages?: Mail[] }>(`threads/${assertGmailId(id)}?format=full`, options);
   return { id, messages: thread.messages ?? [] };
+}
+
+/** `historyId` changes with each change of the thread. */
+export async function listGmailThreadIds(
+  { query, maxResults, pageToken }: { query: string; maxResults: number; pageToken?: string | undefined },
+  options?: GmailOptions,
+): Promise<{ ids: string[]; threads: { id: string; historyId?: string }[]; nextPageToken?: string }> {
+  const words = new URLSearchParams({ q: query, maxResults: String(maxResults) });
+  if (pageToken) words.append("pageToken", pageToken);
+  const { threads = [], nextPageToken } = await gmailJson<{
+    threads?: { id: string; historyId?: string }[];
+    nextPageToken?: string;
+  }>(`threads?${words}`, options);
+  return {
+    ids: threads.map(({ id }) => id),
+    threads: threads.map(({ id, historyId }) => ({ id, historyId })),
+    nextPageToken,
+  };
+}
+
+export async function getGmailProfile(options?: GmailOptions): Promise<{ emailAddress: string }> {
+  const { emailAddress } = await gmailJson<{ emailAddress?: string }>("profile", options);
+  if (!emailAddress) throw new GmailApiError("Gmail profile response is missing an email address", 200);
+  return { emailAddress };
 }

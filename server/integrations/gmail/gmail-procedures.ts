@@ -1,34 +1,21 @@
-import { join } from "node:path";
-import type { SourceEmail } from "../../../common/records/board.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import { getDataDir } from "../../store/paths.js";
+import { errorMessage, log, logFailure } from "../../lib/log.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { classifyEmails } from "./classify-emails.js";
+import {
+  buildEmailCardDraft,
+  type EmailCardDraft,
+  type GmailMessage,
+  toGmailMessage,
+  unreadQueryForSender,
+} from "./email-card.js";
+import { getMessagesMetadata } from "./gmail-batch.js";
+import { toGmailRpcError } from "./gmail-errors.js";
+import { createGmailLabel, listGmailLabels, modifyThreadLabels } from "./gmail-labels.js";
+import { getGmailMessage, listGmailMessages } from "./gmail-messages.js";
+import { headerValue, messageBodyText } from "./mail-text.js";
 
-const NOT_CONNECTED = "Gmail is not connected.";
-
-export type EmailActionType = "reply" | "task";
-
-export interface GmailMessage {
-  messageId: string;
-  threadId: string;
-  from: string;
-  subject: string;
-  snippet: string;
-  /** Plain text. */
-  body: string;
-  receivedAt?: string;
-  attachments?: { filename: string; mimeType: string; size: number; attachmentId: string }[];
-  actionType?: EmailActionType;
-  actionDescription?: string;
-}
-
-/** A card as a mail suggests it. */
-export interface EmailCardDraft {
-  title: string;
-  prompt: string;
-  actionType: EmailActionType;
-  actionDescription: string;
-  sourceEmail: SourceEmail;
-}
+const IMPORTED_LABEL = "Plenara/Imported";
+const REQUESTS_AT_ONCE = 8;
 
 export interface UnreadMail {
   count: number;
@@ -36,40 +23,92 @@ export interface UnreadMail {
   importedAt: string;
 }
 
-export interface DownloadedAttachments {
-  /** The user has to sign in to Gmail in the browser with this profile first. */
-  loginRequired: boolean;
-  profileDir: string;
-  downloadedPaths: string[];
-  /** Present when something was saved. */
-  targetDir?: string;
-  errors: string[];
+/** With a sender each mail comes whole and with what it asks for, else only its headers. */
+export async function fetchUnread({
+  sender,
+  maxResults,
+}: {
+  sender: string;
+  maxResults: number;
+}): Promise<UnreadMail> {
+  const importedAt = new Date().toISOString();
+  const query = `${unreadQueryForSender(sender)} -label:"${IMPORTED_LABEL}"`;
+  const emails = await readMail(query, maxResults, sender.trim() !== "").catch((error) => {
+    throw toGmailRpcError(error);
+  });
+  const drafts = emails.map((email) => ({ email, draft: buildEmailCardDraft(email, null, { importedAt }) }));
+  return { count: drafts.length, drafts, importedAt };
 }
 
-export async function fetchUnread(): Promise<UnreadMail> {
-  throw new RpcError("UNAUTHORIZED", NOT_CONNECTED);
+async function readMail(query: string, maxResults: number, isWhole: boolean): Promise<GmailMessage[]> {
+  const { ids } = await listGmailMessages({ query, maxResults });
+  if (isWhole) {
+    const mails = await mapSideBySide(ids, REQUESTS_AT_ONCE, async (id) =>
+      toGmailMessage(await getGmailMessage(id)),
+    );
+    return classifyEmails(mails);
+  }
+  const found = new Map((await getMessagesMetadata(ids)).map((mail) => [mail.id, mail]));
+  return ids.flatMap((id) => {
+    const mail = found.get(id);
+    return mail ? [toGmailMessage(mail)] : [];
+  });
 }
 
-export async function fetchThreadBody(): Promise<{
+export async function fetchThreadBody({ messageId }: { messageId: string }): Promise<{
   from: string;
   subject: string;
   body: string;
   error?: string;
 }> {
-  return { from: "", subject: "", body: "", error: "Could not read the email." };
+  try {
+    const { payload } = await getGmailMessage(messageId);
+    return {
+      from: headerValue(payload?.headers, "From"),
+      subject: headerValue(payload?.headers, "Subject"),
+      body: messageBodyText(payload),
+    };
+  } catch (error) {
+    logFailure("gmail.fetchThreadBody", "could not read the email", error);
+    return { from: "", subject: "", body: "", error: "Could not read the email." };
+  }
 }
 
 /** Marks threads whose cards were made, so that they are not offered again. */
-export async function labelImported(): Promise<{
+export async function labelImported({ threadIds }: { threadIds: readonly string[] }): Promise<{
   labelId: string | null;
   labeled: number;
   errors: string[];
 }> {
-  const error = `Could not resolve the "Plenara/Imported" label: ${NOT_CONNECTED}`;
-  return { labelId: null, labeled: 0, errors: [error] };
+  let labelId: string;
+  try {
+    labelId = await importedLabel();
+  } catch (error) {
+    const reason = errorMessage(error);
+    logFailure("gmail.labelImported", "could not resolve the label", error);
+    return {
+      labelId: null,
+      labeled: 0,
+      errors: [`Could not resolve the "${IMPORTED_LABEL}" label: ${reason}`],
+    };
+  }
+  const errors: string[] = [];
+  for (const threadId of threadIds) {
+    try {
+      await modifyThreadLabels(threadId, { add: [labelId] });
+    } catch (error) {
+      errors.push(`${threadId}: ${errorMessage(error)}`);
+    }
+  }
+  const labeled = threadIds.length - errors.length;
+  log(
+    "gmail.labelImported",
+    `labelId=${labelId} labeled=${labeled}/${threadIds.length} errors=${errors.length}`,
+  );
+  return { labelId, labeled, errors };
 }
 
-export async function downloadAttachments(): Promise<DownloadedAttachments> {
-  const profileDir = join(getDataDir(), "chrome-gmail-profile");
-  return { loginRequired: true, profileDir, downloadedPaths: [], errors: [] };
+async function importedLabel(): Promise<string> {
+  const known = (await listGmailLabels()).find(({ name }) => name === IMPORTED_LABEL);
+  return known?.id ?? (await createGmailLabel(IMPORTED_LABEL)).id;
 }

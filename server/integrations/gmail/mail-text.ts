@@ -52,3 +52,61 @@ export function htmlToText(html: string): string {
     .replace(/\n{3,}/g, "\n\n")
     .trim();
 }
+
+/** The HTML of a mail; null when it has none. */
+export function messageBodyHtml(payload: MailPart | undefined): string | null {
+  const html = decodeBase64Url(findMimePart(payload, "text/html")?.body?.data);
+  return html.trim() ? html : null;
+}
+
+/** One "Re:", however many stood there. */
+export function replySubject(subject: string): string {
+  return `Re: ${subject.trim().replace(/^(?:re\s*:\s*)+/i, "")}`;
+}
+
+/** A part and all that are in it, in their order. */
+function* partsOf(part: MailPart | undefined): Generator<MailPart> {
+  if (!part) return;
+  yield part;
+  for (const inner of part.parts ?? []) yield* partsOf(inner);
+}
+
+/** The files of a mail; the bytes of a small one may be there already. */
+export function attachmentParts(payload: MailPart | undefined): MailPart[] {
+  return [...partsOf(payload)].filter(({ filename }) => filename);
+}
+
+export interface MailAttachment {
+  filename: string;
+  mimeType: string;
+  size: number;
+  attachmentId: string;
+}
+
+export function messageAttachments(payload: MailPart | undefined): MailAttachment[] {
+  return attachmentParts(payload).map(({ filename = "", mimeType = "", body }) => ({
+    filename,
+    mimeType,
+    size: body?.size ?? 0,
+    attachmentId: body?.attachmentId ?? "",
+  }));
+}
+
+export interface InlineImage {
+  /** By which the mail's HTML names it. */
+  cid: string;
+  mimeType: string;
+  /** Empty when the sender gave it none. */
+  filename: string;
+  attachmentId?: string;
+  size: number;
+}
+
+/** The pictures that stand inside a mail. */
+export function inlineImageParts(payload: MailPart | undefined): InlineImage[] {
+  return [...partsOf(payload)].flatMap(({ mimeType = "", filename = "", headers, body }) => {
+    const cid = headerValue(headers, "Content-ID").replace(/[<>\s]/g, "");
+    if (!cid || !/^image\//i.test(mimeType)) return [];
+    return [{ cid, mimeType, filename, attachmentId: body?.attachmentId, size: body?.size ?? 0 }];
+  });
+}

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { isPlainName } from "../../../common/plain-name.js";
 import { procedure, router } from "../procedures.js";
+import { downloadAttachments } from "./download-attachments.js";
 import * as gmail from "./gmail-procedures.js";
 
 const name = z.string().min(1);
@@ -12,11 +13,13 @@ export const gmailRouter = router({
     .input(
       z.object({ sender: z.string().default(""), maxResults: z.number().int().min(1).max(50).default(10) }),
     )
-    .mutation(() => gmail.fetchUnread()),
-  fetchThreadBody: procedure.input(z.object({ messageId: name })).mutation(() => gmail.fetchThreadBody()),
+    .mutation(({ input }) => gmail.fetchUnread(input)),
+  fetchThreadBody: procedure
+    .input(z.object({ messageId: name }))
+    .mutation(({ input }) => gmail.fetchThreadBody(input)),
   labelImported: procedure
     .input(z.object({ threadIds: z.array(name).min(1) }))
-    .mutation(() => gmail.labelImported()),
+    .mutation(({ input }) => gmail.labelImported(input)),
   downloadAttachments: procedure
     .input(
       z.object({
@@ -28,5 +31,5 @@ export const gmailRouter = router({
           .default([]),
       }),
     )
-    .mutation(() => gmail.downloadAttachments()),
+    .mutation(({ ctx, input }) => downloadAttachments(ctx, input)),
 });

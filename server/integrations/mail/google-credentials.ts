@@ -1,5 +1,12 @@
 import { isObject } from "../../../common/json.js";
-import { readStateFile, UNCHANGED, UnreadableFileError, updateJsonFile } from "../../store/json-file.js";
+import {
+  readStateFile,
+  removeStateFile,
+  UNCHANGED,
+  UnreadableFileError,
+  updateJsonFile,
+  writeJsonFile,
+} from "../../store/json-file.js";
 import { getGoogleCredentialsPath } from "../../store/paths.js";
 
 /** The connected Google account. Access tokens are never written down. */
@@ -23,14 +30,45 @@ export async function readCredentials(): Promise<GoogleCredentials | null> {
 }
 
 function isCredentials(value: unknown): value is GoogleCredentials {
-  return isObject(value) && typeof value.refreshToken === "string" && value.refreshToken !== "";
+  return (
+    isObject(value) &&
+    typeof value.refreshToken === "string" &&
+    value.refreshToken !== "" &&
+    Array.isArray(value.scopes)
+  );
 }
 
-/** Notes what Google thinks of a refresh token, unless the account was disconnected or changed meanwhile. */
-export async function markCredentials(refreshToken: string, invalid: boolean): Promise<void> {
+/** Takes the place of whatever account was connected before. */
+export async function writeCredentials(credentials: GoogleCredentials): Promise<void> {
+  await writeJsonFile(getGoogleCredentialsPath(), credentials);
+}
+
+export function deleteCredentials(): Promise<void> {
+  return removeStateFile(getGoogleCredentialsPath());
+}
+
+/** Notes what Google said of a refresh token, unless the account was disconnected or changed meanwhile. */
+export async function noteOnCredentials(
+  refreshToken: string,
+  note: Pick<GoogleCredentials, "email" | "invalid">,
+): Promise<void> {
   await updateJsonFile<GoogleCredentials>(getGoogleCredentialsPath(), (current) =>
-    current?.refreshToken === refreshToken && (current.invalid ?? false) !== invalid
-      ? { ...current, invalid }
-      : UNCHANGED,
+    current?.refreshToken === refreshToken ? { ...current, ...note } : UNCHANGED,
   );
+}
+
+const DRIVE_SCOPE = "https://www.googleapis.com/auth/drive.readonly";
+
+/** In the order in which Google is asked for them. */
+export const GOOGLE_SCOPES: readonly string[] = [
+  "https://www.googleapis.com/auth/gmail.readonly",
+  "https://www.googleapis.com/auth/gmail.modify",
+  "https://www.googleapis.com/auth/gmail.labels",
+  "https://www.googleapis.com/auth/gmail.compose",
+  DRIVE_SCOPE,
+];
+
+/** A sign-in from before files were read has no access to them. */
+export function hasDriveScope({ scopes }: Pick<GoogleCredentials, "scopes">): boolean {
+  return scopes.includes(DRIVE_SCOPE);
 }

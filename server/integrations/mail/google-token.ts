@@ -1,10 +1,8 @@
-import { isObject, parseJson } from "../../../common/json.js";
 import type { GoogleOptions } from "../../agents/google-services.js";
-import { ENDPOINTS } from "../../lib/endpoints.js";
-import { fetchOutside } from "../../lib/outside-fetch.js";
 import { GoogleAuthError } from "./google-auth-error.js";
-import { markCredentials, readCredentials } from "./google-credentials.js";
-import { googleOAuthClient } from "./google-sign-in.js";
+import { googleOAuthClient } from "./google-client.js";
+import { noteOnCredentials, readCredentials } from "./google-credentials.js";
+import { postToGoogle, refusalOf } from "./google-oauth.js";
 
 interface AccessToken {
   token: string;
@@ -50,12 +48,12 @@ async function renew(
 ): Promise<AccessToken> {
   try {
     cached = await refreshAccessToken(refreshToken, options);
-    if (wasInvalid) await markCredentials(refreshToken, false);
+    if (wasInvalid) await noteOnCredentials(refreshToken, { invalid: false });
     return cached;
   } catch (error) {
     cached = null;
     if (error instanceof GoogleAuthError && error.code === "reauth-required") {
-      await markCredentials(refreshToken, true);
+      await noteOnCredentials(refreshToken, { invalid: true });
     }
     throw error;
   }
@@ -66,33 +64,23 @@ async function refreshAccessToken(
   options: Pick<GoogleOptions, "fetch">,
 ): Promise<AccessToken> {
   const { id, secret } = googleOAuthClient();
-  const base = process.env.PLENARA_GOOGLE_OAUTH_URL || ENDPOINTS.googleOAuth;
-  const form = new URLSearchParams({
+  const fields = {
     refresh_token: refreshToken,
     client_id: id,
     client_secret: secret,
     grant_type: "refresh_token",
-  });
-  const { status, body } = await fetchOutside(
-    `${base}/token`,
-    {
-      method: "POST",
-      headers: { "content-type": "application/x-www-form-urlencoded" },
-      body: form.toString(),
-    },
-    { service: "Google", fetch: options.fetch },
-  );
-  const json = parseJson(body.toString());
-  const answer = isObject(json) ? json : {};
+  };
+  const { status, answer } = await postToGoogle("/token", fields, options);
   if (status !== 200 || typeof answer.access_token !== "string") {
-    const isFinal = status === 400 && answer.error === "invalid_grant";
+    const isFinal = FINAL_REFUSALS.includes(answer.error);
     throw new GoogleAuthError(isFinal ? "reauth-required" : "transient", refusalOf(answer));
   }
-  const lifeS = typeof answer.expires_in === "number" ? answer.expires_in : DEFAULT_LIFE_S;
-  return { token: answer.access_token, expiresAtMs: Date.now() + lifeS * 1_000, refreshToken };
+  return { token: answer.access_token, expiresAtMs: Date.now() + lifeOf(answer) * 1_000, refreshToken };
 }
 
-function refusalOf({ error_description: description, error }: Record<string, unknown>): string {
-  if (typeof description === "string" && description) return description;
-  return typeof error === "string" && error ? error : "Google rejected the request";
+/** The second: the token was given to another client than the one that asks now. */
+const FINAL_REFUSALS: readonly unknown[] = ["invalid_grant", "unauthorized_client"];
+
+function lifeOf({ expires_in: lifeS }: Record<string, unknown>): number {
+  return typeof lifeS === "number" ? lifeS : DEFAULT_LIFE_S;
 }

@@ -1,11 +1,199 @@
 import type { AppConfig } from "../../../common/records/config.js";
+import type { GmailOptions, Mail } from "../../agents/google-services.js";
+import { errorMessage } from "../../lib/log.js";
+import { getGmailAttachment } from "../gmail/gmail-attachments.js";
+import { getThreadsMetadata } from "../gmail/gmail-batch.js";
+import { createGmailDraft, getGmailDraft, type SavedDraft, updateGmailDraft } from "../gmail/gmail-drafts.js";
+import {
+  type GmailLabel,
+  getGmailLabelCounts,
+  listGmailLabels,
+  modifyThreadLabels,
+} from "../gmail/gmail-labels.js";
+import {
+  getGmailMessage,
+  getGmailProfile,
+  getGmailThread,
+  listGmailThreadIds,
+} from "../gmail/gmail-messages.js";
+import {
+  headerValue,
+  type InlineImage,
+  inlineImageParts,
+  messageBodyHtml,
+  messageBodyText,
+} from "../gmail/mail-text.js";
+import { type InboxThread, toInboxThread } from "../inbox/inbox-thread.js";
+import { composeMimeMessage, type MessageToCompose } from "./mime-message.js";
 
-/** A mail account. What it can't do is missing. */
-export interface MailProvider {
-  getAttachmentBytes?(messageId: string, attachmentId: string): Promise<Uint8Array>;
+export interface ThreadMessage {
+  messageId: string;
+  from: string;
+  to: string;
+  cc?: string;
+  subject: string;
+  receivedAt?: string;
+  messageIdHeader?: string;
+  references?: string;
+  labels: string[];
+  /** By their names as written; the first of a name. */
+  headers: Record<string, string>;
+  body: string;
+  html: string | null;
+  inlineImages: InlineImage[];
 }
 
-export function getMailProvider(config: Pick<AppConfig, "email">): MailProvider {
-  if (config.email?.provider !== "o365") return {};
+export interface DraftInput extends Partial<Omit<MessageToCompose, "body" | "attachments">> {
+  body: string;
+  /** The conversation that the draft belongs to. */
+  threadId?: string | undefined;
+}
+
+export interface ThreadSearch {
+  /** Default: the inbox. */
+  query?: string | undefined;
+  maxResults: number;
+  pageToken?: string | undefined;
+}
+
+type Failed = { error: string };
+type Done = { ok: true } | { ok: false; error: string };
+interface LabelChange {
+  add?: readonly string[] | undefined;
+  remove?: readonly string[] | undefined;
+}
+
+/** A mail account. What has an `error` in its answer does not fail: one bad thread must not spoil a whole list. */
+export interface MailProvider {
+  readonly id: "gmail";
+  listThreadsPage(search: ThreadSearch): Promise<{ threads: InboxThread[]; nextPageToken?: string }>;
+  listThreads(search: ThreadSearch): Promise<InboxThread[]>;
+  accountEmail(): Promise<string>;
+  getThreadBody(
+    messageId: string,
+  ): Promise<{ body: string; html?: string | null; inlineImages?: InlineImage[]; error?: string }>;
+  getThreadMessages(threadId: string): Promise<{ messages: ThreadMessage[]; error?: string }>;
+  getAttachmentBytes(messageId: string, attachmentId: string): Promise<Uint8Array>;
+  draftReply(draft: DraftInput): Promise<SavedDraft | Failed>;
+  /** Null when the user has sent or removed it. */
+  getDraft(
+    draftId: string,
+  ): Promise<{ id: string; messageId?: string; body: string; bodyHtml: string | null } | null>;
+  updateDraft(draftId: string, draft: DraftInput): Promise<SavedDraft | Failed>;
+  setLabels(threadId: string, change: LabelChange): Promise<Done>;
+  archive(threadId: string): Promise<Done>;
+  listLabels(): Promise<GmailLabel[]>;
+  /** Threads, not messages. */
+  unreadCount(): Promise<number>;
+}
+
+export function getMailProvider(config: Pick<AppConfig, "email">, options: GmailOptions = {}): MailProvider {
+  if (config.email?.provider !== "o365") return createGmailProvider(options);
   throw new Error("Office 365 mail is not yet available. Switch the email provider to Gmail in Settings.");
+}
+
+function createGmailProvider(options: GmailOptions): MailProvider {
+  let account: Promise<string> | null = null;
+
+  const provider: MailProvider = {
+    id: "gmail",
+    async listThreadsPage({ query = "in:inbox", maxResults, pageToken }) {
+      const page = await listGmailThreadIds({ query, maxResults, pageToken }, options);
+      const { ids, nextPageToken } = page;
+      if (ids.length === 0) return { threads: [], nextPageToken };
+      const [me, found] = await Promise.all([provider.accountEmail(), getThreadsMetadata(ids, options)]);
+      const byId = new Map(found.map((thread) => [thread.id, thread]));
+      const threads = ids.flatMap((id) => {
+        const thread = byId.get(id);
+        return thread ? [toInboxThread(thread, me)] : [];
+      });
+      return { threads, nextPageToken };
+    },
+    listThreads: async (search) => (await provider.listThreadsPage(search)).threads,
+    accountEmail() {
+      account ??= getGmailProfile(options).then(
+        ({ emailAddress }) => emailAddress,
+        (error) => {
+          account = null;
+          throw error;
+        },
+      );
+      return account;
+    },
+    async getThreadBody(messageId) {
+      try {
+        const { payload } = await getGmailMessage(messageId, options);
+        return {
+          body: messageBodyText(payload),
+          html: messageBodyHtml(payload),
+          inlineImages: inlineImageParts(payload),
+        };
+      } catch (error) {
+        return { body: "", error: errorMessage(error) };
+      }
+    },
+    async getThreadMessages(threadId) {
+      try {
+        return { messages: (await getGmailThread(threadId, options)).messages.map(toThreadMessage) };
+      } catch (error) {
+        return { messages: [], error: errorMessage(error) };
+      }
+    },
+    getAttachmentBytes: (messageId, attachmentId) => getGmailAttachment(messageId, attachmentId, options),
+    draftReply: (draft) =>
+      createGmailDraft(rawOf(draft), draft.threadId, options).catch((error) => ({
+        error: errorMessage(error),
+      })),
+    async getDraft(draftId) {
+      const draft = await getGmailDraft(draftId, options);
+      if (!draft) return null;
+      const { id, message } = draft;
+      return {
+        id,
+        ...(message && { messageId: message.id }),
+        body: messageBodyText(message?.payload),
+        bodyHtml: messageBodyHtml(message?.payload),
+      };
+    },
+    updateDraft: (draftId, draft) =>
+      updateGmailDraft(draftId, rawOf(draft), draft.threadId, options).catch((error) => ({
+        error: errorMessage(error),
+      })),
+    setLabels: (threadId, change) =>
+      modifyThreadLabels(threadId, change, options).then(
+        () => ({ ok: true }),
+        (error) => ({ ok: false, error: errorMessage(error) }),
+      ),
+    archive: (threadId) => provider.setLabels(threadId, { remove: ["INBOX"] }),
+    listLabels: () => listGmailLabels(options),
+    unreadCount: async () => (await getGmailLabelCounts("INBOX", options)).threadsUnread,
+  };
+  return provider;
+}
+
+function rawOf({ to = "", subject = "", ...rest }: DraftInput): string {
+  return composeMimeMessage({ ...rest, to, subject });
+}
+
+function toThreadMessage({ id, labelIds = [], internalDate, payload }: Mail): ThreadMessage {
+  const header = (name: string) => headerValue(payload?.headers, name);
+  const [cc, messageIdHeader, references] = [header("Cc"), header("Message-ID"), header("References")];
+  return {
+    messageId: id,
+    from: header("From"),
+    to: header("To"),
+    ...(cc && { cc }),
+    subject: header("Subject"),
+    ...(internalDate && { receivedAt: new Date(Number(internalDate)).toISOString() }),
+    ...(messageIdHeader && { messageIdHeader }),
+    ...(references && { references }),
+    labels: labelIds,
+    // From the last to the first, so that the first of a name stays.
+    headers: Object.fromEntries(
+      (payload?.headers ?? []).toReversed().map(({ name, value }) => [name, value]),
+    ),
+    body: messageBodyText(payload),
+    html: messageBodyHtml(payload),
+    inlineImages: inlineImageParts(payload),
+  };
 }

@@ -1,4 +1,92 @@
-import type { TaskSourceServices } from "../../agents/context.js";
+import { z } from "zod";
+import type { SourceTask, TaskSourceServices } from "../../agents/context.js";
+import { imagesIn } from "../../agents/session/context-files/task-sources.js";
+import { readGitlabPages, runIssueTool } from "./run-issue-tool.js";
+
+const text = z.string().nullish();
+
+const githubIssueSchema = z.object({
+  number: z.number(),
+  title: z.string(),
+  body: text,
+  url: z.string(),
+  updatedAt: text,
+  comments: z
+    .array(z.object({ author: z.object({ login: text }).nullish(), body: text, createdAt: text }))
+    .nullish(),
+});
+
+const gitlabIssueSchema = z.object({
+  iid: z.union([z.number(), z.string()]),
+  title: z.string(),
+  description: text,
+  web_url: text,
+  updated_at: text,
+});
+
+const gitlabNoteSchema = z.object({
+  system: z.boolean().nullish(),
+  author: z.object({ username: text }).nullish(),
+  body: text,
+  created_at: text,
+});
 
 /** An issue of a repository with its comments and images; null when it can't be had. */
-export const getTask: TaskSourceServices["getTask"] = async () => null;
+export const getTask: TaskSourceServices["getTask"] = async (provider, source, id) => {
+  // Anything else might be read as an option.
+  if (!/^\d+$/.test(id)) return null;
+  try {
+    const task = provider === "github" ? await readGithub(source, id) : await readGitlab(source, id);
+    const texts = [task.body, ...(task.comments ?? []).map(({ body }) => body)];
+    return { ...task, images: imagesIn(texts) };
+  } catch {
+    return null;
+  }
+};
+
+async function readGithub(repo: string, id: string): Promise<SourceTask> {
+  const fields = "number,title,body,url,updatedAt,comments";
+  const output = await runIssueTool("gh", ["issue", "view", id, "--repo", repo, "--json", fields]);
+  const issue = githubIssueSchema.parse(JSON.parse(output));
+  return {
+    provider: "github",
+    id: String(issue.number),
+    title: issue.title,
+    body: issue.body ?? "",
+    url: issue.url,
+    ...(issue.updatedAt && { updatedAt: issue.updatedAt }),
+    comments: (issue.comments ?? []).map(({ author, body, createdAt }) =>
+      commentOf(author?.login, body, createdAt),
+    ),
+  };
+}
+
+async function readGitlab(project: string, id: string): Promise<SourceTask> {
+  const notesPath = `projects/${encodeURIComponent(project)}/issues/${id}/notes?sort=asc&per_page=100`;
+  const [output, rows] = await Promise.all([
+    runIssueTool("glab", ["issue", "view", id, "-R", project, "-F", "json"]),
+    readGitlabPages(notesPath),
+  ]);
+  const issue = gitlabIssueSchema.parse(JSON.parse(output));
+  const notes = z.array(gitlabNoteSchema).parse(rows);
+  return {
+    provider: "gitlab",
+    id: String(issue.iid),
+    title: issue.title,
+    body: issue.description ?? "",
+    url: issue.web_url ?? "",
+    ...(issue.updated_at && { updatedAt: issue.updated_at }),
+    // What the service notes by itself, such as "changed the description", says nothing to an agent.
+    comments: notes
+      .filter(({ system }) => !system)
+      .map(({ author, body, created_at: createdAt }) => commentOf(author?.username, body, createdAt)),
+  };
+}
+
+function commentOf(
+  author: string | null | undefined,
+  body: string | null | undefined,
+  createdAt: string | null | undefined,
+): NonNullable<SourceTask["comments"]>[number] {
+  return { author: author || "unknown", body: body ?? "", ...(createdAt && { createdAt }) };
+}

@@ -1,7 +1,8 @@
 import { z } from "zod";
 import { effortSchema, isolationSchema, linkedTaskSchema } from "../../../common/records/board.js";
-import type { SourceTask } from "../../agents/context.js";
 import { procedure, router } from "../procedures.js";
+import { importTasks } from "./import-tasks.js";
+import { readiness } from "./readiness.js";
 import * as sources from "./source-procedures.js";
 
 const project = z.object({ slug: z.string() });
@@ -27,21 +28,20 @@ const cardDefaults = z.object({
 });
 
 export const integrationsRouter = router({
-  detectRemote: procedure.input(project).query(() => sources.detectRemote()),
+  readiness: procedure.query(({ ctx }) => readiness(ctx)),
+  detectRemote: procedure.input(project).query(({ ctx, input }) => sources.detectRemote(ctx, input)),
   setTaskSources: procedure
     .input(project.extend({ githubRepo: z.string().nullish(), gitlabProject: z.string().nullish() }))
     .mutation(({ ctx, input }) => sources.setTaskSources(ctx, input)),
 
   listRepos: procedure
     .input(z.object({ provider: z.enum(["github", "gitlab"]) }))
-    .query(({ input }): Promise<sources.RepoListing> => sources.turnedOff(input)),
-  listIssues: procedure
-    .input(source)
-    .query(({ input }): Promise<sources.TaskListing> => sources.turnedOff(input)),
-  getTask: procedure.input(task).query(({ input }): Promise<SourceTask | null> => sources.turnedOff(input)),
+    .query(({ ctx, input }) => sources.listRepos(ctx, input)),
+  listIssues: procedure.input(source).query(({ ctx, input }) => sources.listIssues(ctx, input)),
+  getTask: procedure.input(task).query(({ ctx, input }) => sources.getTask(ctx, input)),
   prepareLinkedTask: procedure
     .input(task)
-    .mutation(({ input }): Promise<sources.PreparedTask> => sources.turnedOff(input)),
+    .mutation(({ ctx, input }) => sources.prepareLinkedTask(ctx, input)),
   importTasks: procedure
     .input(
       source.extend({
@@ -51,5 +51,5 @@ export const integrationsRouter = router({
         defaults: cardDefaults.optional(),
       }),
     )
-    .mutation(({ input }): Promise<sources.ImportedTasks> => sources.turnedOff(input)),
+    .mutation(({ ctx, input }) => importTasks(ctx, input)),
 });

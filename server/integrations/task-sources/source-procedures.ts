@@ -1,46 +1,38 @@
 import type { LinkedTask } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import type { AgentsContext, SourceTask } from "../../agents/context.js";
+import { detectRemote as detectRemoteOf } from "../../agents/git/detect-remote.js";
+import { linkedTaskMarkdown } from "../../agents/session/context-files/linked-task.js";
+import { enhanceTaskPrompt } from "../../agents/text-jobs/enhance-task-prompt.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-
-export type TaskProvider = LinkedTask["provider"];
-export type RepoProvider = Exclude<TaskProvider, "teamwork">;
+import { importState, linkedCardsOf } from "./import-state.js";
+import type { IssueListing, ListedTask } from "./list-issues.js";
+import { listRepos as listReposOf, type RepoListing } from "./list-repos.js";
+import type { RepoProvider } from "./run-issue-tool.js";
+import {
+  fetchTask,
+  listTasks,
+  requireEnabled,
+  requireSource,
+  type TaskProvider,
+  taskSourceOf,
+} from "./task-source.js";
 
 /** A task that can be imported. */
-export interface OfferedTask extends Pick<SourceTask, "provider" | "id" | "title" | "body" | "url"> {
-  updatedAt?: string;
+export interface OfferedTask extends ListedTask {
   /** "updated": it has changed since its card was made. */
   state: "new" | "updated";
   linkedCardId?: string;
 }
 
-export interface TaskListing {
-  available: boolean;
+export interface TaskListing extends Omit<IssueListing, "tasks"> {
   tasks: OfferedTask[];
-  /** What to do when nothing can be listed. */
-  hint?: string;
   /** The project has none yet, and a person has to choose. */
   needsSource?: boolean;
   source?: string;
   /** Those that are on the board already. */
   hiddenCount?: number;
-}
-
-export interface RepoListing {
-  available: boolean;
-  repos: { fullName: string; url: string }[];
-  hint?: string;
-}
-
-export interface ImportedTasks {
-  created: { cardId: string; title: string }[];
-  /** How many were on the board already. */
-  skipped: number;
-  /** How many cards took over a newer text. */
-  refreshed: number;
-  failed: { id: string; error: string }[];
-  /** Whether their prompts are still being improved. */
-  enhancing: boolean;
 }
 
 export interface PreparedTask {
@@ -52,9 +44,18 @@ export interface PreparedTask {
   linkedTask: Pick<LinkedTask, "provider" | "id" | "url" | "title">;
 }
 
+interface SourceInput {
+  slug: string;
+  provider: TaskProvider;
+}
+
 /** The repository that a project's folder came from, if issues can be read there. */
-export async function detectRemote(): Promise<{ provider: RepoProvider; repo: string } | null> {
-  return null;
+export async function detectRemote(
+  { registry }: Pick<AgentsContext, "registry">,
+  { slug }: { slug: string },
+): Promise<{ provider: RepoProvider; repo: string } | null> {
+  const project = await registry.get(slug);
+  return project?.repoPath ? detectRemoteOf(project.repoPath) : null;
 }
 
 /** Null makes the project use the repository that its folder came from. */
@@ -68,9 +69,62 @@ export function setTaskSources(
   return registry.updateMeta(slug, sources);
 }
 
-export async function turnedOff({ provider }: { provider: TaskProvider }): Promise<never> {
-  throw new RpcError(
-    "PRECONDITION_FAILED",
-    `The ${provider} integration is turned off. Enable it in Settings → Connections → Integrations.`,
+export async function listRepos(
+  ctx: Pick<AgentsContext, "config">,
+  { provider }: { provider: RepoProvider },
+): Promise<RepoListing> {
+  requireEnabled(ctx, provider);
+  return listReposOf(provider);
+}
+
+/** What is not on the board yet, or has changed since it came there. */
+export async function listIssues(ctx: AgentsContext, { slug, provider }: SourceInput): Promise<TaskListing> {
+  requireEnabled(ctx, provider);
+  const source = await taskSourceOf(ctx, slug, provider);
+  if (!source) {
+    const hint = `No ${provider} source is associated with this project. Pick one to browse its issues.`;
+    return { available: false, needsSource: true, tasks: [], hint };
+  }
+  const listing = await listTasks(ctx, provider, source);
+  const linked = linkedCardsOf(await (await ctx.getBoardManager(slug)).getCards(), provider);
+  const tasks = listing.tasks.flatMap((task): OfferedTask[] => {
+    const { state, card } = importState(task, source, linked);
+    return state === "imported" ? [] : [{ ...task, state, ...(card && { linkedCardId: card.cardId }) }];
+  });
+  return { ...listing, tasks, source, hiddenCount: listing.tasks.length - tasks.length };
+}
+
+export async function getTask(
+  ctx: AgentsContext,
+  { slug, provider, id }: SourceInput & { id: string },
+): Promise<SourceTask | null> {
+  requireEnabled(ctx, provider);
+  const source = await taskSourceOf(ctx, slug, provider);
+  return source ? fetchTask(ctx, provider, source, id) : null;
+}
+
+/** The text and the link of a card that somebody is about to make. */
+export async function prepareLinkedTask(
+  ctx: AgentsContext,
+  { slug, provider, id }: SourceInput & { id: string },
+): Promise<PreparedTask> {
+  requireEnabled(ctx, provider);
+  const task = await fetchTask(ctx, provider, await requireSource(ctx, slug, provider), id);
+  if (!task) throw new RpcError("NOT_FOUND", "Could not fetch that task.");
+  const { title, url, images = [] } = task;
+  const raw = linkedTaskMarkdown(task);
+  const projectName = (await ctx.registry.get(slug))?.name;
+  const { enhancedPrompt } = await enhanceTaskPrompt({ rawPrompt: raw, title, projectName }).catch(
+    (error) => {
+      throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
+    },
   );
+  return {
+    title,
+    enhancedPrompt,
+    raw,
+    url,
+    imageCount: images.length,
+    linkedTask: { provider, id: task.id, url, title },
+  };
 }

@@ -98,7 +98,10 @@ interface IssuesProps extends Pick<IssueImportDialogProps, "slug" | "provider"> 
 
 /** The open issues, or what has to be done before there are any. */
 function Issues({ slug, provider, ticked, onTick }: IssuesProps) {
-  const { data: listing, error } = rpc.integrations.listIssues.useQuery({ slug, provider }, { retry: false });
+  const { data: listing, error } = rpc.integrations.listIssues.useQuery(
+    { slug, provider },
+    { retry: false, trpc: longCall },
+  );
   const [isChanging, setChanging] = useState(false);
   if (error) {
     return <Failure>{errorSentence(error, "Could not load tasks.")}</Failure>;

@@ -64,7 +64,7 @@ interface Downloads {
   loginFailure?: string;
 }
 
-/** One after another: each needs the browser for itself. */
+/** One after another: each may bring many megabytes. */
 async function downloadAll({ slug, rows, isCancelled }: MailImport): Promise<Downloads> {
   const after: MailRow[] = [];
   const problems: string[] = [];

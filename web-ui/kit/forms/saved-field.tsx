@@ -11,6 +11,7 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
   /** Enter then begins a new line instead of saving. */
   isMultiline?: boolean;
   placeholder?: string;
+  disabled?: boolean;
   type?: "text" | "url" | "email";
   /** Kept by the caller, so that a refused text is there again when the field is. */
   text?: SavedText;
@@ -18,9 +19,9 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
 
 /** A text that is saved when its field is left, or with Enter. Shows the server's sentence when it is refused. */
 export function SavedField(props: SavedFieldProps) {
-  const { stored, onSave, isMultiline, placeholder, type, text, ...field } = props;
+  const { stored, onSave, isMultiline, placeholder, disabled, type, text, ...field } = props;
   const { error, control } = useSavedText(stored, onSave, text);
-  const common = { placeholder, ...control };
+  const common = { placeholder, disabled, ...control };
   return (
     <Field {...field} error={error}>
       {isMultiline ? (

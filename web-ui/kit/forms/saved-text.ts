@@ -37,8 +37,14 @@ export class SavedText {
   private answer: Promise<string | null> | null = null;
   private readonly listeners = new Listeners();
 
-  /** What is not complete waits in its field, unsaved. */
-  constructor(private readonly isComplete: (text: string) => boolean = () => true) {}
+  /**
+   * What is not complete waits in its field, unsaved. A secret never comes back to the page: its field is empty once it
+   * is stored, and what is typed next is new, whatever it is.
+   */
+  constructor(
+    private readonly isComplete: (text: string) => boolean = () => true,
+    private readonly isSecret = false,
+  ) {}
 
   subscribe = this.listeners.add;
 
@@ -128,7 +134,7 @@ export class SavedText {
     else if (error !== null) this.refuse(error);
     else {
       // The page learns of it a moment later, and the next text may be typed by then.
-      this.stored = draft.trim();
+      this.stored = this.isSecret ? "" : draft.trim();
       this.change({ isSaving: false });
       if (this.state.draft === draft) this.follow();
     }

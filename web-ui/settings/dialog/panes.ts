@@ -62,6 +62,7 @@ export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   brainLog: pane(() => import("../brain/log/brain-log-view.js")),
   cardDefaults: pane(() => import("../cards/card-defaults.js"), { needsConfig: true }),
   templates: pane(() => import("../cards/templates.js"), { needsConfig: true }),
+  integrations: pane(() => import("../connections/integrations.js"), { needsConfig: true }),
   about: pane(() => import("../about/about-version.js")),
   claudeCli: pane(() => import("../machine/claude-cli.js")),
   changelog: pane(() => import("../about/changelog-view.js")),

@@ -1,6 +1,6 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
-import { rpc } from "../../kit/rpc.js";
+import { longCall, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { Select } from "../../kit/select.js";
 
@@ -21,7 +21,7 @@ export interface TaskSourceRepoPickerProps {
 /** Chooses where a project's issues come from. */
 export function TaskSourceRepoPicker(props: TaskSourceRepoPickerProps) {
   const { slug, provider, current, onSet, label = labels[provider] } = props;
-  const listing = rpc.integrations.listRepos.useQuery({ provider }, { retry: false });
+  const listing = rpc.integrations.listRepos.useQuery({ provider }, { retry: false, trpc: longCall });
   const remote = rpc.integrations.detectRemote.useQuery({ slug }, { retry: false }).data;
   const detected = remote?.provider === provider ? remote.repo : null;
   const note = detected && !current ? `Using git remote: ${detected}` : undefined;

@@ -1,10 +1,11 @@
 import { z } from "zod";
+import { issueRepository } from "../../../../common/issue-repository.js";
 import type { LinkedTask } from "../../../../common/records/board.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import type { AgentsContext, SourceTask } from "../../context.js";
 
 export type TaskSourceContext = Pick<AgentsContext, "teamwork" | "taskSources">;
-export type TaskReference = Pick<LinkedTask, "provider" | "id">;
+export type TaskReference = Pick<LinkedTask, "provider" | "id"> & Partial<Pick<LinkedTask, "url">>;
 
 type SourceFields = Pick<ProjectMeta, "githubRepo" | "gitlabProject" | "teamworkTasklistId">;
 
@@ -65,10 +66,11 @@ export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string):
 export async function fetchLinkedTask(
   ctx: TaskSourceContext,
   project: SourceFields,
-  { provider, id }: TaskReference,
+  { provider, id, url = "" }: TaskReference,
 ): Promise<SourceTask | null> {
   if (provider === "teamwork") return fetchTeamworkTask(ctx, id);
-  const source = projectTaskSource(project, provider);
+  // The project may take its issues from elsewhere by now, where the same number means another one.
+  const source = issueRepository({ provider, url }) ?? projectTaskSource(project, provider);
   return source ? ctx.taskSources.getTask(provider, source, id) : null;
 }
 
@@ -113,9 +115,11 @@ export function imagesIn(texts: readonly string[]): NonNullable<SourceTask["imag
   const urls = found
     .map(([, target, quoted, singleQuoted]) => (target ?? quoted ?? singleQuoted ?? "").trim())
     .filter((url) => /^https?:\/\//i.test(url));
-  return [...new Set(urls)].map((url, index) => ({ url, filename: imageName(url) || `image-${index}.png` }));
+  return [...new Set(urls)].map((url, index) => ({ url, filename: imageName(url, index) }));
 }
 
-function imageName(url: string): string {
-  return url.split("/").at(-1)?.split("?", 1)[0] ?? "";
+/** Without the extension of a picture an agent doesn't look at a file, and many addresses have none. */
+function imageName(url: string, index: number): string {
+  const name = url.split("/").at(-1)?.split("?", 1)[0] ?? "";
+  return /\.(?:png|jpe?g|gif|webp|svg)$/i.test(name) ? name : `image-${index}.png`;
 }

@@ -1,4 +1,4 @@
-import { setGoogleOAuthClient } from "../../../integrations/mail/google-sign-in.js";
+import { setGoogleOAuthClient } from "../../../integrations/mail/google-client.js";
 import { logFailure } from "../../../lib/log.js";
 import { isBoundToBrain } from "../../../store/projects/cloud-binding.js";
 import type { ServerContext } from "../../context.js";

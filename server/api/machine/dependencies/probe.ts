@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
 import { claudeConfigDir } from "../../../agents/agent/transcripts.js";
+import { isGhSignedIn } from "../../../lib/process/repo-tools.js";
 import { resolvePython } from "../../../lib/process/resolve-python.js";
-import { runProcess } from "../../../lib/process/run-process.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { getDataDir } from "../../../store/paths.js";
@@ -113,7 +113,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
     harnessInstalled: harness,
     harnessOptedOut: input.teamHarnessSetup === false,
     ...(harnessError && { harnessError }),
-    ghAuthed: isThere("gh") && (await isGhSignedIn(tools.get("gh") ?? "gh")),
+    ghAuthed: isThere("gh") && (await isGhSignedIn(tools.get("gh") ?? "gh", GH_LIMIT_MS).catch(() => false)),
     showcaseEnabled: input.showcaseEnabled === true,
     chromeDevtoolsMcp,
     rirorazMcp,
@@ -197,10 +197,6 @@ async function isHarnessInstalled(): Promise<boolean> {
   if (await readInstalledStamp()) return true;
   const instructions = await readFile(join(claudeConfigDir(), "CLAUDE.md"), "utf8").catch(() => "");
   return TEAM_INSTRUCTIONS.test(instructions);
-}
-
-async function isGhSignedIn(program: string): Promise<boolean> {
-  return (await runProcess(program, ["auth", "status"], { timeoutMs: GH_LIMIT_MS })).code === 0;
 }
 
 async function isWritable(folder: string): Promise<boolean> {

@@ -1,0 +1,12 @@
+import type { AppConfig } from "./records/config.js";
+
+export type IntegrationId = "gmail" | "outlook" | "teamwork" | "github" | "gitlab";
+
+/** Off until the user turns it on. */
+export function isIntegrationEnabled(
+  { integrations, gmail }: Pick<AppConfig, "integrations" | "gmail">,
+  id: IntegrationId,
+): boolean {
+  // Gmail had a switch of its own once.
+  return integrations?.[id]?.enabled ?? (id === "gmail" && gmail?.enabled === true);
+}

@@ -1,0 +1,58 @@
+import { randomUUID } from "node:crypto";
+import { open, rename, rm } from "node:fs/promises";
+import { extname, join } from "node:path";
+
+const MAX_CHARACTERS = 200;
+/** File systems take 255, and a number may have to fit in. */
+const MAX_BYTES = 240;
+
+/** A name that a stranger chose, as that of a file in a folder of our own. */
+export function attachmentFileName(given: string, now = Date.now()): string {
+  const name = given.trim() || `attachment-${now}.bin`;
+  const safe = name
+    .replace(/[/\\\u0000-\u001f\u007f]/g, "_")
+    .replace(/^\.+/, "_")
+    .slice(0, MAX_CHARACTERS);
+  return shorten(safe) || "attachment.bin";
+}
+
+/** Takes characters away before the extension, without which an agent can't tell what the file is. */
+function shorten(name: string): string {
+  const extension = Buffer.byteLength(extname(name)) <= 20 ? extname(name) : "";
+  const stem = [...name.slice(0, name.length - extension.length)];
+  while (stem.length > 0 && Buffer.byteLength(stem.join("") + extension) > MAX_BYTES) stem.pop();
+  return stem.join("") + extension;
+}
+
+/** Two files of one mail may have the same name. Adds the free one to those that are taken. */
+export function takeFreeName(name: string, taken: Set<string>): string {
+  const extension = extname(name);
+  const stem = name.slice(0, name.length - extension.length);
+  let free = name;
+  // Some file systems know no capitals.
+  for (let count = 2; taken.has(free.toLowerCase()); count += 1) free = `${stem}-${count}${extension}`;
+  taken.add(free.toLowerCase());
+  return free;
+}
+
+/** Writes a file piece by piece. It gets its name only when it is whole. */
+export async function writeWholeFile(
+  folder: string,
+  name: string,
+  produce: (write: (piece: Uint8Array) => Promise<void>) => Promise<void>,
+): Promise<string> {
+  const temporary = join(folder, `.part-${randomUUID()}`);
+  const path = join(folder, name);
+  try {
+    const file = await open(temporary, "wx", 0o600);
+    try {
+      await produce((piece) => file.writeFile(piece));
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+    return path;
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+}

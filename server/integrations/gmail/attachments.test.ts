@@ -1,0 +1,84 @@
+import { randomBytes } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { beforeEach, describe, expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { type GoogleAccount, openGoogleAccount, openPlace, type Place } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { getEmailAttachmentsDir } from "../../store/paths.js";
+import { attachmentFileName } from "./attachment-files.js";
+import { downloadAttachments } from "./download-attachments.js";
+import { AttachmentReader } from "./gmail-attachments.js";
+
+let google: GoogleAccount;
+let place: Place;
+beforeEach(async () => {
+  google = await openGoogleAccount();
+  place = openPlace({ apply: true, env: google.env });
+  google.connect(place.dataDir);
+});
+
+describe("downloadAttachments", () => {
+  const mail = { id: "m", threadId: "t", at: 0, headers: {}, body: "" };
+  const file = (filename: string, content: Uint8Array) => ({ filename, mimeType: "image/png", content });
+  const download = () =>
+    downloadAttachments(createServerContext(defaultConfig()), {
+      slug: "shop",
+      threadId: "t",
+      expected: [{ filename: "gone.pdf" }],
+    });
+  const folder = () => getEmailAttachmentsDir("shop", "t");
+
+  it("saves every byte, numbers equal names, and replaces them the next time", async () => {
+    const large = randomBytes(3_000_001);
+    google.mails.push({
+      ...mail,
+      files: [file("a.png", large), file("a.png", Buffer.from("b")), file("../x", Buffer.from("c"))],
+    });
+    for (const _ of ["first", "again"]) {
+      expect(await download()).toMatchObject({
+        loginRequired: false,
+        errors: ["gone.pdf: no bytes returned"],
+      });
+      expect(readdirSync(folder()).sort()).toEqual(["__x", "a-2.png", "a.png"]);
+    }
+    expect(readFileSync(`${folder()}/a.png`).equals(large)).toBe(true);
+  });
+
+  it("leaves no half file behind", async () => {
+    google.mails.push({ ...mail, files: [file("a.png", Buffer.from("abc"))] });
+    google.replace("GET /gmail/v1/users/me/messages/*/attachments/*", {
+      text: '{"data": "YWJjYWJjYWJj"}',
+      breaksOff: true,
+    });
+    expect((await download()).errors[0]).toBe("a.png: Google could not be reached.");
+    expect(readdirSync(folder())).toEqual([]);
+  });
+});
+
+it.each([
+  ["../a.txt", "__a.txt"],
+  ["..", "_"],
+  [" a.txt ", "a.txt"],
+  ["", "attachment-5.bin"],
+])("names the file %j %j", (given, name) => {
+  expect(attachmentFileName(given, 5)).toBe(name);
+});
+
+it("makes a long name fit, with its extension", () => {
+  const name = attachmentFileName(`${"語".repeat(150)}.pdf`);
+  expect(Buffer.byteLength(name)).toBeLessThan(250);
+  expect(name).toMatch(/語\.pdf$/);
+});
+
+it("finds the bytes however the answer is cut", () => {
+  const bytes = Buffer.from("Any bytes: \u0000\u00ff");
+  const answer = Buffer.from(`{ "attachmentId": "x", "size": 3, "data" : "${bytes.toString("base64")}"}`);
+  for (let size = 1; size < answer.length; size += 1) {
+    const reader = new AttachmentReader();
+    const pieces: Buffer[] = [];
+    for (let start = 0; start < answer.length; start += size) {
+      pieces.push(reader.read(answer.subarray(start, start + size)));
+    }
+    expect(Buffer.concat([...pieces, reader.end() ?? Buffer.from("unfinished")])).toEqual(bytes);
+  }
+});

@@ -1,0 +1,71 @@
+import { join } from "node:path";
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage, log } from "../../lib/log.js";
+import { ensureDir } from "../../store/json-file.js";
+import { getDataDir, getEmailAttachmentsDir } from "../../store/paths.js";
+import { attachmentFileName, takeFreeName, writeWholeFile } from "./attachment-files.js";
+import { readGmailAttachment } from "./gmail-attachments.js";
+import { toGmailRpcError } from "./gmail-errors.js";
+import { getGmailThread } from "./gmail-messages.js";
+import { attachmentParts } from "./mail-text.js";
+
+export interface DownloadedAttachments {
+  /** Always false: the files come with the account's own sign-in. */
+  loginRequired: boolean;
+  profileDir: string;
+  downloadedPaths: string[];
+  /** Present when the thread could be read. */
+  targetDir?: string;
+  errors: string[];
+}
+
+interface DownloadInput {
+  /** Or the project's id. */
+  slug: string;
+  threadId: string;
+  /** What the page knows of. */
+  expected: readonly { filename?: string | undefined }[];
+}
+
+/** Saves the files of a thread beside its project. Each that can't be had is a line in `errors`. */
+export async function downloadAttachments(
+  { registry }: Pick<AgentsContext, "registry">,
+  { slug: key, threadId, expected }: DownloadInput,
+): Promise<DownloadedAttachments> {
+  const slug = (await registry.resolveSlug(key)) ?? key;
+  const answer = { loginRequired: false, profileDir: join(getDataDir(), "chrome-gmail-profile") };
+  const targetDir = getEmailAttachmentsDir(slug, threadId);
+  const downloadedPaths: string[] = [];
+  const errors: string[] = [];
+  try {
+    const { messages } = await getGmailThread(threadId);
+    await ensureDir(targetDir);
+    const taken = new Set<string>();
+    const seen = new Set<string>();
+    for (const { id, payload } of messages) {
+      for (const { filename = "", body } of attachmentParts(payload)) {
+        seen.add(filename);
+        const name = takeFreeName(attachmentFileName(filename), taken);
+        try {
+          const path = await writeWholeFile(targetDir, name, async (write) => {
+            if (body?.attachmentId) await readGmailAttachment(id, body.attachmentId, write);
+            else await write(Buffer.from(body?.data ?? "", "base64url"));
+          });
+          downloadedPaths.push(path);
+        } catch (error) {
+          errors.push(`${name}: ${errorMessage(error)}`);
+        }
+      }
+    }
+    for (const { filename } of expected) {
+      if (filename && !seen.has(filename)) errors.push(`${filename}: no bytes returned`);
+    }
+  } catch (error) {
+    return { ...answer, downloadedPaths, errors: [toGmailRpcError(error).message] };
+  }
+  log(
+    "gmail.downloadAttachments",
+    `threadId=${threadId} downloaded=${downloadedPaths.length} errors=${errors.length}`,
+  );
+  return { ...answer, downloadedPaths, targetDir, errors };
+}

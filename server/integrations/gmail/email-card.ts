@@ -1,0 +1,134 @@
+import type { SourceEmail } from "../../../common/records/board.js";
+import type { Mail } from "../../agents/google-services.js";
+import { headerValue, type MailAttachment, messageAttachments, messageBodyText } from "./mail-text.js";
+
+export type EmailActionType = "reply" | "task";
+
+/** What a card made from a mail is to do. */
+export interface EmailAction {
+  actionType: EmailActionType | "custom";
+  actionDescription: string;
+}
+
+export interface GmailMessage {
+  messageId: string;
+  threadId: string;
+  from: string;
+  subject: string;
+  snippet: string;
+  /** Plain text; empty when only the headers were read. */
+  body: string;
+  receivedAt?: string;
+  attachments?: MailAttachment[];
+  actionType?: EmailActionType;
+  actionDescription?: string;
+}
+
+/** A card as a mail suggests it. */
+export interface EmailCardDraft<Type extends EmailAction["actionType"] = EmailActionType> {
+  title: string;
+  prompt: string;
+  actionType: Type;
+  actionDescription: string;
+  sourceEmail: SourceEmail;
+}
+
+interface DraftOptions {
+  /** ISO 8601. */
+  importedAt?: string;
+  /** How many pictures of the mail were saved for the card. */
+  imageCount?: number;
+  attachmentDir?: string;
+}
+
+/** As the card's agent will read them, or without their bodies. */
+export function toGmailMessage({ id, threadId, snippet, internalDate, payload }: Mail): GmailMessage {
+  const attachments = messageAttachments(payload);
+  return {
+    messageId: id,
+    threadId,
+    from: headerValue(payload?.headers, "From") || "(unknown sender)",
+    subject: headerValue(payload?.headers, "Subject"),
+    snippet: snippet ?? "",
+    body: messageBodyText(payload),
+    ...(internalDate && { receivedAt: new Date(Number(internalDate)).toISOString() }),
+    ...(attachments.length > 0 && { attachments }),
+  };
+}
+
+export function gmailThreadUrl(threadId: string): string {
+  return `https://mail.google.com/mail/u/0/#inbox/${threadId}`;
+}
+
+const USUAL_DESCRIPTION = "Read the email below and draft an appropriate reply for review.";
+const TYPE_LABELS = { reply: "Reply", task: "Task", custom: "Custom" } as const;
+
+export function buildEmailCardDraft(
+  message: GmailMessage,
+  override: null,
+  options?: DraftOptions,
+): EmailCardDraft;
+export function buildEmailCardDraft(
+  message: GmailMessage,
+  override: EmailAction | null,
+  options?: DraftOptions,
+): EmailCardDraft<EmailAction["actionType"]>;
+export function buildEmailCardDraft(
+  message: GmailMessage,
+  override: EmailAction | null,
+  options: DraftOptions = {},
+): EmailCardDraft<EmailAction["actionType"]> {
+  const subject = message.subject.trim() || "(no subject)";
+  const { messageId, threadId, from, receivedAt } = message;
+  const actionType = override?.actionType ?? message.actionType ?? "reply";
+  const actionDescription =
+    override?.actionDescription.trim() || message.actionDescription?.trim() || USUAL_DESCRIPTION;
+  const gmailUrl = gmailThreadUrl(threadId);
+  const { importedAt } = options;
+  return {
+    title: importedAt ? `[${importedAt.slice(0, 10)}] ${subject}` : subject,
+    prompt: [
+      `TASK (${TYPE_LABELS[actionType]}): ${actionDescription}`,
+      "",
+      ...headLines(message, subject, options),
+      "",
+      message.body,
+    ].join("\n"),
+    actionType,
+    actionDescription,
+    sourceEmail: { messageId, threadId, from, subject, ...(receivedAt && { receivedAt }), gmailUrl },
+  };
+}
+
+function headLines(
+  { from, receivedAt, threadId, messageId, attachments = [] }: GmailMessage,
+  subject: string,
+  { imageCount = 0, attachmentDir }: DraftOptions,
+): string[] {
+  const lines = [`FROM: ${from}`, `SUBJECT: ${subject}`];
+  if (receivedAt) lines.push(`DATE: ${receivedAt}`);
+  if (threadId) lines.push(`THREAD ID: ${threadId}`);
+  if (messageId && messageId !== threadId) lines.push(`MESSAGE ID: ${messageId}`);
+  if (threadId) lines.push(`OPEN IN GMAIL: ${gmailThreadUrl(threadId)}`);
+  if (imageCount > 0) {
+    lines.push(
+      `IMAGES: ${imageCount} inline ${imageCount === 1 ? "image" : "images"} from this email are in email-assets/ in this worktree. Read them; they are usually the substance of the request.`,
+    );
+  }
+  if (attachments.length > 0) {
+    const names = attachments.map(({ filename }) => filename.trim() || "(unnamed)").join(", ");
+    lines.push(
+      attachmentDir
+        ? `ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`
+        : `ATTACHMENTS: ${names} (${attachments.length} ${attachments.length === 1 ? "file" : "files"} — not downloaded; open in Gmail to access)`,
+    );
+  }
+  return lines;
+}
+
+/** Gmail's own search words for the unread mail of an address, of a whole domain, or of anybody. */
+export function unreadQueryForSender(sender: string): string {
+  const from = sender.trim();
+  if (!from) return "in:inbox is:unread";
+  return from.startsWith("@") ? `in:unread from:(${from.toLowerCase()})` : `in:unread from:${from}`;
+}

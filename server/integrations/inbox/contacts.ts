@@ -1,0 +1,30 @@
+export interface Contact {
+  email: string;
+  name: string | null;
+  /** How often the address turned up. */
+  count: number;
+}
+
+/** The people in a header, read generously: whom somebody writes to need not be spelled well. */
+export function parseAddressHeader(text: string): { email: string; name: string | null }[] {
+  return text.split(",").flatMap((piece) => {
+    const [, before = "", inside] = /^([^<]*)<([^<>]*)>$/.exec(piece.trim()) ?? [];
+    const email = (inside ?? piece).trim().toLowerCase();
+    if (!email.includes("@") || (inside === undefined && /\s/.test(email))) return [];
+    const name = before
+      .trim()
+      .replace(/^["']|["']$/g, "")
+      .trim();
+    return [{ email, name: name || null }];
+  });
+}
+
+/** The most frequent first. */
+export function rankContacts(headers: readonly string[]): Contact[] {
+  const contacts = new Map<string, Contact>();
+  for (const { email, name } of headers.flatMap(parseAddressHeader)) {
+    const known = contacts.get(email);
+    contacts.set(email, { email, name: known?.name ?? name, count: (known?.count ?? 0) + 1 });
+  }
+  return [...contacts.values()].sort((a, b) => b.count - a.count || a.email.localeCompare(b.email));
+}

@@ -1,0 +1,65 @@
+import type { Mail, MailThread } from "../../agents/google-services.js";
+import { headerValue } from "../gmail/mail-text.js";
+import { parseAddressList } from "../mail/address-list.js";
+
+/** A thread as a row of the inbox. */
+export interface InboxThread {
+  threadId: string;
+  /** Of the last message that is no draft. */
+  messageId: string;
+  latestMessageId: string;
+  from: string;
+  subject: string;
+  snippet: string;
+  labels: string[];
+  receivedAt?: string;
+  /** Without drafts. */
+  messageCount: number;
+  /** Names, in the order in which they first wrote; "me" is the account's owner. */
+  participants: string[];
+  participantEmails: string[];
+  unread: boolean;
+  lastFromMe: boolean;
+  hasDraft: boolean;
+}
+
+const isDraft = ({ labelIds }: Mail) => labelIds?.includes("DRAFT") ?? false;
+
+export function toInboxThread({ id, messages }: MailThread, accountEmail: string): InboxThread {
+  const me = accountEmail.toLowerCase();
+  const written = messages.filter((message) => !isDraft(message));
+  const shown = written.length > 0 ? written : messages;
+  const last = shown.at(-1);
+  const header = (message: Mail | undefined, name: string) => headerValue(message?.payload?.headers, name);
+  const senderOf = (message: Mail | undefined) => parseAddressList(header(message, "From"))[0];
+
+  const names = new Map<string, string>();
+  const emails = new Set<string>();
+  for (const message of shown) {
+    const sender = senderOf(message);
+    if (sender && !names.has(sender.email)) {
+      const name = sender.name || sender.email.slice(0, sender.email.lastIndexOf("@"));
+      names.set(sender.email, sender.email === me ? "me" : name);
+    }
+    for (const field of ["From", "To", "Cc"]) {
+      for (const { email } of parseAddressList(header(message, field))) emails.add(email);
+    }
+  }
+  const labels = new Set(shown.flatMap(({ labelIds }) => labelIds ?? []));
+  return {
+    threadId: id,
+    messageId: last?.id ?? "",
+    latestMessageId: last?.id ?? "",
+    from: header(last, "From"),
+    subject: header(last, "Subject"),
+    snippet: last?.snippet ?? "",
+    labels: [...labels],
+    ...(last?.internalDate && { receivedAt: new Date(Number(last.internalDate)).toISOString() }),
+    messageCount: written.length,
+    participants: [...names.values()],
+    participantEmails: [...emails],
+    unread: labels.has("UNREAD"),
+    lastFromMe: senderOf(last)?.email === me,
+    hasDraft: messages.some(isDraft),
+  };
+}

@@ -1,0 +1,135 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { beforeEach, describe, expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { agentLog, openGoogleAccount, openPlace, steerAgent } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { getCardAssetsDir, getInboxTriagePath } from "../../store/paths.js";
+import { getMailProvider } from "../mail/mail-provider.js";
+import { rankContacts } from "./contacts.js";
+import { convertThreadToCard } from "./convert-thread.js";
+import { inferTaskFromThread, parseTaskInference, renderThreadForInference } from "./infer-task.js";
+import { inlineImageFileName } from "./inline-images.js";
+import { matchThreadToProject, senderProjectMapping, suggestProjectForSender } from "./match-project.js";
+import { stripQuotedText } from "./quoted-text.js";
+import { patchTriage, readTriage } from "./triage.js";
+
+const accountEmail = "me@agency.example";
+
+describe("a thread's project", () => {
+  const projects = [
+    { slug: "acme", name: "Acme", clientEmails: ["Ann@gmail.com"], clientDomains: ["acme.example"] },
+    { slug: "blog", name: "Blog", clientEmails: ["bob@acme.example"] },
+    { slug: "client", name: "The Client!" },
+  ];
+
+  it.each([
+    ["Ann <ann@gmail.com>", "me@agency.example", "acme", "Saved address"],
+    ["Eve <eve@acme.example>", "bob@agency.example", "acme", "Saved domain"],
+    ["bob@acme.example", "", "blog", "Saved address"],
+    ["bob@acme.example", "ann@gmail.com", null, "Several projects claim this thread: acme, blog"],
+    ["x@gmail.com", "", null, "No saved address or domain matches"],
+  ])("of %j to %j is %j", (from, to, slug, reason) => {
+    expect(matchThreadToProject({ from, to, accountEmail }, projects)).toMatchObject({ slug, reason });
+  });
+
+  it("can be guessed, and what assigning it saves says enough", () => {
+    expect(suggestProjectForSender("Zoe <z@client.example>", projects)).toBe("client");
+    expect(suggestProjectForSender("z@gmail.com", projects)).toBeNull();
+    expect(senderProjectMapping("z@gmail.com", accountEmail)).toEqual({
+      kind: "email",
+      value: "z@gmail.com",
+    });
+    expect(senderProjectMapping("z@client.example", accountEmail)).toEqual({
+      kind: "domain",
+      value: "client.example",
+    });
+    expect(senderProjectMapping("you@agency.example", accountEmail)).toBeNull();
+  });
+});
+
+describe("the triage file", () => {
+  beforeEach(() => void openPlace({ apply: true }));
+
+  it("keeps what a change does not name, and is never written over when damaged", async () => {
+    const card = { slug: "acme", cardId: "1", title: "T" };
+    const draft = { draftId: "d", bodyHash: "h" };
+    await Promise.all([patchTriage("gmail", "t", { card }), patchTriage("gmail", "t", { draft })]);
+    expect(await readTriage("gmail")).toEqual({ t: { card, draft } });
+    writeFileSync(getInboxTriagePath("gmail"), "{");
+    expect(await readTriage("gmail")).toEqual({});
+    await expect(patchTriage("gmail", "t", { card })).rejects.toThrow("refusing to overwrite");
+    expect(readFileSync(getInboxTriagePath("gmail"), "utf8")).toBe("{");
+  });
+});
+
+it("takes the mails before out of a text", () => {
+  expect(stripQuotedText("New.\n> old\nMore.\n\nOn Monday, Ann wrote:\nOld")).toBe("New.\nMore.");
+  expect(stripQuotedText("On Monday, Ann wrote:\nOld")).toBe("");
+});
+
+it("knows whom somebody writes to most", () => {
+  expect(rankContacts(["b@x.test", "'Ann' <A@x.test>", "Bob <b@x.test>, nobody"])).toEqual([
+    { email: "b@x.test", name: "Bob", count: 2 },
+    { email: "a@x.test", name: "Ann", count: 1 },
+  ]);
+});
+
+it.each([
+  [{ filename: "logo (1).PNG", mimeType: "image/png" }, 2, "03-logo__1_.PNG"],
+  [{ filename: "", mimeType: "image/jpeg" }, 0, "01-image.jpg"],
+])("names the picture %j", (image, index, name) => {
+  expect(inlineImageFileName(image, index)).toBe(name);
+});
+
+describe("the task of a thread", () => {
+  it.each([
+    [
+      { type: "work", task: "  Add\n the   tax " },
+      { type: "task", task: "Add the tax", messageCount: 1 },
+    ],
+    [{ type: "reply", task: " " }, null],
+    [null, null],
+  ])("is read out of %j", (answer, task) => {
+    expect(parseTaskInference(answer, 1)).toEqual(task);
+  });
+
+  it("comes from its last messages, and from an agent without tools", async () => {
+    const place = openPlace({ apply: true });
+    const messages = Array.from({ length: 15 }, (_, index) => ({ from: "a", body: `B${index}` }));
+    expect(renderThreadForInference(messages)).toMatch(/^--- Message 1 from a ---\nB3\n/);
+    steerAgent(place.agentDir, { printAnswers: [{ answer: { type: "task", task: "Add the tax" } }] });
+    expect(await inferTaskFromThread("Tax", messages)).toMatchObject({
+      task: "Add the tax",
+      messageCount: 15,
+    });
+    const args = JSON.stringify(agentLog(place.agentDir).find(({ event }) => event === "start"));
+    expect(args).toContain('"--tools","","--strict-mcp-config"');
+  });
+});
+
+it("makes a card of a thread, with its pictures", async () => {
+  const google = await openGoogleAccount();
+  const place = openPlace({ apply: true, env: google.env });
+  google.connect(place.dataDir);
+  const picture = { filename: "", mimeType: "image/png", content: Buffer.from("png"), cid: "a" };
+  const headers = { From: "Ann <ann@client.example>", Subject: "Tax" };
+  google.mails.push({
+    ...{ id: "m", threadId: "t", at: 0, headers, body: "Please add it.", labels: ["UNREAD", "INBOX"] },
+    files: [picture],
+  });
+  const ctx = createServerContext(defaultConfig());
+  await ctx.registry.add("", "Shop");
+  const thread = { threadId: "t", messageId: "m", from: "Ann", subject: "Tax", snippet: "Please" };
+  const made = await convertThreadToCard(ctx, { ...thread, projectSlug: "shop", summary: "Tax is missing." });
+  expect(made).toMatchObject({ slug: "shop", images: 1 });
+  const card = await (await ctx.getBoardManager("shop")).getCard(made.cardId);
+  expect(card).toMatchObject({ baseRef: "main", sourceEmail: { threadId: "t" } });
+  expect(card?.prompt).toMatch(
+    /IMAGES: 1 inline image from .*Please add it\.\n\nSummary:\nTax is missing\.$/s,
+  );
+  expect(readFileSync(`${getCardAssetsDir("shop", made.cardId)}/01-image.png`, "utf8")).toBe("png");
+  const provider = getMailProvider(ctx.config);
+  expect(await provider.unreadCount()).toBe(1);
+  await provider.archive("t");
+  expect(google.mails[0]?.labels).toEqual(["UNREAD"]);
+});

@@ -1,0 +1,66 @@
+import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import type { ThreadMessage } from "../mail/mail-provider.js";
+import { stripQuotedText } from "./quoted-text.js";
+
+export interface TaskInference {
+  type: "task" | "reply" | "custom";
+  /** One line. */
+  task: string;
+  messageCount: number;
+}
+
+export type InferenceMessage = Pick<ThreadMessage, "from" | "receivedAt" | "body">;
+
+const LIMIT_MS = 90_000;
+const MAX_MESSAGES = 12;
+const MAX_BODY_CHARACTERS = 2_000;
+const MAX_TASK_CHARACTERS = 200;
+
+const SYSTEM_PROMPT =
+  "You turn a mail thread into one concrete task for a software engineer. State what the thread asks for. " +
+  "Never invent work that the thread does not ask for, and never answer the mail yourself.";
+
+const QUESTION = `Decide what a card made from this thread should do.
+
+"type": "task" when the thread asks for work to be done (a fix, a build, a report, a setup); "reply" only when it asks for nothing but an answer in words; "custom" when it is neither.
+
+"task": one imperative line of at most 200 characters that names the actual work, specific enough to act on without reopening the mail. Name the thing, not the genre: "Add the March figures to the sales report and export it as PDF", not "Address the client's request".
+
+Answer with a JSON object of exactly this form and nothing else:
+{"type": "task", "task": "..."}`;
+
+/** What a thread asks for, its oldest message first; null when the agent can't tell. */
+export async function inferTaskFromThread(
+  subject: string,
+  messages: readonly InferenceMessage[],
+): Promise<TaskInference | null> {
+  const prompt = [
+    `Subject: ${subject || "(no subject)"}`,
+    `Thread, oldest first:\n${renderThreadForInference(messages)}`,
+    QUESTION,
+  ].join("\n\n");
+  const { stdout } = await runHeadlessClaude(SYSTEM_PROMPT, prompt, LIMIT_MS, { isShutIn: true });
+  return parseTaskInference(extractJson(stdout), messages.length);
+}
+
+export function renderThreadForInference(messages: readonly InferenceMessage[]): string {
+  return messages
+    .slice(-MAX_MESSAGES)
+    .map(({ from, receivedAt, body }, index) => {
+      const day = receivedAt ? ` (${receivedAt.slice(0, 10)})` : "";
+      const text = stripQuotedText(body).slice(0, MAX_BODY_CHARACTERS);
+      return `--- Message ${index + 1} from ${from}${day} ---\n${text || "(no text)"}`;
+    })
+    .join("\n\n");
+}
+
+export function parseTaskInference(
+  answer: Record<string, unknown> | null,
+  messageCount: number,
+): TaskInference | null {
+  if (typeof answer?.task !== "string") return null;
+  const task = answer.task.replace(/\s+/g, " ").trim().slice(0, MAX_TASK_CHARACTERS);
+  if (!task) return null;
+  const type = answer.type === "reply" || answer.type === "custom" ? answer.type : "task";
+  return { type, task, messageCount };
+}

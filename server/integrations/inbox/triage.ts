@@ -1,0 +1,51 @@
+import { createHash } from "node:crypto";
+import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
+import { appendJsonLines } from "../../store/json-lines.js";
+import { getInboxTriagePath, getMatchLogPath } from "../../store/paths.js";
+import type { ProjectMatch } from "./match-project.js";
+
+/** What was done with a thread. */
+export interface TriageEntry {
+  /** Made from the thread. */
+  card?: { slug: string; cardId: string; title: string };
+  /** The user made the card by hand. */
+  converted?: boolean;
+  /** Written into the thread, with the hash of its text as it was then. */
+  draft?: { draftId: string; bodyHash: string };
+}
+
+interface TriageFile {
+  provider: string;
+  triage: Record<string, TriageEntry>;
+}
+
+/** By thread. Nothing also when the file can't be read: the inbox is worth more than its marks. */
+export async function readTriage(provider: string): Promise<Record<string, TriageEntry>> {
+  const file = await readJsonFile<Partial<TriageFile>>(getInboxTriagePath(provider));
+  return file?.triage ?? {};
+}
+
+/** Each given field takes the place of the stored one. */
+export async function patchTriage(provider: string, threadId: string, patch: TriageEntry): Promise<void> {
+  await updateJsonFile<TriageFile>(getInboxTriagePath(provider), (file) => {
+    const triage = new Map(Object.entries(file?.triage ?? {}));
+    triage.set(threadId, { ...triage.get(threadId), ...patch });
+    return { provider, triage: Object.fromEntries(triage) };
+  });
+}
+
+export async function appendMatchLog(
+  record: { threadId: string; subject: string; from: string } & Pick<
+    ProjectMatch,
+    "slug" | "source" | "reason"
+  >,
+): Promise<void> {
+  const { threadId, subject, from, slug, source, reason } = record;
+  const at = new Date().toISOString();
+  await appendJsonLines(getMatchLogPath(), [{ at, threadId, subject, from, slug, source, reason }]);
+}
+
+/** The same for texts that differ only in their blanks. */
+export function draftBodyHash(text: string): string {
+  return createHash("sha256").update(text.replace(/\s+/g, " ").trim()).digest("hex");
+}

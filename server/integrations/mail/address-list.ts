@@ -1,0 +1,52 @@
+export interface Address {
+  /** Empty when there is none. */
+  name: string;
+  /** In small letters. */
+  email: string;
+}
+
+/** The people in a header such as `To`. What is no address is left out. */
+export function parseAddressList(text: string): Address[] {
+  return splitAddressList(text).flatMap((piece) => {
+    const { name, address } = addressPiece(piece);
+    const email = address.toLowerCase();
+    return /^[^\s@<>"]+@[^\s@<>"]+$/.test(email) ? [{ name, email }] : [];
+  });
+}
+
+/** Splits at commas, but not in a quoted name or between angle brackets. */
+export function splitAddressList(text: string): string[] {
+  const pieces: string[] = [];
+  let piece = "";
+  let isQuoted = false;
+  let isBracketed = false;
+  for (const character of text) {
+    if (character === '"') isQuoted = !isQuoted;
+    else if (!isQuoted && character === "<") isBracketed = true;
+    else if (!isQuoted && character === ">") isBracketed = false;
+    if (character === "," && !isQuoted && !isBracketed) {
+      pieces.push(piece);
+      piece = "";
+    } else piece += character;
+  }
+  return [...pieces, piece].map((each) => each.trim()).filter(Boolean);
+}
+
+/** `"Müller, Zoë" <z@client.example>` as its two parts; without brackets all of it is the address. */
+export function addressPiece(piece: string): { name: string; address: string } {
+  const begin = piece.lastIndexOf("<");
+  if (begin === -1 || !piece.trimEnd().endsWith(">")) return { name: "", address: piece.trim() };
+  const name = piece.slice(0, begin).trim();
+  const bare = name.length > 1 && name.startsWith('"') && name.endsWith('"') ? name.slice(1, -1) : name;
+  return {
+    name: bare.trim(),
+    address: piece
+      .trimEnd()
+      .slice(begin + 1, -1)
+      .trim(),
+  };
+}
+
+export function domainOf(email: string): string {
+  return email.slice(email.lastIndexOf("@") + 1);
+}

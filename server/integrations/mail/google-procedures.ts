@@ -1,0 +1,81 @@
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { wait } from "../../lib/wait.js";
+import { getGmailProfile } from "../gmail/gmail-messages.js";
+import { isGoogleOAuthConfigured } from "./google-client.js";
+import {
+  deleteCredentials,
+  type GoogleCredentials,
+  hasDriveScope,
+  noteOnCredentials,
+  readCredentials,
+} from "./google-credentials.js";
+import { postToGoogle } from "./google-oauth.js";
+import { startGoogleAuth } from "./google-sign-in.js";
+
+export interface GoogleStatus {
+  connected: boolean;
+  /** Google no longer accepts the sign-in. */
+  needsReauth: boolean;
+  email: string | null;
+  /** This program is known to Google. */
+  configured: boolean;
+  hasDrive: boolean;
+}
+
+const PROFILE_PATIENCE_MS = 3_000;
+const REVOCATION_LIMIT_MS = 5_000;
+
+/** Each sign-in's address is looked up once. */
+let lookup: { refreshToken: string; done: Promise<void> } | null = null;
+
+export async function googleStatus(patienceMs = PROFILE_PATIENCE_MS): Promise<GoogleStatus> {
+  let credentials = await readCredentials();
+  if (credentials && !credentials.email && isGoogleOAuthConfigured()) {
+    // Google may take a minute, and the page shows nothing meanwhile.
+    await Promise.race([lookUpAddress(credentials), wait(patienceMs, { unref: true })]);
+    credentials = await readCredentials();
+  }
+  return {
+    connected: credentials !== null && !credentials.invalid,
+    needsReauth: credentials?.invalid === true,
+    email: credentials?.email ?? null,
+    configured: isGoogleOAuthConfigured(),
+    hasDrive: credentials !== null && hasDriveScope(credentials),
+  };
+}
+
+function lookUpAddress({ refreshToken }: GoogleCredentials): Promise<void> {
+  if (lookup?.refreshToken !== refreshToken) {
+    const done = getGmailProfile()
+      .then(({ emailAddress }) => noteOnCredentials(refreshToken, { email: emailAddress }))
+      .catch(() => undefined);
+    lookup = { refreshToken, done };
+  }
+  return lookup.done;
+}
+
+export function connectUrl({ port }: { port: number }): { url: string } {
+  if (!port) {
+    throw new RpcError(
+      "INTERNAL_SERVER_ERROR",
+      "The server port is unknown, so the OAuth redirect URI cannot be built.",
+    );
+  }
+  try {
+    return { url: startGoogleAuth(port).url };
+  } catch (error) {
+    throw new RpcError("PRECONDITION_FAILED", errorMessage(error));
+  }
+}
+
+/** The account is gone from here first, whatever Google says to it. */
+export async function disconnect(): Promise<{ ok: true }> {
+  const credentials = await readCredentials();
+  if (!credentials) return { ok: true };
+  await deleteCredentials();
+  lookup = null;
+  const signal = AbortSignal.timeout(REVOCATION_LIMIT_MS);
+  await postToGoogle("/revoke", { token: credentials.refreshToken }, { signal }).catch(() => undefined);
+  return { ok: true };
+}

@@ -1,0 +1,76 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { defaultBaseRef } from "../inbox/default-base-ref.js";
+import { correctionBrief, type MeasuredBuild, prospectBrief } from "./prospect-brief.js";
+import {
+  batchSizeWarning,
+  missingAnswers,
+  type OutreachInput,
+  outreachCardTitle,
+  parseProspects,
+  previewUrl,
+} from "./prospects.js";
+
+/** What a batch would be, and what is still missing for it. */
+export function planOutreach(input: OutreachInput) {
+  const missing = missingAnswers(input);
+  const { prospects, rejected, duplicates } = parseProspects(input.prospects);
+  return {
+    missing,
+    rejected,
+    duplicates,
+    sizeWarning: batchSizeWarning(prospects.length),
+    prospects: prospects.map((prospect) => ({
+      ...prospect,
+      workspace: outreachCardTitle(prospect),
+      preview: input.previewHost.trim() ? previewUrl(input.previewHost, prospect) : "",
+    })),
+    ready: missing.length === 0 && prospects.length > 0,
+  };
+}
+
+/** One card for each prospect. None is started. */
+export async function createBatch(
+  ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
+  input: OutreachInput & { slug: string; columnId: string; baseRef?: string | undefined },
+) {
+  const missing = missingAnswers(input);
+  if (missing.length > 0) {
+    const labels = missing.map(({ label }) => label).join(", ");
+    throw new RpcError("BAD_REQUEST", `Answer these first: ${labels}`);
+  }
+  const { prospects } = parseProspects(input.prospects);
+  if (prospects.length === 0) throw new RpcError("BAD_REQUEST", "No usable prospects.");
+  const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
+  const board = await ctx.getBoardManager(slug);
+  const baseRef = input.baseRef?.trim() || (await defaultBaseRef(ctx, slug));
+  const created: { slug: string; host: string; cardId: string }[] = [];
+  const failed: { host: string; error: string }[] = [];
+  for (const prospect of prospects) {
+    try {
+      const { id } = await board.createCard({
+        title: outreachCardTitle(prospect),
+        prompt: prospectBrief(prospect, input),
+        columnId: input.columnId,
+        isolation: "worktree",
+        baseRef,
+      });
+      created.push({ slug: prospect.slug, host: prospect.host, cardId: id });
+    } catch (error) {
+      failed.push({ host: prospect.host, error: errorMessage(error) });
+    }
+  }
+  return { created, failed, expected: prospects.length, allCreated: failed.length === 0 };
+}
+
+export function correctionBriefs({ builds }: { builds: readonly MeasuredBuild[] }) {
+  const briefs: { slug: string; cardId?: string | undefined; brief: string }[] = [];
+  const skipped: string[] = [];
+  for (const build of builds) {
+    const brief = correctionBrief(build);
+    if (brief === null) skipped.push(build.slug);
+    else briefs.push({ slug: build.slug, cardId: build.cardId, brief });
+  }
+  return { briefs, skipped };
+}

@@ -1,0 +1,47 @@
+import type { Card, LinkedTask } from "../../../common/records/board.js";
+import { enhanceTaskPrompt, type RoughTask } from "../../agents/text-jobs/enhance-task-prompt.js";
+import { logFailure } from "../../lib/log.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+
+export interface CardToEnhance extends RoughTask {
+  cardId: string;
+}
+
+/** The cards whose prompts this process improves, or will. */
+const underWay = new Set<string>();
+
+/** Improves one prompt after another. Never fails: a card then keeps the words that it came with. */
+export async function enhanceCards(board: BoardStore, cards: readonly CardToEnhance[]): Promise<void> {
+  for (const { cardId } of cards) underWay.add(cardId);
+  for (const { cardId, ...task } of cards) {
+    const enhanced = await enhanceTaskPrompt(task).catch((error) => {
+      logFailure("import", `enhance failed for card ${cardId}`, error);
+      return null;
+    });
+    await settle(board, cardId, task.rawPrompt, enhanced?.enhancedPrompt).catch((error) =>
+      logFailure("import", `could not store the prompt of card ${cardId}`, error),
+    );
+    underWay.delete(cardId);
+  }
+}
+
+async function settle(board: BoardStore, cardId: string, raw: string, enhanced = ""): Promise<void> {
+  const card = await board.getCard(cardId);
+  if (!card?.linkedTask) return;
+  // What somebody wrote meanwhile is theirs.
+  const isUntouched = card.prompt === raw && enhanced !== "";
+  await board.updateCard(cardId, {
+    ...(isUntouched && { prompt: enhanced }),
+    linkedTask: withoutMark(card.linkedTask),
+  });
+}
+
+const withoutMark = (link: LinkedTask): LinkedTask => ({ ...link, enhancePending: false });
+
+/** A server that was ended in the middle has left its marks. */
+export async function clearLostEnhancements(board: BoardStore): Promise<void> {
+  const isLost = ({ id, linkedTask }: Readonly<Card>) => linkedTask?.enhancePending && !underWay.has(id);
+  for (const { id, linkedTask } of (await board.getCards()).filter(isLost)) {
+    if (linkedTask) await board.updateCard(id, { linkedTask: withoutMark(linkedTask) });
+  }
+}

@@ -1,0 +1,45 @@
+import { issueRepository } from "../../../common/issue-repository.js";
+import type { Card, LinkedTask } from "../../../common/records/board.js";
+import type { ListedTask } from "./list-issues.js";
+
+/** A card that was made from a task of another service. */
+export interface LinkedCard {
+  cardId: string;
+  columnId: string;
+  link: LinkedTask;
+}
+
+export type ImportState = "new" | "imported" | "updated";
+
+/** In the board's order, by the number of their task. */
+export function linkedCardsOf(
+  cards: readonly Readonly<Card>[],
+  provider: LinkedTask["provider"],
+): Map<string, LinkedCard[]> {
+  const found = new Map<string, LinkedCard[]>();
+  for (const { id, columnId, linkedTask: link } of cards) {
+    if (!link?.id || link.provider !== provider) continue;
+    const sameNumber = found.get(link.id) ?? [];
+    sameNumber.push({ cardId: id, columnId, link });
+    found.set(link.id, sameNumber);
+  }
+  return found;
+}
+
+/** The same number in another repository is another task. */
+export function importState(
+  task: Pick<ListedTask, "provider" | "id" | "url" | "updatedAt">,
+  source: string,
+  linked: ReadonlyMap<string, readonly LinkedCard[]>,
+): { state: ImportState; card?: LinkedCard } {
+  // After a renaming, source and address differ, and the card may know either.
+  const names = [source, issueRepository(task)].map((name) => name?.toLowerCase());
+  const card = linked.get(task.id)?.findLast(({ link }) => {
+    const repository = issueRepository(link);
+    return repository === null || names.includes(repository.toLowerCase());
+  });
+  if (!card) return { state: "new" };
+  // A time that is missing or no time compares as false.
+  const isNewer = Date.parse(task.updatedAt ?? "") > Date.parse(card.link.sourceUpdatedAt ?? "");
+  return { state: isNewer ? "updated" : "imported", card };
+}

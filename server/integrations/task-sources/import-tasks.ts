@@ -1,0 +1,153 @@
+import type { Card, LinkedTask } from "../../../common/records/board.js";
+import type { AgentsContext, SourceTask } from "../../agents/context.js";
+import { linkedTaskMarkdown } from "../../agents/session/context-files/linked-task.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { BoardStore, CardInput } from "../../store/board/board-store.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { defaultBaseRef } from "../inbox/default-base-ref.js";
+import { type CardToEnhance, enhanceCards } from "./enhance-cards.js";
+import { importState, type LinkedCard, linkedCardsOf } from "./import-state.js";
+import { fetchTask, requireEnabled, requireSource, type TaskProvider } from "./task-source.js";
+
+const REQUESTS_AT_ONCE = 8;
+
+export interface ImportInput {
+  slug: string;
+  provider: TaskProvider;
+  ids: readonly string[];
+  columnId?: string | undefined;
+  enhance: boolean;
+  defaults?: CardDefaults | undefined;
+}
+
+type CardDefaults = {
+  [Key in
+    | "isolation"
+    | "baseRef"
+    | "autoReview"
+    | "autoCommit"
+    | "dangerouslySkipPermissions"
+    | "effort"
+    | "model"
+    | "agent"
+    | "skills"
+    | "preCommands"
+    | "mcps"]?: CardInput[Key] | undefined;
+};
+
+export interface ImportedTasks {
+  created: { cardId: string; title: string }[];
+  /** How many were on the board already. */
+  skipped: number;
+  /** How many cards took over a newer text. */
+  refreshed: number;
+  failed: { id: string; error: string }[];
+  /** Whether their prompts are still being improved. */
+  enhancing: boolean;
+}
+
+/** Two imports at once would both find that a task has no card yet. */
+const boards = new KeyedQueue();
+
+export async function importTasks(ctx: AgentsContext, input: ImportInput): Promise<ImportedTasks> {
+  const { provider } = input;
+  requireEnabled(ctx, provider);
+  const source = await requireSource(ctx, input.slug, provider);
+  const board = await ctx.getBoardManager(input.slug);
+  const columnId = input.columnId ?? (await board.getColumns())[0]?.id;
+  if (!columnId) throw new RpcError("PRECONDITION_FAILED", "This board has no columns.");
+  return boards.run(board.slug, () => importInTurn(ctx, input, { source, board, columnId }));
+}
+
+interface Place {
+  source: string;
+  board: BoardStore;
+  columnId: string;
+}
+
+async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place): Promise<ImportedTasks> {
+  const { provider, enhance, defaults = {} } = input;
+  const { source, board, columnId } = place;
+  const result: ImportedTasks = { created: [], skipped: 0, refreshed: 0, failed: [], enhancing: false };
+  const ids = [...new Set(input.ids)];
+  const fetched = await mapSideBySide(ids, REQUESTS_AT_ONCE, (id) =>
+    fetchTask(ctx, provider, source, id).catch((error: unknown) => errorMessage(error)),
+  );
+  const linked = linkedCardsOf(await board.getCards(), provider);
+  const sessions = await ctx
+    .getSessionManager(board.slug)
+    .then((manager) => manager.list())
+    .catch(() => ({}));
+  const baseRef = defaults.baseRef?.trim() || (await defaultBaseRef(ctx, board.slug));
+  const project = await ctx.registry.get(board.slug);
+  const toEnhance: CardToEnhance[] = [];
+
+  for (const [index, id] of ids.entries()) {
+    const task = fetched[index];
+    if (!task || typeof task === "string") {
+      result.failed.push({ id, error: task || "Could not fetch the task." });
+      continue;
+    }
+    const { state, card } = importState(task, source, linked);
+    if (state === "imported") {
+      result.skipped += 1;
+      continue;
+    }
+    try {
+      const written = await write(task, card);
+      result.created.push({ cardId: written.id, title: written.title });
+      toEnhance.push({
+        cardId: written.id,
+        rawPrompt: written.prompt,
+        title: task.title,
+        projectName: project?.name,
+        skills: defaults.skills,
+      });
+    } catch (error) {
+      result.failed.push({ id, error: errorMessage(error) });
+    }
+  }
+  result.enhancing = enhance && toEnhance.length > 0;
+  if (result.enhancing) void enhanceCards(board, toEnhance);
+  return result;
+
+  async function write(task: SourceTask, old: LinkedCard | undefined): Promise<Readonly<Card>> {
+    const title = `#${task.id} ${task.title}`.trim();
+    const prompt = linkedTaskMarkdown(task);
+    const linkedTask: LinkedTask = {
+      provider,
+      id: task.id,
+      url: task.url,
+      title: task.title,
+      enhancePending: enhance,
+      ...(task.updatedAt && { sourceUpdatedAt: task.updatedAt }),
+    };
+    if (old?.columnId === "backlog" && !Object.hasOwn(sessions, old.cardId)) {
+      const card = await board.updateCard(old.cardId, { title, prompt, linkedTask });
+      result.refreshed += 1;
+      return card;
+    }
+    const card = await board.createCard({
+      ...chosenDefaults(defaults),
+      title: old ? `Updated: ${title}` : title,
+      prompt,
+      columnId,
+      isolation: defaults.isolation ?? "worktree",
+      baseRef,
+      autoReview: defaults.autoReview ?? false,
+      linkedTask: { ...linkedTask, ...(old && { supersedesCardId: old.cardId }) },
+    });
+    if (old) await board.addDependency(old.cardId, card.id).catch(() => undefined);
+    return card;
+  }
+}
+
+/** Without what is not set: a card keeps no empty lists. */
+function chosenDefaults(defaults: CardDefaults): Partial<CardInput> {
+  const entries = Object.entries(defaults).filter(
+    ([, value]) => value !== undefined && !(Array.isArray(value) && value.length === 0),
+  );
+  return Object.fromEntries(entries);
+}

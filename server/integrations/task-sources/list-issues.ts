@@ -1,0 +1,80 @@
+import { isObject, parseJson } from "../../../common/json.js";
+import type { SourceTask } from "../../agents/context.js";
+import { errorMessage } from "../../lib/log.js";
+import {
+  cliHint,
+  isProviderAvailable,
+  NoListError,
+  type RepoProvider,
+  readGitlabPages,
+  runIssueTool,
+} from "./run-issue-tool.js";
+
+/** As a list has it: without the texts, which make megabytes that nobody reads. */
+export type ListedTask = Pick<SourceTask, "provider" | "id" | "title" | "url" | "updatedAt">;
+
+export interface IssueListing {
+  available: boolean;
+  tasks: ListedTask[];
+  /** What to do when nothing can be listed. */
+  hint?: string;
+}
+
+/** The open issues of "owner/name" or of a GitLab project's path. Never fails. */
+export async function listIssues(provider: RepoProvider, source: string): Promise<IssueListing> {
+  if (!(await isProviderAvailable(provider))) {
+    return { available: false, tasks: [], hint: cliHint(provider) };
+  }
+  try {
+    const tasks = provider === "github" ? await listGithub(source) : await listGitlab(source);
+    return { available: true, tasks };
+  } catch (error) {
+    return { available: false, tasks: [], hint: hintOf(error, source) };
+  }
+}
+
+function hintOf(error: unknown, source: string): string {
+  if (!(error instanceof NoListError)) return errorMessage(error) || "Could not list issues.";
+  const command = `glab api projects/${encodeURIComponent(source)}/issues?state=opened`;
+  return `Could not read the issue list from glab (unexpected output). Try \`${command}\` in a terminal to see what it returned.`;
+}
+
+async function listGithub(repo: string): Promise<ListedTask[]> {
+  const fields = "number,title,url,updatedAt";
+  const args = ["issue", "list", "--repo", repo, "--state", "open", "--limit", "100000", "--json", fields];
+  return parseGhIssues(await runIssueTool("gh", args));
+}
+
+export function parseGhIssues(text: string): ListedTask[] {
+  const rows = parseJson(text);
+  return (Array.isArray(rows) ? rows : []).flatMap((row: unknown): ListedTask[] => {
+    if (!isObject(row)) return [];
+    const { number, title, url, updatedAt } = row;
+    if (typeof number !== "number" || typeof title !== "string" || typeof url !== "string") return [];
+    return [{ provider: "github", id: String(number), title, url, ...timeOf(updatedAt) }];
+  });
+}
+
+async function listGitlab(project: string): Promise<ListedTask[]> {
+  const rows = await readGitlabPages(
+    `projects/${encodeURIComponent(project)}/issues?state=opened&per_page=100`,
+  );
+  return rows.flatMap((row): ListedTask[] => {
+    if (!isObject(row)) return [];
+    const { iid, title, web_url: url, updated_at: updatedAt } = row;
+    if ((typeof iid !== "number" && typeof iid !== "string") || typeof title !== "string") return [];
+    return [
+      {
+        provider: "gitlab",
+        id: String(iid),
+        title,
+        url: typeof url === "string" ? url : "",
+        ...timeOf(updatedAt),
+      },
+    ];
+  });
+}
+
+function timeOf(updatedAt: unknown): { updatedAt?: string } {
+  return typeof updatedAt === "string" ? { updatedAt } : {};
+}

@@ -1,0 +1,75 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { isGhSignedIn, isRepoToolInstalled } from "../../lib/process/repo-tools.js";
+import { readCredentials } from "../mail/google-credentials.js";
+
+export interface Readiness {
+  ok: boolean;
+  label: string;
+  /** What to do when it is not ready. */
+  remedy?: string;
+}
+
+type Probe = () => Promise<boolean>;
+type Probes = Record<
+  "ghInstalled" | "ghAuthed" | "glabInstalled" | "teamworkConfigured" | "googleConnected",
+  Probe
+>;
+
+const UNKNOWN: Readiness = { ok: false, label: "Could not check" };
+
+/** Whether the services behind the integrations could be used. */
+export async function integrationReadiness(
+  probes: Probes,
+): Promise<Record<"github" | "gitlab" | "teamwork" | "gmail", Readiness>> {
+  const ask = (probe: Probe) => probe().catch(() => null);
+  const [ghInstalled, ghAuthed, glabInstalled, teamworkConfigured, googleConnected] = await Promise.all([
+    ask(probes.ghInstalled),
+    ask(probes.ghAuthed),
+    ask(probes.glabInstalled),
+    ask(probes.teamworkConfigured),
+    ask(probes.googleConnected),
+  ]);
+  return {
+    github:
+      ghInstalled === false
+        ? {
+            ok: false,
+            label: "gh not installed",
+            remedy: "Install the GitHub CLI (gh) and run `gh auth login`.",
+          }
+        : readinessOf(ghInstalled && ghAuthed, "Connected", "Not signed in", "Run `gh auth login`."),
+    gitlab: readinessOf(
+      glabInstalled,
+      "Installed",
+      "glab not installed",
+      "Install the GitLab CLI (glab) and run `glab auth login`.",
+    ),
+    teamwork: readinessOf(
+      teamworkConfigured,
+      "Connected",
+      "No API key",
+      "Add your Teamwork site URL and API key in Options.",
+    ),
+    gmail: readinessOf(
+      googleConnected,
+      "Connected",
+      "Not connected",
+      "Connect your Google account in Options.",
+    ),
+  };
+}
+
+function readinessOf(isReady: boolean | null, ready: string, unready: string, remedy: string): Readiness {
+  if (isReady === null) return UNKNOWN;
+  return isReady ? { ok: true, label: ready } : { ok: false, label: unready, remedy };
+}
+
+export function readiness({ teamwork }: Pick<AgentsContext, "teamwork">) {
+  return integrationReadiness({
+    ghInstalled: () => isRepoToolInstalled("gh"),
+    ghAuthed: () => isGhSignedIn(),
+    glabInstalled: () => isRepoToolInstalled("glab"),
+    teamworkConfigured: async () => (await teamwork.getTeamworkConfig()) !== null,
+    googleConnected: async () => (await readCredentials()) !== null,
+  });
+}

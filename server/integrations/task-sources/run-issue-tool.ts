@@ -1,0 +1,56 @@
+import { tmpdir } from "node:os";
+import type { RepoTool } from "../../lib/process/repo-tools.js";
+import { isRepoToolInstalled } from "../../lib/process/repo-tools.js";
+import { runProcess } from "../../lib/process/run-process.js";
+
+export type RepoProvider = "github" | "gitlab";
+
+const LIMITS = { timeoutMs: 60_000, maxBytes: 64 * 1024 * 1024 };
+const PAGE_SIZE = 100;
+
+/** Gives what the tool printed; fails with what it said when it could not do it. */
+export async function runIssueTool(tool: RepoTool, args: readonly string[]): Promise<string> {
+  // Named by its words alone, the repository needs no folder, whose settings the tool would read.
+  const result = await runProcess(tool, args, { ...LIMITS, cwd: tmpdir() });
+  const { code, stdout, stderr, timedOut, truncated } = result;
+  if (timedOut) throw new Error(`${tool} did not answer within ${LIMITS.timeoutMs / 1_000} seconds.`);
+  if (truncated) throw new Error(`${tool} answered more than can be read.`);
+  if (code !== 0) throw new Error(stderr.trim() || `${tool} ended with code ${code}.`);
+  return stdout;
+}
+
+/** What a page of GitLab's answers is, when it is no list. */
+export class NoListError extends Error {
+  override name = "NoListError";
+}
+
+/** All rows of a list of GitLab's. Its tool would join the pages to a text that is no JSON. */
+export async function readGitlabPages(path: string): Promise<unknown[]> {
+  const rows: unknown[] = [];
+  for (let page = 1; ; page += 1) {
+    const text = await runIssueTool("glab", ["api", `${path}&page=${page}`]);
+    const found = parseList(text);
+    rows.push(...found);
+    if (found.length < PAGE_SIZE) return rows;
+  }
+}
+
+function parseList(text: string): unknown[] {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw new NoListError(text.slice(0, 200));
+  }
+  return Array.isArray(value) ? value : [];
+}
+
+export async function isProviderAvailable(provider: RepoProvider): Promise<boolean> {
+  return isRepoToolInstalled(provider === "github" ? "gh" : "glab").catch(() => false);
+}
+
+export function cliHint(provider: RepoProvider): string {
+  return provider === "github"
+    ? "Install the GitHub CLI (gh) and run `gh auth login`."
+    : "Install the GitLab CLI (glab) and run `glab auth login`.";
+}

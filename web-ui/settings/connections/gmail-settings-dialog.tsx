@@ -1,0 +1,77 @@
+import { SavedField } from "../../kit/forms/saved-field.js";
+import { SecretField } from "../../kit/forms/secret-field.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { ReadState } from "../../shell/read-state.js";
+import { saveConfig } from "../../shell/save-config.js";
+import { GmailConnection } from "./gmail-connection.js";
+import { OrgManagedNotice, useConnection } from "./org-managed.js";
+
+type ClientKey = "googleOAuthClientId" | "googleOAuthClientSecret";
+
+/** The Google account, and what Google knows this program by. */
+export function GmailSettingsDialog({ onClose }: { onClose: () => void }) {
+  return (
+    <Modal open title="Gmail settings" onClose={onClose}>
+      <GmailConnection />
+      <div className="mt-5 flex flex-col gap-4 border-t border-hairline pt-4">
+        <OAuthClient />
+      </div>
+    </Modal>
+  );
+}
+
+function OAuthClient() {
+  const cache = rpc.useUtils();
+  const config = rpc.config.get.useQuery();
+  const organization = useConnection("google");
+  const clientId = organization?.source === "organization" ? organization.values.clientId : undefined;
+  const save = async (key: ClientKey, value: string) => {
+    await saveConfig(key, value || undefined);
+    // What can be connected depends on it.
+    await cache.google.status.invalidate();
+  };
+  return (
+    <ReadState query={config}>
+      {({ googleOAuthClientId = "", googleOAuthClientSecret }) => (
+        <>
+          {organization && clientId ? (
+            <>
+              <p className="text-muted">
+                Your organization registers the OAuth client id. Its client secret is not held centrally, so
+                paste that same application's secret below. Stored only on this machine.
+              </p>
+              <OrgManagedNotice stale={organization.stale} supersedes={organization.supersedes} />
+              <SavedField
+                label="Google OAuth Client ID"
+                disabled
+                stored={clientId}
+                onSave={() => Promise.resolve()}
+              />
+            </>
+          ) : (
+            <>
+              <p className="text-muted">
+                Only needed if this build has no Google OAuth client baked in. Create one in the Google Cloud
+                Console (OAuth client ID, type "Desktop app") and paste it below. Stored only on this machine.
+              </p>
+              <SavedField
+                label="Google OAuth Client ID"
+                placeholder="Paste the OAuth client ID"
+                stored={googleOAuthClientId}
+                onSave={(id) => save("googleOAuthClientId", id)}
+              />
+            </>
+          )}
+          <SecretField
+            label="Google OAuth Client Secret"
+            placeholder="Paste the OAuth client secret"
+            isHeld={!!googleOAuthClientSecret}
+            onSave={(secret) => save("googleOAuthClientSecret", secret)}
+            onRemove={() => save("googleOAuthClientSecret", "")}
+          />
+        </>
+      )}
+    </ReadState>
+  );
+}

@@ -1,0 +1,66 @@
+import { useRef, useState } from "react";
+import { errorSentence } from "../kit/error-sentence.js";
+import { openExternalLink } from "../kit/external-link.js";
+import { type RpcOutputs, rpc } from "../kit/rpc.js";
+import { showToast } from "../kit/toast-store.js";
+import { isDesktopApp } from "./desktop-app.js";
+
+export type GoogleStatus = RpcOutputs["google"]["status"];
+
+const POLL_MS = 3_000;
+const SIGN_IN_LIMIT_MS = 10 * 60_000;
+const ADDRESS_LIMIT_MS = 60_000;
+
+/**
+ * An empty window that gets its address later: the browser lets a page open one only while the user's press is fresh.
+ * It stays tied to this page, or there would be nothing to send anywhere. Null when the browser blocks it.
+ */
+export function openPendingPopup(): Window | null {
+  return window.open("", "_blank", "width=520,height=640,menubar=no,toolbar=no,location=yes");
+}
+
+/** Connects the Google account, and follows what becomes of it at Google's own page. */
+export function useGoogleSignIn() {
+  const [fallbackUrl, setFallbackUrl] = useState<string | null>(null);
+  const [started, setStarted] = useState<{ before: GoogleStatus | undefined; atMs: number } | null>(null);
+  const namelessSinceMs = useRef<number | null>(null);
+  const status = rpc.google.status.useQuery(undefined, {
+    refetchInterval: ({ state: { data } }) => (isWaiting(data) ? POLL_MS : false),
+  });
+  const connecting = rpc.google.connectUrl.useMutation();
+
+  function isWaiting(data: GoogleStatus | undefined): boolean {
+    const now = Date.now();
+    // The cache hands out the same object for as long as the answer is the same.
+    if (started && started.before === data && now - started.atMs < SIGN_IN_LIMIT_MS) return true;
+    if (!data?.connected || data.email) {
+      namelessSinceMs.current = null;
+      return false;
+    }
+    namelessSinceMs.current ??= now;
+    return now - namelessSinceMs.current < ADDRESS_LIMIT_MS;
+  }
+
+  async function connect(): Promise<void> {
+    const isDesktop = isDesktopApp();
+    const popup = isDesktop ? null : openPendingPopup();
+    try {
+      const { url } = await connecting.mutateAsync();
+      setStarted({ before: status.data, atMs: Date.now() });
+      setFallbackUrl(isDesktop || popup ? null : url);
+      if (isDesktop) {
+        void openExternalLink(url);
+        showToast("Opening Google sign-in in your browser…");
+      } else if (popup) {
+        popup.location.href = url;
+      } else {
+        showToast("Popup was blocked. Use the link below to open Google sign-in.", "warn");
+      }
+    } catch (error) {
+      popup?.close();
+      showToast(errorSentence(error, "Couldn't start the Google sign-in"), "error");
+    }
+  }
+
+  return { status, connect: () => void connect(), isConnecting: connecting.isPending, fallbackUrl };
+}
