@@ -61,7 +61,7 @@ describe("Build Tasks", () => {
     const buffer = await readFile(join(import.meta.dirname, "../bench/fixtures/notes.docx"));
     await chooser.setInputFiles({ name: "NOTES.DOCX", mimeType: "", buffer });
     await dialog.getByText("NOTES.DOCX").waitFor();
-    expect(await transcript.inputValue()).toBe("Fix the footer\n\nÜbersetzen\n\n");
+    expect(await transcript.inputValue()).toBe("Fix the footer\nÜbersetzen");
     await transcript.press("End");
     await page.keyboard.type("!");
     expect(await dialog.getByText("NOTES.DOCX").count()).toBe(0);
@@ -76,7 +76,7 @@ describe("Build Tasks", () => {
     await dialog.waitFor({ state: "detached" });
     await page.getByText("The answer was cut short.").waitFor();
     const sent = {
-      transcript: "Fix the footer\n\nÜbersetzen\n\n!",
+      transcript: "Fix the footer\nÜbersetzen!",
       context: "Standup",
       defaults: {
         isolation: "worktree",
