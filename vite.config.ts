@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { manualPages } from "./web-ui/settings/help/manual-pages.js";
 import { firstPaint } from "./web-ui/theme/first-paint.js";
 
 /** A running server to talk to while the page is served with hot reload. */
@@ -9,7 +10,7 @@ const serverAddress = `http://127.0.0.1:${process.env.PLENARA_DEV_SERVER_PORT ??
 
 export default defineConfig({
   root: resolve(import.meta.dirname, "web-ui"),
-  plugins: [react(), tailwindcss(), firstPaint()],
+  plugins: [react(), tailwindcss(), firstPaint(), manualPages()],
   build: {
     outDir: resolve(import.meta.dirname, "dist/web-ui"),
     emptyOutDir: true,

@@ -1,10 +1,11 @@
 import { availableParallelism } from "node:os";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vitest/config";
+import { manualPages } from "./web-ui/settings/help/manual-pages.js";
 
 /** Unit tests lie beside their file; flows run the built program and a real browser. */
 export default defineConfig({
-  plugins: [react()],
+  plugins: [react(), manualPages()],
   test: {
     // Most tests wait for programs and pages rather than compute. With the same number for both projects they share
     // one pool: the flows, which take longest, begin, and the unit tests fill up what they leave free.

@@ -477,7 +477,6 @@ export const COMMANDS: readonly CommandRow[] = [
   {
     path: "docs-mcp",
     description: "Run the docs documentation MCP server (stdio)",
-    isHidden: true,
     async load(config) {
       const { runDocsMcp } = await import("../mcp/docs/run-docs-mcp.js");
       return () => runDocsMcp(config);

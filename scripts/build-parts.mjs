@@ -12,6 +12,7 @@ const SOURCES = [
   "mcp",
   "desktop",
   "web-ui",
+  "docs/user",
   "package-lock.json",
   "vite.config.ts",
   "scripts/bundle.mjs",

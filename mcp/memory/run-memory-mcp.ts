@@ -1,9 +1,9 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { MemoryCloudClient } from "../../server/cloud/memory/memory-cloud-client.js";
 import { platformCloudConfig, usableCloud } from "../../server/store/cloud/platform-cloud-config.js";
+import { callCloudTool } from "../call-cloud-tool.js";
 import { createToolServer, serveStdio } from "../tool-server.js";
 import { callMemoryTool } from "./call-memory-tool.js";
-import { callScopeTool } from "./call-scope-tool.js";
 import { memoryMcpTools, SCOPE_TOOLS } from "./memory-tools.js";
 
 interface MemoryMcpOptions {
@@ -27,7 +27,8 @@ export async function runMemoryMcp(config: AppConfig, { slug, scope }: MemoryMcp
     async call(name, args) {
       if (!SCOPE_TOOLS.some((tool) => tool.name === name)) return callMemoryTool(client, slug, name, args);
       if (!scope) throw new Error("The scope tools are not available to this agent.");
-      return callScopeTool(access, slug, name, args);
+      const path = `/mcp/memory/${encodeURIComponent(slug)}`;
+      return callCloudTool(access, { path, service: "scope service", name, args });
     },
   });
   await serveStdio(server);

@@ -26,7 +26,13 @@ import {
   timeRouter,
 } from "../integrations/routers.js";
 import { blueprintRouter } from "../lab/routers.js";
-import { reviewRouter, reviewSitesRouter, studioRouter, teamTemplatesRouter } from "../sites/routers.js";
+import {
+  notifyRouter,
+  reviewRouter,
+  reviewSitesRouter,
+  studioRouter,
+  teamTemplatesRouter,
+} from "../sites/routers.js";
 import { connectionsRouter } from "../store/cloud/router.js";
 import { trustRouter } from "../store/trust/router.js";
 import { boardRouter } from "./board/router.js";
@@ -70,7 +76,7 @@ export const appRouter = router({
   coworker: coworkerRouter,
   review: reviewRouter,
   reviewSites: reviewSitesRouter,
-  notify: notYet,
+  notify: notifyRouter,
   focus: focusRouter,
   trust: trustRouter,
   blueprint: blueprintRouter,

@@ -43,6 +43,7 @@ export const CLI_COMMANDS: readonly string[] = [
   "skerrow-migrate",
   "buglog-dedupe",
   "memory-mcp",
+  "docs-mcp",
   "gmail-draft-mcp",
 ];
 

@@ -177,3 +177,13 @@ describe("studio.status", () => {
     expect(await app.studio.status()).toMatchObject({ bundled: true });
   });
 });
+
+it("sends a test mail through the team cloud, once the organization has mail", async () => {
+  const { cloud, app } = await signIn();
+  await expect(app.notify.sendTest()).rejects.toThrow("Your organization hasn't set this up yet.");
+  const email = { configured: true, config: { domain: "mail.example" }, secrets: {} };
+  cloud.orgConnections = { upstream: "live", connections: { email } };
+  await app.connections.gates();
+  cloud.handle("POST /api/team-settings/mailgun-test", () => ({ json: { ok: true, to: "ann@example.com" } }));
+  expect(await app.notify.sendTest()).toEqual({ ok: true, to: "ann@example.com" });
+});

@@ -8,6 +8,8 @@ import { studioStatus } from "./studio/studio-status.js";
 import { teamTemplateSchema } from "./templates/team-template.js";
 import * as templates from "./templates/team-templates.js";
 
+export { notifyRouter } from "./notify/router.js";
+
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
 const name = z.string().min(1);

@@ -22,6 +22,9 @@ const files = { "CLAUDE.md": "Be brief." };
 const wizard = (page: Page) => page.getByRole("dialog", { name: "Add a project", exact: true });
 const button = (page: Page, name: string | RegExp) => wizard(page).getByRole("button", { name, exact: true });
 const says = (page: Page, text: string) => wizard(page).getByText(text).waitFor();
+/** The first steps would lie over the page. */
+const dismissFirstSteps = (place: Place) =>
+  runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
 const openWizard = (page: Page) => page.getByRole("button", { name: "+ Project", exact: true }).click();
 const choose = (page: Page, option: string) => wizard(page).getByRole("radio", { name: option }).check();
 const activeProject = (page: Page, name: string) =>
@@ -60,6 +63,7 @@ function provide(place: Place, ...programs: string[]): void {
 it("adds the first project, and says what stands in the way of the next", async () => {
   const place = openPlace();
   for (const at of ["code/shop", "old/shop"]) await makeRepo({ place, at: join(place.home, at), files });
+  await dismissFirstSteps(place);
   provide(place, "node", "tmux");
   const { url } = await startServer(place, { env: { PATH: place.binDir } });
   const page = await openPage(url);
@@ -102,6 +106,7 @@ it("adds the first project, and says what stands in the way of the next", async 
 
 it("makes a project of a new folder, by keyboard alone", async () => {
   const place = openPlace();
+  await dismissFirstSteps(place);
   const page = await openPage((await startServer(place)).url);
   const keys = async (...names: string[]) => {
     for (const name of names) await page.keyboard.press(name);
@@ -146,6 +151,7 @@ it("joins, clones and refuses projects of the team", async () => {
   await makeRepo({ place, at: join(place.home, "taken"), files });
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
   await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await dismissFirstSteps(place);
   const page = await openPage((await startServer(place)).url);
 
   await pickFolder(page, "mine");
@@ -231,6 +237,7 @@ it("runs no hook of an added repository, and keeps what the user allows", async 
   const config = join(repo, ".git/config");
   const sound = await readFile(config, "utf8");
   await writeFile(config, "[core\n");
+  await dismissFirstSteps(place);
   const page = await openPage((await startServer(place)).url);
 
   // Settings that can't be read in full could hold anything.

@@ -107,10 +107,10 @@ describe("links", () => {
       location.hash = "#/studio/two";
     });
     await page.evaluate(() => window.dispatchEvent(new CustomEvent("voxbury:open-focus")));
-    await heading(page, "Focus").waitFor();
+    await heading(page, "Plenara · Focus").waitFor();
     expect(await pathOf(page)).toBe("/");
     await page.reload();
-    await heading(page, "Focus").waitFor();
+    await heading(page, "Plenara · Focus").waitFor();
   });
 });
 
@@ -212,6 +212,7 @@ describe("a hidden page", () => {
 
 it("shows a project that the command line adds, and keeps what is set in the settings", async () => {
   const place = openPlace();
+  await runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
   const { url } = await startServer(place);
   const page = await openPage(url);
   await heading(page, "All Projects").waitFor();

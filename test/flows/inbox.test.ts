@@ -10,7 +10,10 @@ const button = (page: Page, name: string | RegExp) => page.getByRole("button", {
 const project = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 
 it("leads on from an empty Plenara", async () => {
-  const { url } = await serveFrame({ "project.list": () => [] });
+  const { url } = await serveFrame({
+    "project.list": () => [],
+    "config.get": () => ({ getStartedDismissed: true, mintedTokens: { brain: true } }),
+  });
   const page = await openPage(url);
   await button(page, "Add your first project").click();
   await page.getByRole("dialog").waitFor();

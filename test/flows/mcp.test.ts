@@ -208,5 +208,6 @@ it("the servers for the Cursor editor say that they have nothing to serve", asyn
   });
   const { stdout } = await runProgram(place, ["--help"]);
   expect(stdout).toMatch(/board-mcp/);
-  expect(stdout).not.toMatch(/docs-mcp|memory-mcp|marketing-tools-mcp/);
+  expect(stdout).toMatch(/docs-mcp/);
+  expect(stdout).not.toMatch(/memory-mcp|marketing-tools-mcp/);
 });

@@ -49,12 +49,19 @@ export function FocusView() {
               variant="primary"
               size="sm"
               data-tour="new-session"
+              data-help="focus#sessions"
               disabled={create.isBusy}
               onClick={() => create.run()}
             >
               {create.isBusy ? "Creating…" : "New session"}
             </Button>
-            <Button type="button" variant="ghost" size="sm" onClick={() => setTourOpen(true)}>
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              data-help="focus#sessions"
+              onClick={() => setTourOpen(true)}
+            >
               <Icon name="sparkles" />
               Take a tour
             </Button>

@@ -6,6 +6,12 @@ export interface MarkdownBlockProps {
 
 let loaded: ComponentType<MarkdownBlockProps> | undefined;
 
+/** For a screen whose texts must have their final height at once, since it scrolls to one of them. */
+export async function fetchMarkdown(): Promise<ComponentType<MarkdownBlockProps>> {
+  loaded ??= (await import("./markdown-content.js")).MarkdownContent;
+  return loaded;
+}
+
 /**
  * Markdown from anywhere: mail, agents' words, files of a repository. Its renderer is fetched with the first text;
  * until then, and when it can't be had, the text stands there as it was written.
@@ -15,11 +21,8 @@ export const MarkdownBlock = memo(function MarkdownBlock({ text }: MarkdownBlock
   useEffect(() => {
     if (Content) return;
     let isShown = true;
-    import("./markdown-content.js").then(
-      ({ MarkdownContent }) => {
-        loaded = MarkdownContent;
-        if (isShown) setContent(() => MarkdownContent);
-      },
+    fetchMarkdown().then(
+      (component) => isShown && setContent(() => component),
       () => {},
     );
     return () => {

@@ -1,9 +1,33 @@
-/** Switches help mode: then a click on anything explains it. */
-export function HelpModeToggle(_: { className?: string }) {
-  return null;
+import { useEffect } from "react";
+import { Button } from "../kit/button.js";
+import { classNames } from "../kit/class-names.js";
+import { Icon } from "../kit/icon.js";
+import { onDemand } from "../shell/on-demand.js";
+import { listenForHelpKeys } from "./help/help-keys.js";
+import { toggleHelpMode, useHelpMode } from "./help/help-mode-flag.js";
+
+const HelpLayer = onDemand(() => import("./help/help-layer.js").then((file) => file.HelpLayer), null);
+
+/** Switches help mode, in which whatever the manual explains is outlined. */
+export function HelpModeToggle({ className }: { className?: string }) {
+  const isOn = useHelpMode();
+  return (
+    <Button
+      type="button"
+      variant="icon"
+      title={isOn ? "Leave help mode (Esc)" : "Help mode (?)"}
+      aria-label="Help mode"
+      aria-pressed={isOn}
+      className={classNames("size-7!", isOn && "text-accent!", className)}
+      onClick={toggleHelpMode}
+    >
+      <Icon name="help" />
+    </Button>
+  );
 }
 
-/** Mounted once for the page. */
+/** Mounted once for the page. The outlines and their texts are fetched when help is first asked for. */
 export function HelpModeOverlay() {
-  return null;
+  useEffect(listenForHelpKeys, []);
+  return useHelpMode() ? <HelpLayer /> : null;
 }

@@ -40,9 +40,13 @@ export async function looseWorkOf(worktree: string): Promise<string | null> {
 export function deleteSpareBranch(repo: string, branch: string): Promise<boolean> {
   const others = [`--exclude=${branch}`, ...REFERENCES];
   const args = ["rev-list", "--max-count=1", `refs/heads/${branch}`, "--not", ...others];
+  // Git would take such a name apart, and compare with the upstream after all.
+  if (branch.includes("=")) return Promise.resolve(false);
+  // What an upstream has is no longer anywhere once the remote branch is deleted: without one, git compares with HEAD.
+  const noUpstream = ["remote", "merge"].flatMap((key) => ["-c", `branch.${branch}.${key}=`]);
   return withRepoLock(repo, async () => {
     const { code, stdout } = await gitRun(repo, args);
     if (code !== 0 || stdout) return false;
-    return (await gitRun(repo, ["branch", "-d", branch])).code === 0;
+    return (await gitRun(repo, [...noUpstream, "branch", "-d", branch])).code === 0;
   });
 }

@@ -3,6 +3,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { openPlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
 import { BoardManager } from "../../store/board/board-manager.js";
 import { cardInput } from "../../store/board/project.fixture.js";
 import type { CloudAccess } from "../../store/context.js";
@@ -132,6 +133,11 @@ it("asks for the documentation that projects name, of all or of one", async () =
   expect(await backfillDocsPrewarm(config)).toEqual({ projects: 2, requested: 3 });
   expect(asked()).toHaveLength(4);
   expect(await backfillDocsPrewarm(defaultConfig())).toEqual({ projects: 0, requested: 0 });
+
+  // Each request would take half a minute.
+  cloud.replace("POST /api/docs/resolve", { silent: true });
+  const clientFactory = () => new DocsCloudClient({ workersUrl: cloud.url, apiToken: cloud.token }, 50);
+  expect(await backfillDocsPrewarm(config, { clientFactory })).toEqual({ projects: 1, requested: 1 });
 });
 
 it("brings the retired memory of the cloud's own projects over, a few at a time", async () => {

@@ -2,6 +2,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { CloudSilentError } from "../../store/cloud/cloud-fetch.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { readProjects } from "../../store/projects/project-metas.js";
@@ -25,9 +26,10 @@ export async function backfillDocsPrewarm(
   const client = clientFactory(cloud);
   for (const { slug, context7Keywords = [] } of await readProjects().catch(() => [])) {
     if ((only !== undefined && slug !== only) || !hasKeywords(context7Keywords)) continue;
-    const { requested } = await prewarmKeywords(client, context7Keywords);
+    const { requested, isSilent } = await prewarmKeywords(client, context7Keywords);
     counts.projects++;
     counts.requested += requested;
+    if (isSilent) break;
   }
   return counts;
 }
@@ -39,8 +41,8 @@ function hasKeywords(keywords: ProjectMeta["context7Keywords"]): boolean {
 export async function prewarmKeywords(
   client: DocsClient,
   keywords: readonly unknown[],
-): Promise<{ requested: number; ok: number }> {
-  const counts = { requested: 0, ok: 0 };
+): Promise<{ requested: number; ok: number; isSilent: boolean }> {
+  const counts = { requested: 0, ok: 0, isSilent: false };
   for (const keyword of keywords) {
     if (typeof keyword !== "string" || !keyword.trim()) continue;
     counts.requested++;
@@ -49,6 +51,8 @@ export async function prewarmKeywords(
       counts.ok++;
     } catch (error) {
       logWarning("docs-prewarm", `resolve failed for ${keyword}: ${errorMessage(error)}`);
+      // Each further keyword would wait as long.
+      if (error instanceof CloudSilentError) return { ...counts, isSilent: true };
     }
   }
   return counts;

@@ -1,6 +1,7 @@
 import type { ReactNode, RefObject } from "react";
 import { promptDialog } from "../../kit/dialog-queue.js";
 import { rpc, server } from "../../kit/rpc.js";
+import { openDocumentation } from "../../shell/documentation.js";
 import { useBoard } from "../board-context.js";
 import type { OpenDialog } from "../board-dialogs.js";
 import type { Project } from "../board-records.js";
@@ -80,6 +81,13 @@ export function BoardToolbar(props: BoardToolbarProps) {
           {onToggleScope && <ToolButton isPlain icon="clipboard" label="Scope" onClick={onToggleScope} />}
           {onToggleGit && <ToolButton isPlain icon="branch" label="Git" onClick={onToggleGit} />}
           <ToolButton isPlain icon="file" label="CLAUDE.md" onClick={() => onOpen({ kind: "claude-md" })} />
+          <ToolButton
+            isPlain
+            icon="help"
+            label="Help"
+            title="How to use the board"
+            onClick={() => openDocumentation("board")}
+          />
         </div>
       </div>
     </div>

@@ -5,6 +5,7 @@ import { Button } from "../../kit/button.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
+import { openDocumentation } from "../../shell/documentation.js";
 import { useWaitingCards } from "../../shell/sessions/active-sessions.js";
 import { useMe } from "../../shell/use-me.js";
 import { FailedRead } from "../failed-read.js";
@@ -76,12 +77,21 @@ export function GlobalInbox({ onOpenCard, onAddProject }: GlobalInboxProps) {
               </Button>
             ))}
           </div>
-          <div data-help="home#expand" className="-mx-2.5 flex gap-1.5">
+          <div className="-mx-2.5 flex gap-1.5">
             <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(false)}>
               Expand all
             </Button>
             <Button type="button" variant="ghost" size="sm" onClick={() => foldAll(true)}>
               Collapse all
+            </Button>
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              title="How to use All Projects"
+              onClick={() => openDocumentation("home")}
+            >
+              Help
             </Button>
           </div>
         </div>

@@ -39,6 +39,7 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
           title={action}
           aria-label={action}
           aria-expanded={!isFolded}
+          data-help="home#expand"
           onClick={() => setInboxCollapsed([slug], !isFolded)}
           className="focus-inset flex size-7 shrink-0 items-center justify-center rounded-control text-muted after:absolute after:inset-0"
         >

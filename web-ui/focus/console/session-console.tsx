@@ -54,7 +54,10 @@ export function SessionConsole(props: SessionConsoleProps) {
   const shellPane = <ShellPane shells={shells} isShown={isShellShown} />;
   return (
     <section aria-label="Console" className="flex min-h-0 min-w-0 flex-1 flex-col bg-surface-1">
-      <div className="flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1">
+      <div
+        data-help="focus#console"
+        className="flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1"
+      >
         <div className="flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto">
           <ConsoleTab
             active={!isChild(active, children) && (split || active !== "__shell__")}

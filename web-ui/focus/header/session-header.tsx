@@ -80,7 +80,7 @@ export function SessionHeader(props: SessionHeaderProps) {
         {hasFolder && <PreviewsMenu sessionId={id} onOpen={props.onOpenPreview} />}
         <AgentState {...props} />
       </div>
-      <div className="flex flex-wrap items-center gap-1">
+      <div data-help="focus#header" className="flex flex-wrap items-center gap-1">
         <Button
           type="button"
           variant="ghost"

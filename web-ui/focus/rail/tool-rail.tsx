@@ -58,6 +58,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
     return (
       <aside
         aria-label="Tools"
+        data-help="focus#rail"
         className="flex w-11 shrink-0 flex-col border-l border-hairline bg-surface-1 py-1"
       >
         {icons}
@@ -67,6 +68,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
   return (
     <aside
       aria-label="Tools"
+      data-help="focus#rail"
       style={{ width }}
       className="relative flex min-h-0 shrink-0 flex-col border-l border-hairline bg-surface-1"
     >

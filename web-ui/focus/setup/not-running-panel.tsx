@@ -22,7 +22,7 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
   const isLost = isClaude && !!session.claudeSessionId && !canResume;
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto p-6">
-      <div className="m-auto flex max-w-lg flex-col items-center gap-4 text-center">
+      <div data-help="focus#spawn" className="m-auto flex max-w-lg flex-col items-center gap-4 text-center">
         <h3 className="text-title">
           {session.isTemplate
             ? "This is a template. Launch a copy from the sessions list to run it."

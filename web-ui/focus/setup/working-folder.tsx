@@ -48,7 +48,7 @@ export function WorkingFolder({ session, projects, project }: WorkingFolderProps
           </Select>
         </Field>
       )}
-      <div data-tour="setup-workdir" className="flex flex-col gap-2">
+      <div data-tour="setup-workdir" data-help="focus#folder" className="flex flex-col gap-2">
         <Field
           label="Working project directory"
           error={folder.error}

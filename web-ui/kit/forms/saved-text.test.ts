@@ -197,3 +197,17 @@ describe("a text that is kept longer than its field", () => {
     expect(saved).toEqual(["a+b"]);
   });
 });
+
+it("forgets a secret once it is stored, and takes the same one again", async () => {
+  const secret = new SavedText(undefined, true);
+  const saved: string[] = [];
+  secret.rules = { reportLost: () => {}, save: async (text) => saved.push(text) };
+  for (const text of [" key ", "key", "  "]) {
+    secret.enter();
+    secret.type(text);
+    await secret.store();
+    expect(secret.state.draft).toBe("");
+    secret.leave();
+  }
+  expect([saved, secret.state.draft]).toEqual([["key", "key"], null]);
+});

@@ -154,7 +154,8 @@ export class SavedText {
 
   private follow(): void {
     this.isTyped = false;
-    this.change({ error: null, draft: this.hasFocus ? this.state.draft : null });
+    const shown = this.isSecret ? "" : this.state.draft;
+    this.change({ error: null, draft: this.hasFocus ? shown : null });
   }
 
   private change(change: Partial<SavedTextState>): void {

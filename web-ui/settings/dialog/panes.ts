@@ -1,11 +1,10 @@
 import type { ComponentType } from "react";
 import type { AppConfig } from "../../../common/records/config.js";
-import type { RpcOutputs } from "../../kit/rpc.js";
 import { onDemand } from "../../shell/on-demand.js";
+import type { StoredConfig } from "../../shell/save-config.js";
 import type { BodyKey } from "./sections.js";
 
-/** The configuration as the page gets it. */
-export type ConfigView = RpcOutputs["config"]["get"];
+export type ConfigView = StoredConfig;
 
 export interface SettingsPaneProps {
   /** There when the pane says `needsConfig`. */
@@ -62,6 +61,14 @@ export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   brainLog: pane(() => import("../brain/log/brain-log-view.js")),
   cardDefaults: pane(() => import("../cards/card-defaults.js"), { needsConfig: true }),
   templates: pane(() => import("../cards/templates.js"), { needsConfig: true }),
+  gettingStarted: pane(() => import("../first-steps/getting-started-page.js"), { needsConfig: true }),
+  voxbury: pane(() => import("../connections/voxbury.js"), { needsConfig: true }),
+  models: pane(() => import("../connections/provider-credentials.js"), { needsConfig: true }),
+  cloudflare: pane(() => import("../connections/cloudflare.js"), { needsConfig: true }),
+  clientReview: pane(() => import("../connections/client-review.js"), { needsConfig: true }),
+  studio: pane(() => import("../connections/studio.js"), { needsConfig: true }),
+  mailgun: pane(() => import("../connections/client-notifications.js")),
+  docs: pane(() => import("../knowledge/docs-corpus-view.js")),
   integrations: pane(() => import("../connections/integrations.js"), { needsConfig: true }),
   about: pane(() => import("../about/about-version.js")),
   claudeCli: pane(() => import("../machine/claude-cli.js")),

@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { DraftScope } from "../../kit/forms/drafts.js";
 import { DraftContext } from "../../kit/forms/use-draft.js";
+import { Icon } from "../../kit/icon.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { Tabs } from "../../kit/tabs.js";
@@ -15,6 +17,8 @@ export interface SettingsDialogProps {
   /** A section's key, or any other that `settingsSectionForKey` knows. */
   initialTab?: string;
 }
+
+const FIRST_STEPS = "gettingStarted";
 
 const hasPane = (key: BodyKey) => settingsPanes[key] !== undefined;
 
@@ -37,6 +41,8 @@ function OpenDialog({ section, onSection, onClose }: OpenDialogProps) {
   const [drafts] = useState(() => new DraftScope());
   const [pickedTabs, setPickedTabs] = useState<Readonly<Record<string, string>>>({});
   const content = useRef<HTMLDivElement>(null);
+  /** Who came from the first steps finds the way back to them from anywhere. */
+  const [hasFirstSteps] = useState(section.key === FIRST_STEPS);
 
   const tabs = visibleTabs(section, hasPane, useSettingsRights(section.key));
   const tab = tabs.find(({ key }) => key === pickedTabs[section.key]) ?? tabs[0];
@@ -62,6 +68,18 @@ function OpenDialog({ section, onSection, onClose }: OpenDialogProps) {
         <div ref={content} className="flex items-start gap-6 lg:gap-10">
           <SectionList current={section.key} onOpen={openSection} />
           <div className="min-w-0 flex-1">
+            {hasFirstSteps && section.key !== FIRST_STEPS && (
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                title="Back to the first steps"
+                className="mb-1 -ml-2.5"
+                onClick={() => openSection(FIRST_STEPS)}
+              >
+                <Icon name="chevron-left" className="size-3" /> Back
+              </Button>
+            )}
             <h3 className="text-title">{section.label}</h3>
             {section.hint && <p className="mt-0.5 max-w-[70ch] text-muted">{section.hint}</p>}
             {tab && tabs.length > 1 && (

@@ -2,6 +2,8 @@ import type { ComponentType } from "react";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import { onDemand } from "../../shell/on-demand.js";
 import type { Accent } from "../dialog/settings-section.js";
+import { useHasBrainSync } from "./cloud/brain-status.js";
+import { useHasSkerrow } from "./skerrow/removal.js";
 
 /** As `project.list` and `project.get` give it. */
 export type ProjectRecord = RpcOutputs["project"]["list"][number];
@@ -12,11 +14,13 @@ export interface ProjectGroupProps {
 
 export interface ProjectGroup {
   key: string;
-  tab: "Build" | "Context" | "Secrets";
+  tab: "Sync" | "Build" | "Context" | "Secrets";
   label: string;
   accent: Accent;
   /** Always, unless told otherwise. */
   shownWhen?: (project: ProjectRecord) => boolean;
+  /** A hook, for what only the server knows: the heading comes and goes with the settings below it. */
+  useIsShown?: (project: ProjectRecord) => boolean;
   /** Draws the group's settings without its heading. Fetched when it is shown for the first time. */
   Body: ComponentType<ProjectGroupProps>;
 }
@@ -28,11 +32,49 @@ const bodyOf = (load: GroupFile) => onDemand(() => load().then((file) => file.de
 /** What can be set for one project: one line per group, in the order of the panel. */
 export const projectGroups = [
   {
+    key: "voxbury",
+    tab: "Sync",
+    label: "Voxbury",
+    accent: "indigo",
+    Body: bodyOf(() => import("./cloud/project-cloud.js")),
+  },
+  {
+    key: "brainSync",
+    tab: "Sync",
+    label: "Brain sync",
+    accent: "blue",
+    useIsShown: useHasBrainSync,
+    Body: bodyOf(() => import("./cloud/brain-files-sync.js")),
+  },
+  {
+    key: "memorySync",
+    tab: "Sync",
+    label: "Memory sync",
+    accent: "green",
+    shownWhen: ({ cloudSynced }) => cloudSynced === true,
+    Body: bodyOf(() => import("./memory-sync.js")),
+  },
+  {
+    key: "removeSkerrow",
+    tab: "Sync",
+    label: "Remove Skerrow",
+    accent: "red",
+    useIsShown: useHasSkerrow,
+    Body: bodyOf(() => import("./skerrow/remove-skerrow-flow.js")),
+  },
+  {
     key: "completion",
     tab: "Build",
     label: "Completing a card",
     accent: "green",
     Body: bodyOf(() => import("./push-on-complete.js")),
+  },
+  {
+    key: "awsEmulator",
+    tab: "Build",
+    label: "AWS emulator",
+    accent: "amber",
+    Body: bodyOf(() => import("./aws-emulator.js")),
   },
   {
     key: "claudeBaseDir",

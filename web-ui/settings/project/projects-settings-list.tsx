@@ -5,6 +5,7 @@ import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { SearchInput } from "../../kit/search-input.js";
 import type { ProjectGroupProps, ProjectRecord } from "./groups.js";
+import { InView } from "./in-view.js";
 import { ProjectSettingsPanel } from "./project-settings-panel.js";
 import { matchingProjects } from "./search-projects.js";
 import { useSeen } from "./use-seen.js";
@@ -148,10 +149,10 @@ function ProjectCard({ project, isExpanded, onToggle, refusal, onRemove }: Proje
 /** Asks the server for nothing before somebody looks at it: all projects can be expanded at once. */
 function SeenPanel({ project }: ProjectGroupProps) {
   const place = useRef<HTMLDivElement>(null);
-  const isSeen = useSeen(place);
+  const { isSeen, isInView } = useSeen(place);
   return (
     <div ref={place} className="min-h-80">
-      {isSeen && <ProjectSettingsPanel project={project} />}
+      <InView value={isInView}>{isSeen && <ProjectSettingsPanel project={project} />}</InView>
     </div>
   );
 }

@@ -1,15 +1,21 @@
 import { type RefObject, useEffect, useState } from "react";
 
-/** Whether the element has been in view at some time. */
-export function useSeen(element: RefObject<Element | null>): boolean {
-  const [isSeen, setSeen] = useState(false);
+interface Sight {
+  /** Whether the element has been in view at some time. */
+  isSeen: boolean;
+  isInView: boolean;
+}
+
+export function useSeen(element: RefObject<Element | null>): Sight {
+  const [sight, setSight] = useState<Sight>({ isSeen: false, isInView: false });
   useEffect(() => {
-    if (isSeen || !element.current) return;
-    const sight = new IntersectionObserver((entries) => {
-      if (entries.some((entry) => entry.isIntersecting)) setSeen(true);
+    if (!element.current) return;
+    const observer = new IntersectionObserver((entries) => {
+      const isInView = entries.at(-1)?.isIntersecting === true;
+      setSight(({ isSeen }) => ({ isSeen: isSeen || isInView, isInView }));
     });
-    sight.observe(element.current);
-    return () => sight.disconnect();
-  }, [element, isSeen]);
-  return isSeen;
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element]);
+  return sight;
 }

@@ -1,3 +1,4 @@
+import { fetchMarkdown } from "../../kit/markdown-block.js";
 import { dialogOnDemand, onDemand, Waiting } from "../on-demand.js";
 
 /*
@@ -66,6 +67,14 @@ export const ProjectHistoryDialog = dialogOnDemand(() =>
 export const StartSiteWorkDialog = dialogOnDemand(() =>
   import("../start-site-work-dialog.js").then((file) => file.StartSiteWorkDialog),
 );
+
+export const DocumentationDialog = dialogOnDemand(async () => {
+  const [{ DocumentationDialog: Dialog }] = await Promise.all([
+    import("../../settings/help/documentation-dialog.js"),
+    fetchMarkdown(),
+  ]);
+  return Dialog;
+});
 
 const fullPage = <Waiting text="Loading…" />;
 

@@ -52,6 +52,19 @@ it("keeps the branch of a card that only a detached head has besides", async () 
   expect(await project.reclaimStaleBranches()).toMatchObject({ deleted: 1, sample: ["Shop: plenara/work"] });
 });
 
+it("keeps the branch whose work was pushed and never merged", async () => {
+  const repo = await makeRepo({
+    origin: true,
+    run: [
+      ...["checkout --quiet -b plenara/work", "commit --quiet --allow-empty --message=x"],
+      ...["push --quiet -u origin plenara/work", "checkout --quiet main"],
+    ],
+  });
+  await ctx.registry.add(repo, "Shop");
+  expect(await project.reclaimStaleBranches()).toMatchObject({ deleted: 0, keptUnmerged: 1 });
+  expect(await git(repo, "branch", "--list", "plenara/*")).toContain("plenara/work");
+});
+
 it("deletes old conflict copies of memory files, in repositories and worktrees", async () => {
   const repo = await makeRepo();
   await ctx.registry.add(repo, "Shop");

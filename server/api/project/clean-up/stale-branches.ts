@@ -2,6 +2,7 @@ import { deleteSpareBranch } from "../../../agents/git/loose-work.js";
 import { gitRead } from "../../../agents/git/run-git.js";
 import { log } from "../../../lib/log.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
 import { worktreeFolders } from "./worktree-folders.js";
 
@@ -21,13 +22,16 @@ interface TaskBranch {
 export async function scanStaleGit({
   registry,
 }: Context): Promise<{ worktrees: number; taskBranches: number; orphanBranches: number }> {
-  const found = { worktrees: (await worktreeFolders()).length, taskBranches: 0, orphanBranches: 0 };
-  for (const { repoPath } of await registry.list()) {
-    const branches = repoPath ? await listTaskBranches(repoPath).catch(() => []) : [];
-    found.taskBranches += branches.length;
-    found.orphanBranches += branches.filter(({ isOrphan }) => isOrphan).length;
-  }
-  return found;
+  const projects = (await registry.list()).filter(({ repoPath }) => repoPath !== "");
+  const listed = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, ({ repoPath }) =>
+    listTaskBranches(repoPath).catch(() => []),
+  );
+  const branches = listed.flat();
+  return {
+    worktrees: (await worktreeFolders()).length,
+    taskBranches: branches.length,
+    orphanBranches: branches.filter(({ isOrphan }) => isOrphan).length,
+  };
 }
 
 export interface ReclaimedBranches {

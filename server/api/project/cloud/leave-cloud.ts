@@ -7,6 +7,7 @@ import type { ServerContext } from "../../context.js";
 import { askCloud, assertOfThisCloud, reasonOf } from "./ask-cloud.js";
 import { backupCloudBoard } from "./backup-board.js";
 import { moveAlone, setCloudSynced } from "./move-board.js";
+import { isOtherProject } from "./other-project.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
 
@@ -68,10 +69,18 @@ export async function disconnectProjectFromVoxbury(
 }
 
 async function backup(ctx: Context, cloud: CloudAccess, slug: string, failure: string): Promise<number> {
-  assertOfThisCloud(await ctx.registry.get(slug), cloud);
+  const project = await ctx.registry.get(slug);
+  assertOfThisCloud(project, cloud);
   try {
+    if (await isOtherProject(cloud, slug)) {
+      throw new RpcError(
+        "CONFLICT",
+        `The project "${slug}" in Voxbury is another one than "${project?.name}" on this machine: it has cards that are missing here. Nothing was changed.`,
+      );
+    }
     return await backupCloudBoard(ctx, cloud, slug);
   } catch (error) {
+    if (error instanceof RpcError && error.code === "CONFLICT") throw error;
     const sentence = `${failure}: ${reasonOf(error)}. Aborting — your data is safe.`;
     throw new RpcError("INTERNAL_SERVER_ERROR", sentence);
   }

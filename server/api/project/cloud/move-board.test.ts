@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { Board, Card } from "../../../../common/records/board.js";
 import { defaultColumns } from "../../../../common/records/columns.js";
-import type { Replacement, Route, TeamCloud } from "../../../../test/bench/index.js";
+import { openTeamCloud, type Replacement, type Route, type TeamCloud } from "../../../../test/bench/index.js";
 import { BoardManager } from "../../../store/board/board-manager.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import type { ServerContext } from "../../context.js";
@@ -271,4 +271,46 @@ describe("a board that comes back", () => {
     });
     await expect(project.syncToVoxbury({ slug: "shop" })).rejects.toThrow("Voxbury sync is off. Enable it");
   });
+});
+
+describe("another project of the same name", () => {
+  const theirs = { id: "other", title: "Theirs", column_id: "backlog" };
+  beforeEach(async () => {
+    await addShop();
+    cloud.addProject("shop", { name: "Shop", repo_url: "https://git.example/their/shop", cards: [theirs] });
+  });
+
+  it("is neither deleted nor mixed with the one on this machine", async () => {
+    const before = structuredClone(cloud.projects.get("shop"));
+    for (const leave of [project.removeProjectFromVoxbury, project.disconnectProjectFromVoxbury]) {
+      await expect(leave({ slug: "shop" })).rejects.toThrow("is another one than");
+    }
+    await expect(project.syncToVoxbury({ slug: "shop" })).rejects.toMatchObject({
+      code: "CONFLICT",
+      cause: { cause: { type: "OTHER_PROJECT", name: "Shop", repoUrl: "https://git.example/their/shop" } },
+    });
+    expect([cloud.projects.get("shop"), await stored(), await isSynced()]).toEqual([before, board, false]);
+  });
+
+  it("shares its board with this one when the user wants that", async () => {
+    expect(await project.syncToVoxbury({ slug: "shop", mergeBoards: true })).toMatchObject({ failures: [] });
+    const cards = await (await ctx.getBoardManager("shop")).getCards();
+    expect(cards.map(({ id }) => id).sort()).toEqual(["full1", "next1", "other"]);
+  });
+});
+
+it("takes a project that has left one cloud to another", async () => {
+  await addShop();
+  await project.syncToVoxbury({ slug: "shop" });
+  const other = await openTeamCloud();
+  const section = { enabled: true, workersUrl: other.url, mcpTransport: "http" } as const;
+  const moveHere = () => project.syncToVoxbury({ slug: "shop" });
+  const own = ctx.config.cloud;
+  ctx.config.cloud = section;
+  await expect(moveHere()).rejects.toThrow("syncs to another organization's Voxbury");
+  ctx.config.cloud = own;
+  await project.disconnectProjectFromVoxbury({ slug: "shop" });
+  ctx.config.cloud = section;
+  expect(await moveHere()).toMatchObject({ cardsCreated: 2, failures: [] });
+  expect(other.projects.get("shop")?.cards).toHaveLength(2);
 });

@@ -22,7 +22,9 @@ export const cloudProcedures = {
       }),
     )
     .mutation(({ ctx, input }) => addProject(ctx, input)),
-  syncToVoxbury: procedure.input(project).mutation(({ ctx, input }) => syncToVoxbury(ctx, input)),
+  syncToVoxbury: procedure
+    .input(project.extend({ mergeBoards: z.boolean().optional() }))
+    .mutation(({ ctx, input }) => syncToVoxbury(ctx, input)),
   removeProjectFromVoxbury: procedure
     .input(project)
     .mutation(({ ctx, input }) => removeProjectFromVoxbury(ctx, input)),

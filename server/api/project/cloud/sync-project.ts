@@ -6,10 +6,12 @@ import { signatureOf } from "../../../lib/atomic-write.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
+import { findProject } from "../../../store/projects/project-metas.js";
 import type { ServerContext } from "../../context.js";
 import { askCloud, assertOfThisCloud, type CloudAnswer, reasonOf } from "./ask-cloud.js";
 import { type BoardMove, moveAlone, moveBoardToCloud } from "./move-board.js";
-import { requireCloud } from "./team-projects.js";
+import { isOtherProject } from "./other-project.js";
+import { listCloudProjects, requireCloud } from "./team-projects.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
 
@@ -20,8 +22,17 @@ export interface ProjectSync extends BoardMove {
   slug: string;
 }
 
+interface SyncInput {
+  slug: string;
+  /** The user knows that the cloud has another project of this slug, and wants its cards on the same board. */
+  mergeBoards?: boolean;
+}
+
 /** Puts a project of this machine and its board into the team cloud. */
-export async function syncToVoxbury(ctx: Context, { slug: key }: { slug: string }): Promise<ProjectSync> {
+export async function syncToVoxbury(
+  ctx: Context,
+  { slug: key, mergeBoards = false }: SyncInput,
+): Promise<ProjectSync> {
   const cloud = requireCloud(
     ctx,
     "Voxbury sync is off. Enable it in Settings → Connections → Voxbury first.",
@@ -29,7 +40,8 @@ export async function syncToVoxbury(ctx: Context, { slug: key }: { slug: string 
   const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", "Project not found locally.");
-  assertOfThisCloud(project, cloud);
+  // Who has left another cloud is free to join this one.
+  if ((await findProject(slug))?.cloudSynced) assertOfThisCloud(project, cloud);
   if ((await signatureOf(getProjectBoardPath(slug))) === null) {
     throw new RpcError("NOT_FOUND", `Local board.json missing for ${slug}.`);
   }
@@ -37,11 +49,24 @@ export async function syncToVoxbury(ctx: Context, { slug: key }: { slug: string 
     try {
       const { ok, status } = await createCloudProject(cloud, slug, project);
       if (!ok && status !== PROJECT_EXISTS) throw new Error(`HTTP ${status}`);
+      if (!ok && !mergeBoards) await assertSameProject(cloud, slug);
       return { slug, ...(await moveBoardToCloud(ctx, slug, cloud)) };
     } catch (error) {
+      if (error instanceof RpcError && error.cause) throw error;
       return { slug, cardsCreated: 0, cardsAlreadyThere: 0, failures: [`${slug}: ${reasonOf(error)}`] };
     }
   });
+}
+
+async function assertSameProject(cloud: CloudAccess, slug: string): Promise<void> {
+  if (!(await isOtherProject(cloud, slug))) return;
+  const projects = await listCloudProjects(cloud, "Failed to fetch projects from Voxbury");
+  const { name = slug, repo_url: repoUrl = null } = projects.find((other) => other.slug === slug) ?? {};
+  throw new RpcError(
+    "CONFLICT",
+    `Voxbury has another project "${name}" already, with cards that are not on this machine.`,
+    { type: "OTHER_PROJECT", name, repoUrl },
+  );
 }
 
 export async function createCloudProject(

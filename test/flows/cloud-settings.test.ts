@@ -1,0 +1,118 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { makeRepo, openPage, openPlace, openTeamCloud, runProgram, startServer } from "../bench/index.js";
+
+const dialog = (page: Page, name = "Settings") => page.getByRole("dialog", { name, exact: true });
+const button = (page: Page, name: string) => dialog(page).getByRole("button", { name, exact: true });
+
+/** A machine with one project of its own, and a team cloud that it doesn't know yet. */
+async function openSite() {
+  const place = openPlace();
+  const repo = await makeRepo({ place, at: join(place.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
+  await runProgram(place, ["add", repo]);
+  const cloud = await openTeamCloud();
+  cloud.handle("POST /api/projects", ({ body }) => {
+    const isTaken = cloud.projects.has(String(Reflect.get(Object(body), "slug")));
+    return isTaken ? { status: 422, json: { error: "Project already exists" } } : undefined;
+  });
+  cloud.documents.set("/api/whoami", { name: "Ann", isAdmin: true });
+  const { url } = await startServer(place);
+  const stored = async () => JSON.parse(await readFile(join(place.dataDir, "config.json"), "utf8"));
+  return { cloud, url, stored };
+}
+
+async function openConnections(page: Page, tab: string): Promise<void> {
+  await page.getByRole("heading", { name: "All Projects" }).waitFor();
+  await page.keyboard.press("Control+Shift+S");
+  await button(page, "Connections").click();
+  await button(page, tab).click();
+}
+
+async function openProject(page: Page): Promise<void> {
+  await page.getByRole("navigation", { name: "Projects" }).getByText("shop", { exact: true }).click();
+  await page.getByRole("toolbar", { name: "Board" }).getByRole("button", { name: "Settings" }).click();
+}
+
+it("takes a board to the team and back", async () => {
+  const { url, cloud, stored } = await openSite();
+  const page = await openPage(url);
+  await openConnections(page, "Voxbury");
+  await page.getByRole("switch", { name: "Enable Voxbury sync" }).click();
+  await page.getByText("Setup Instructions").waitFor();
+  const address = page.getByLabel("Workers API URL");
+  await address.fill("http://voxbury.example");
+  await address.press("Enter");
+  await page.getByText("Enter an address that begins with https://").waitFor();
+  expect((await stored()).cloud.workersUrl).toBeFalsy();
+  await address.fill(cloud.url);
+  await address.press("Enter");
+  const token = page.getByLabel("API Token", { exact: true });
+  await token.fill(cloud.token);
+  await token.press("Enter");
+  await page.getByText("Voxbury sync configured").waitFor();
+  await expect.poll(() => token.inputValue()).toBe("");
+  await page.keyboard.press("Escape");
+  await dialog(page).waitFor({ state: "detached" });
+
+  await openProject(page);
+  const settings = dialog(page, "Project settings — shop");
+  const press = (name: string) => settings.getByRole("button", { name, exact: true }).click();
+  await settings.getByText("local only").waitFor();
+  const accept = cloud.replace("GET /api/projects/*/columns", { status: 500, json: { error: "Broken" } });
+  await press("Sync to Voxbury");
+  await page.getByText("Sync failed: ").waitFor();
+  accept();
+  await press("Sync to Voxbury");
+  await settings.getByText("on Voxbury").waitFor();
+  expect(cloud.projects.has("shop")).toBe(true);
+  // Who they are to the cloud was asked before there was one.
+  await settings.getByRole("button", { name: "Remove (team)" }).waitFor();
+
+  await press("Disconnect locally");
+  await dialog(page, "Confirm").getByRole("button", { name: "Confirm" }).click();
+  await settings.getByText("local only").waitFor();
+  await press("Sync to Voxbury");
+  await settings.getByText("on Voxbury").waitFor();
+});
+
+it("asks before it mixes two projects of the same name", async () => {
+  const { url, cloud } = await openSite();
+  const theirs = { id: "other", title: "Theirs", column_id: "backlog" };
+  cloud.addProject("shop", { name: "Shop", repo_url: "https://git.example/their/shop", cards: [theirs] });
+  const page = await openPage(url);
+  await openConnections(page, "Voxbury");
+  await page.getByRole("switch", { name: "Enable Voxbury sync" }).click();
+  await page.getByLabel("Workers API URL").fill(cloud.url);
+  await page.getByLabel("API Token", { exact: true }).fill(cloud.token);
+  await page.getByLabel("API Token", { exact: true }).press("Enter");
+  await page.getByText("Voxbury sync configured").waitFor();
+  await page.keyboard.press("Escape");
+  await openProject(page);
+  const settings = dialog(page, "Project settings — shop");
+  await settings.getByText("local only").waitFor();
+  expect(await settings.getByRole("button", { name: "Remove (team)" }).count()).toBe(0);
+  await settings.getByRole("button", { name: "Sync to Voxbury" }).click();
+  await page.getByText("https://git.example/their/shop").waitFor();
+  await dialog(page, "Confirm").getByRole("button", { name: "Cancel" }).click();
+  expect(cloud.projects.get("shop")?.cards).toEqual([theirs]);
+});
+
+it("keeps the keys that two windows type one right after the other", async () => {
+  const { url, stored } = await openSite();
+  const first = await openPage(url);
+  const second = await openPage(url, { beside: first });
+  for (const page of [first, second]) await openConnections(page, "AI providers");
+  await first.getByLabel("Anthropic API key").fill("ant-secret");
+  await second.getByLabel("OpenAI API key").fill("oai-secret");
+  await Promise.all([
+    first.getByLabel("Anthropic API key").press("Enter"),
+    second.getByLabel("OpenAI API key").press("Enter"),
+  ]);
+  const keys = async () => (await stored()).models?.providers;
+  const both = { anthropic: { apiKey: "ant-secret" }, openai: { apiKey: "oai-secret" } };
+  await expect.poll(keys).toEqual(both);
+  await second.getByRole("button", { name: "Remove OpenAI API key" }).click();
+  await expect.poll(keys).toEqual({ ...both, openai: {} });
+});

@@ -1,0 +1,127 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { makeRepo, openPage, openPlace, startServer } from "../bench/index.js";
+import { serveFrame } from "./frame-page.js";
+import { openSite } from "./session-server.js";
+import { startAgent, typedTo } from "./terminal-agent.js";
+import { openBoard, terminalText } from "./terminal-page.js";
+
+const dialog = (page: Page, name: string) => page.getByRole("dialog", { name, exact: true });
+const outline = (page: Page, name: string) =>
+  page.getByRole("button", { name: `Help: ${name}`, exact: true });
+
+it("explains what is outlined, by pointer and by keys, and leads into the manual", async () => {
+  const { url } = await serveFrame();
+  const page = await openPage(url);
+  await page.getByRole("heading", { name: "All Projects" }).waitFor();
+  await page.getByPlaceholder("Search title, card id").fill("?");
+  expect(await page.getByText("Esc to leave.").count()).toBe(0);
+  await page.getByRole("button", { name: "Help mode" }).focus();
+  await page.keyboard.press("?");
+  await outline(page, "Show fewer cards").waitFor();
+
+  await outline(page, "Find a card").hover();
+  const text = page.getByRole("region", { name: "Find a card" });
+  await text.getByText("Type a part of its title").waitFor();
+  await page.keyboard.press("Escape");
+  await text.waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  await outline(page, "Find a card").waitFor({ state: "detached" });
+
+  await page.keyboard.press("?");
+  await outline(page, "Show fewer cards").waitFor();
+  const filters = page.getByRole("region", { name: "Show fewer cards" });
+  // Over the screen itself and the sidebar, each with the button in its text.
+  for (let presses = 0; (await filters.count()) === 0 && presses < 9; presses++) {
+    await page.keyboard.press("Tab");
+  }
+  await page.keyboard.press("Tab");
+  // The text stays for who goes on into it.
+  await page.waitForTimeout(400);
+  expect(await filters.count()).toBe(1);
+  await page.keyboard.press("Enter");
+  const manual = dialog(page, "Documentation");
+  await manual.getByRole("heading", { name: "Show fewer cards" }).waitFor();
+  await manual.getByRole("button", { name: "Sidebar", exact: true }).click();
+  await manual.getByRole("link", { name: "The first guide" }).click();
+  await manual.getByRole("heading", { name: "Start a project and finish a first task" }).waitFor();
+  expect(new URL(page.url()).hash).toBe("");
+  await page.keyboard.press("?");
+  await page.keyboard.press("Escape");
+  await manual.waitFor({ state: "detached" });
+  expect(await page.getByText("Esc to leave.").count()).toBe(0);
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label")))
+    .toBe("Help mode");
+});
+
+it("leaves a terminal's agent at work", async () => {
+  const site = await openSite();
+  const { server, id } = await startAgent(site, "until: never");
+  const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
+  await page.keyboard.press("?");
+  await outline(page, "The board").waitFor();
+  await page.keyboard.press("Escape");
+  await page.goto(`${server.url}/?openCard=site/${id}`);
+  const view = page.getByRole("region", { name: "Terminal", exact: true });
+  const text = terminalText(view);
+  await expect.poll(text, { timeout: 10_000 }).toContain("esc to interrupt");
+  await page.getByRole("button", { name: "Help mode" }).click();
+  await page.getByText("Esc to leave.").waitFor();
+  await view.locator("textarea").focus();
+  await page.keyboard.press("Escape");
+  await page.getByText("Esc to leave.").waitFor({ state: "detached" });
+  await page.keyboard.type("a?");
+  await expect.poll(text).toContain("❯ a?");
+  expect(typedTo(site)).toBe("a?");
+});
+
+it("leads somebody who opens the program for the first time to a project", async () => {
+  const place = openPlace();
+  await makeRepo({ place, at: join(place.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
+  const { url } = await startServer(place);
+  const page = await openPage(url);
+  const settings = dialog(page, "Settings");
+  const press = (name: string) => settings.getByRole("button", { name, exact: true }).click();
+  await settings.getByText("0 of 4 set up.").waitFor();
+  await page.keyboard.press("Escape");
+  await settings.waitFor({ state: "detached" });
+  await page.reload();
+
+  await press("Configure: Add a project");
+  await press("+ Add project");
+  const wizard = dialog(page, "Add a project");
+  await wizard.getByRole("radio", { name: "A folder I already have" }).check();
+  for (const name of ["shop", "Select", "Next", 'Create "shop"', "Next", "Finish"]) {
+    await wizard.getByRole("button", { name, exact: true }).click();
+  }
+  await press("Back");
+  await settings.getByText("1 of 4 set up.").waitFor();
+});
+
+it("leaves who wants that alone with the first steps, for good", async () => {
+  const place = openPlace();
+  const first = await startServer(place);
+  const page = await openPage(first.url);
+  const later = dialog(page, "Settings").getByRole("button", { name: "Do later" });
+  const configFile = join(place.dataDir, "config.json");
+  const config = readFileSync(configFile, "utf8");
+  await later.waitFor();
+  writeFileSync(configFile, "{ damaged");
+  await later.click();
+  await dialog(page, "Settings").getByText("refusing to overwrite it.").waitFor();
+  writeFileSync(configFile, config);
+  await later.click();
+  await dialog(page, "Settings").waitFor({ state: "detached" });
+  await page.close();
+  await first.stop();
+
+  const { url } = await startServer(place);
+  const again = await openPage(url);
+  // Under a dialog it could not be pressed.
+  await again.getByRole("button", { name: "Add your first project" }).click();
+  await dialog(again, "Add a project").waitFor();
+  expect(await dialog(again, "Settings").count()).toBe(0);
+});

@@ -1,0 +1,94 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import { mayCarryToken } from "../../../common/token-address.js";
+import { Field } from "../../kit/field.js";
+import { useSavedChoice } from "../../kit/forms/saved-choice.js";
+import { SavedField } from "../../kit/forms/saved-field.js";
+import { SecretField } from "../../kit/forms/secret-field.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { keychainReadError, tokenStorageNote } from "../../shell/machine-texts.js";
+import { changeConfig } from "../../shell/save-config.js";
+import type { ConfigView } from "../dialog/panes.js";
+import { SavedSwitch } from "../dialog/saved-switch.js";
+import { SetupInstructions } from "./setup-instructions.js";
+
+type CloudChange = Partial<NonNullable<AppConfig["cloud"]>>;
+
+/** The other fields stay as the server has them by then. */
+const changeCloud = (change: CloudChange) => changeConfig("cloud", (stored) => ({ ...stored, ...change }));
+
+const transports = [
+  { value: "http", label: "Direct to Voxbury (recommended)" },
+  { value: "stdio", label: "Local helper process" },
+];
+
+/** The token goes to this address with every request. */
+async function saveAddress(workersUrl: string): Promise<void> {
+  if (workersUrl && !mayCarryToken(workersUrl)) {
+    throw new Error(
+      "Enter an address that begins with https://, so that nobody on the way can read your token.",
+    );
+  }
+  await changeCloud({ workersUrl });
+}
+
+export function CloudForm({ config }: { config: ConfigView }) {
+  const { enabled = false, workersUrl = "", mcpTransport = "http" } = config.cloud ?? {};
+  const isTokenHeld = config.mintedTokens.brain;
+  const transport = useSavedChoice((value: string) =>
+    changeCloud({ mcpTransport: value === "stdio" ? "stdio" : "http" }),
+  );
+  return (
+    <>
+      <SavedSwitch
+        checked={enabled}
+        onSave={(isOn) => changeCloud({ enabled: isOn })}
+        label="Enable Voxbury sync"
+        hint="Share your kanban board and project brain across multiple machines via Voxbury (Cloudflare D1 + R2). Claude sessions still run locally. Off by default for single-developer setups."
+      />
+      {enabled && !workersUrl.trim() && <SetupInstructions />}
+      <SavedField
+        label="Workers API URL"
+        type="url"
+        placeholder="https://voxbury.your-team.workers.dev"
+        disabled={!enabled}
+        stored={workersUrl}
+        onSave={saveAddress}
+      />
+      {config.tokenStore === "unreadable" ? (
+        <p className="text-warn">{keychainReadError}</p>
+      ) : (
+        <SecretField
+          label="API Token"
+          hint="Each team member gets their own token. Identifies who created, started, and completed tasks."
+          placeholder="Your personal API token"
+          heldPlaceholder={tokenStorageNote()}
+          disabled={!enabled}
+          isHeld={isTokenHeld}
+          onSave={(apiToken) => changeCloud({ apiToken })}
+          onRemove={() => changeCloud({ apiToken: "" })}
+        />
+      )}
+      <Field
+        label="Memory and docs connection"
+        hint="How Claude sessions reach memory and docs. Direct is faster and needs no helper process. Switch to Local helper if the hosted endpoint is misbehaving; both read the same data."
+        error={transport.error}
+      >
+        <Select
+          value={mcpTransport}
+          disabled={!enabled || transport.isSaving}
+          onChange={({ target }) => transport.choose(target.value)}
+        >
+          {optionsOf(transports)}
+        </Select>
+      </Field>
+      {enabled && workersUrl.trim() && isTokenHeld && (
+        <p className="flex flex-wrap items-center gap-x-2">
+          <StatusDot tone="running" />
+          Voxbury sync configured
+          <span className="text-muted wrap-anywhere">{workersUrl}</span>
+        </p>
+      )}
+    </>
+  );
+}

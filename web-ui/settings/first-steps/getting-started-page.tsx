@@ -1,0 +1,93 @@
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { Failure } from "../../kit/failure.js";
+import { useSavedChoice } from "../../kit/forms/saved-choice.js";
+import { Icon } from "../../kit/icon.js";
+import { rpc } from "../../kit/rpc.js";
+import { keychainReadError } from "../../shell/machine-texts.js";
+import { ReadState } from "../../shell/read-state.js";
+import type { ConfiguredPaneProps } from "../dialog/panes.js";
+import { type FirstStep, firstSteps } from "./items.js";
+import { LearnHowThisWorks } from "./learn-how-this-works.js";
+
+/** What somebody sees who opens the program for the first time. */
+export default function GettingStartedPage({ config, save, openSection, close }: ConfiguredPaneProps) {
+  const projects = rpc.project.list.useQuery();
+  const dismissal = useSavedChoice(async () => {
+    await save("getStartedDismissed", true);
+    close();
+  });
+  return (
+    <div className="flex flex-col gap-7">
+      <ReadState query={projects}>
+        {(list) => (
+          <Checklist
+            steps={firstSteps(config, list.length)}
+            isKeychainClosed={config.tokenStore === "unreadable"}
+            onOpen={openSection}
+          />
+        )}
+      </ReadState>
+      <LearnHowThisWorks />
+      <div className="flex flex-wrap items-center justify-end gap-x-4 gap-y-2">
+        <Failure>{dismissal.error}</Failure>
+        <Button
+          type="button"
+          variant="ghost"
+          disabled={dismissal.isSaving}
+          onClick={() => dismissal.choose(undefined)}
+        >
+          Do later
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+interface ChecklistProps {
+  steps: readonly FirstStep[];
+  /** The token of the first step can't be read, nor a new one stored. */
+  isKeychainClosed: boolean;
+  onOpen: (section: string) => void;
+}
+
+function Checklist({ steps, isKeychainClosed, onOpen }: ChecklistProps) {
+  const doneCount = steps.filter(({ isDone }) => isDone).length;
+  return (
+    <div>
+      <p className="text-muted">
+        {`${doneCount} of ${steps.length} set up. Finish these to get the most out of Plenara.`}
+      </p>
+      <ul className="mt-3 divide-y divide-hairline rounded-card border border-hairline">
+        {steps.map(({ key, label, section, isDone }) => (
+          <li key={key} className="flex min-h-12 items-center gap-3 px-4 py-2">
+            <span
+              aria-hidden="true"
+              className={classNames(
+                "flex size-5 shrink-0 items-center justify-center rounded-pill border",
+                isDone ? "border-done bg-done text-on-done" : "border-hairline-strong",
+              )}
+            >
+              {isDone && <Icon name="check" className="size-3" />}
+            </span>
+            <span className={classNames("min-w-0 flex-1", isDone && "text-muted")}>{label}</span>
+            {isDone ? (
+              <span className="text-label text-muted">Done</span>
+            ) : key === "cloud" && isKeychainClosed ? (
+              <span className="max-w-[50%] text-right text-label text-warn">{keychainReadError}</span>
+            ) : (
+              <Button
+                type="button"
+                size="sm"
+                aria-label={`Configure: ${label}`}
+                onClick={() => onOpen(section)}
+              >
+                Configure
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,97 @@
+import { Fragment, type ReactNode } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { Icon, type IconName } from "../../kit/icon.js";
+
+const Paragraph = ({ children }: { children: ReactNode }) => <p className="max-w-[70ch]">{children}</p>;
+
+const Bullets = ({ children }: { children: ReactNode }) => (
+  <ul className="flex max-w-[70ch] list-disc flex-col gap-2 pl-5 marker:text-faint">{children}</ul>
+);
+
+const columns = ["Backlog", "In Progress", "Review", "Done"];
+
+export function BoardTour() {
+  return (
+    <>
+      <Paragraph>The board tracks tasks as cards that move through four columns, left to right:</Paragraph>
+      <p className="flex flex-wrap items-center gap-2">
+        {columns.map((title) => (
+          <Fragment key={title}>
+            <span
+              className={classNames(
+                "rounded-control border px-2.5 py-1 text-label font-medium",
+                title === "Done" ? "border-done/40 bg-done/14 text-done-badge" : "border-hairline-strong",
+              )}
+            >
+              {title}
+            </span>
+            {title !== "Done" && <Icon name="arrow-right" className="size-3 text-faint" />}
+          </Fragment>
+        ))}
+      </p>
+      <Bullets>
+        <li>
+          <strong>New Task</strong> creates a card and, when started, spawns a Claude Code session in its own
+          git worktree, an isolated copy of the repo, so it can't collide with other work in progress.
+        </li>
+        <li>
+          <strong>Review</strong> does not mean the task is done. It means read the session's work, then click{" "}
+          <strong>Complete</strong> to merge the worktree back and move the card to Done.
+        </li>
+      </Bullets>
+      <p className="max-w-[70ch] text-muted">
+        Related surfaces: Focus is the live session launcher for deeper terminal control, and Memory holds
+        project context that sessions read from and write back to.
+      </p>
+    </>
+  );
+}
+
+const tools: readonly [name: string, icon: IconName][] = [
+  ["Saved Prompts", "bookmark"],
+  ["Notes and checklists", "notepad"],
+  ["Clipboard", "clipboard"],
+  ["Transcript", "search"],
+  ["Files", "paperclip"],
+  ["Skills", "layers"],
+  ["Text tools", "wrench"],
+  ["TODOs Claude added", "list-check"],
+  ["Bookmarks", "pin"],
+  ["Outline", "diagram"],
+  ["Regex tester", "search"],
+  ["Compare text", "swap"],
+  ["Timer", "stopwatch"],
+];
+
+export function FocusTour() {
+  return (
+    <>
+      <Paragraph>
+        Focus is the standalone session launcher: a live Claude terminal you configure and drive directly, no
+        board card or worktree required. Sessions are saveable and reusable as templates.
+      </Paragraph>
+      <ul className="grid grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
+        {tools.map(([name, icon]) => (
+          <li key={name} className="flex items-center gap-2 rounded-control bg-surface-2 px-3 py-2">
+            <Icon name={icon} className="size-3.5 text-muted" /> {name}
+          </li>
+        ))}
+      </ul>
+      <Bullets>
+        <li>
+          <strong>Track against a card</strong> creates a read-only card on a project board that follows the
+          session: In Progress while it runs. Completing it moves the card to Done, unlinks it, and offers
+          Teamwork time logging.
+        </li>
+        <li>
+          <strong>Time Tracker</strong> turns every run into an editable time entry. Log unlogged time to
+          Teamwork, and measured time feeds the team's usage analytics.
+        </li>
+      </Bullets>
+      <Paragraph>
+        Use the board for tracked, isolated work that goes through Review. Use Cowork for quick, one-off
+        answers with no card. Use Focus for hands-on live sessions with terminal control and time tracking.
+      </Paragraph>
+    </>
+  );
+}

@@ -1,0 +1,32 @@
+import { useSyncExternalStore } from "react";
+import { Listeners } from "../../kit/listeners.js";
+
+let isOn = false;
+/** Where the keyboard was before: it goes back there, out of the outlines. */
+let focused: Element | null = null;
+const listeners = new Listeners();
+
+export function isHelpMode(): boolean {
+  return isOn;
+}
+
+export function setHelpMode(next: boolean): void {
+  if (next === isOn) return;
+  isOn = next;
+  if (next) focused = document.activeElement;
+  else if (isFocusInHelp() && focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  listeners.tell();
+}
+
+export function toggleHelpMode(): void {
+  setHelpMode(!isOn);
+}
+
+export function useHelpMode(): boolean {
+  return useSyncExternalStore(listeners.add, isHelpMode, () => false);
+}
+
+function isFocusInHelp(): boolean {
+  const { activeElement } = document;
+  return !activeElement || activeElement === document.body || !!activeElement.closest("[data-help-layer]");
+}

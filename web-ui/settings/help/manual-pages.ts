@@ -1,0 +1,17 @@
+import { parseDocsIndex } from "./parse-docs-index.js";
+
+const PAGE = /\/docs\/user\/(guides\/)?(?:\d+-)?([^/]+)\.md$/;
+
+/** Turns each page of the manual into its record, so that a page without its ids fails the build and not the reader. */
+export function manualPages() {
+  return {
+    name: "manual-pages",
+    enforce: "pre" as const,
+    transform(text: string, file: string) {
+      const [, guides, page] = PAGE.exec(file.replaceAll("\\", "/")) ?? [];
+      if (!page) return undefined;
+      const record = parseDocsIndex(page, text, guides ? "guide" : "screen");
+      return { code: `export default ${JSON.stringify(record)};`, map: null, moduleType: "js" as const };
+    },
+  };
+}

@@ -1,0 +1,124 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { parseSync } from "vite";
+import { describe, expect, it } from "vitest";
+import { docPages, parseDocLink, placeOfRef, resolveHelpRef } from "./doc-pages.js";
+import { manualPages } from "./manual-pages.js";
+import { parseDocsIndex } from "./parse-docs-index.js";
+
+const root = resolve(import.meta.dirname, "../../..");
+
+/** Every page with its sections, those too that come with their screens. */
+const contents = new Map(
+  Object.entries({
+    "start-a-project": ["before", "add", "first-task", "finish", "teammates", "problems"],
+    "live-site-review": ["before", "link", "customer", "answer", "fix", "close"],
+    "design-review": ["make", "publish", "share", "feedback", "new-version", "email"],
+    board: ["start-task", "watch", "review", "status", "more", "problems"],
+    cowork: ["recent", "actions", "chat", "resources"],
+    emails: ["about", "email", "send"],
+    focus: ["sessions", "folder", "header", "spawn", "console", "changes", "rail"],
+    home: ["filters", "search", "expand", "join", "card"],
+    inbox: ["setup", "list", "actions"],
+    lab: ["blueprints", "new", "canvas", "inspector", "share"],
+    reviews: ["filters", "actions", "merge", "live-sites"],
+    sidebar: ["add-project", "projects", "sessions", "help"],
+  }),
+);
+
+const sources = ["common", "web-ui"].flatMap((folder) =>
+  readdirSync(join(root, folder), { recursive: true, encoding: "utf8" })
+    .filter((name) => /\.tsx?$/.test(name) && !name.includes(".test."))
+    .map((name) => ({ name, text: readFileSync(join(root, folder, name), "utf8") })),
+);
+
+describe("a page of the manual", () => {
+  it("is taken apart into sections, whatever its line ends", () => {
+    const text = "# Title\r\nIntro\r\n\r\n## One {#one}  \r\n### Free\r\nBody\r\n## Two {#two}\r\n";
+    expect(parseDocsIndex("page", text)).toEqual({
+      page: "page",
+      kind: "screen",
+      title: "Title",
+      intro: "Intro",
+      sections: [
+        { heading: "One", id: "one", body: "### Free\nBody" },
+        { heading: "Two", id: "two", body: "" },
+      ],
+    });
+  });
+
+  it("without a section's id fails the build", () => {
+    const { transform } = manualPages();
+    expect(() => transform("# A\n## B", "/x/docs/user/guides/2-a.md")).toThrow(
+      'docs/user/guides/a.md: section "## B" has no {#id}',
+    );
+    expect(transform("# A", "/x/docs/architecture.md")).toBeUndefined();
+  });
+});
+
+describe("the manual", () => {
+  it.each(docPages.map((doc) => [doc.page, doc] as const))("has all sections of %s", (page, doc) => {
+    expect(doc.sections.map(({ id }) => id)).toEqual(contents.get(page));
+    expect(doc.intro).not.toBe("");
+  });
+
+  it("leads with each link to a text that exists", () => {
+    const texts = docPages.flatMap(({ intro, sections }) => [intro, ...sections.map(({ body }) => body)]);
+    const links = texts.flatMap((text) => [...text.matchAll(/\]\(([^)]+)\)/g)].map(([, href = ""]) => href));
+    expect(links.length).toBeGreaterThan(5);
+    const dead = links.filter((href) => {
+      const place = parseDocLink(href);
+      return !place || !resolveHelpRef(place.section ? `${place.page}#${place.section}` : place.page);
+    });
+    expect(dead).toEqual([]);
+  });
+
+  it("explains each mark on a screen, unless its page is still to come", () => {
+    const marks = sources.flatMap(({ text }) =>
+      [...text.matchAll(/(?:data-help|dataHelp)="([^"]+)"/g)].map(([, ref = ""]) => ref),
+    );
+    expect(marks.length).toBeGreaterThan(15);
+    const isExplained = (ref: string) => {
+      const [page = "", section] = ref.split("#");
+      if (docPages.some((doc) => doc.page === page)) return resolveHelpRef(ref) !== null;
+      return section === undefined ? contents.has(page) : contents.get(page)?.includes(section);
+    };
+    expect(marks.filter((ref) => !isExplained(ref))).toEqual([]);
+  });
+
+  it("calls everything by its name on the screen", () => {
+    const shown = new Set(sources.flatMap(({ name, text }) => textsIn(name, text)));
+    const names = docPages.flatMap(({ page, intro, sections }) =>
+      [intro, ...sections.map(({ body }) => body)].flatMap((text) =>
+        [...text.matchAll(/\*\*(.+?)\*\*/g)].map(([, name = ""]) => ({ page, name })),
+      ),
+    );
+    expect(names.filter(({ name }) => !shown.has(name))).toEqual([]);
+  });
+});
+
+it.each([
+  ["home#filters", { page: "home", section: "filters" }],
+  ["home", { page: "home", section: "" }],
+  ["nowhere", { page: "start-a-project", section: "" }],
+  [undefined, { page: "start-a-project", section: "" }],
+])("the reference %s opens its place", (ref, place) => {
+  expect(placeOfRef(ref)).toEqual(place);
+});
+
+/** Whatever the code may draw: texts, and the pieces around the values in them. */
+function textsIn(name: string, source: string): string[] {
+  const texts: string[] = [];
+  const visit = (value: unknown): void => {
+    if (typeof value !== "object" || value === null) return;
+    const type = Reflect.get(value, "type");
+    const text = Reflect.get(value, "value");
+    if ((type === "JSXText" || type === "Literal") && typeof text === "string") {
+      texts.push(text.replace(/\s+/g, " ").trim());
+    }
+    if (type === "TemplateElement") texts.push(String(Reflect.get(Object(text), "cooked")).trim());
+    for (const child of Object.values(value)) visit(child);
+  };
+  visit(parseSync(name, source).program);
+  return texts;
+}

@@ -1,0 +1,66 @@
+import { docPages, resolveHelpRef } from "./doc-pages.js";
+
+export interface Rect {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/** Something on the screen that the manual explains. */
+export interface HelpMark extends Rect {
+  ref: string;
+  heading: string;
+}
+
+/** These stand in each row of a list: the first one in view is meant, and not all of them together. */
+const FIRST_ONLY = new Set(["home#card", "home#join", "home#expand"]);
+
+/** What is outlined now. */
+export function measureHelpMarks(isOnTop: (element: Element) => boolean): HelpMark[] {
+  const found = new Map<string, HTMLElement[]>();
+  for (const element of document.querySelectorAll<HTMLElement>("[data-help]")) {
+    const ref = element.dataset.help ?? "";
+    const others = found.get(ref);
+    if (others) others.push(element);
+    else found.set(ref, [element]);
+  }
+  return [...found.keys()].sort(inOrder).flatMap((ref) => {
+    const text = resolveHelpRef(ref);
+    const area = text && areaOf(found.get(ref) ?? [], FIRST_ONLY.has(ref), isOnTop);
+    return area ? { ref, heading: text.section.heading, ...area } : [];
+  });
+}
+
+/** Null when nothing of it can be seen. */
+function areaOf(
+  elements: readonly HTMLElement[],
+  isFirstOnly: boolean,
+  isOnTop: (element: Element) => boolean,
+): Rect | null {
+  const shown = elements.find(isOnTop);
+  if (!shown) return null;
+  const rects = (isFirstOnly ? [shown] : elements)
+    .map((element) => element.getBoundingClientRect())
+    .filter(({ width }) => width > 0);
+  const area = {
+    left: Math.min(...rects.map(({ left }) => left)),
+    top: Math.min(...rects.map(({ top }) => top)),
+    right: Math.max(...rects.map(({ right }) => right)),
+    bottom: Math.max(...rects.map(({ bottom }) => bottom)),
+  };
+  return area.bottom < 0 || area.top > window.innerHeight ? null : area;
+}
+
+/** Whole screens first, then their parts as the manual tells them. */
+function inOrder(a: string, b: string): number {
+  return rankOf(a) - rankOf(b);
+}
+
+function rankOf(ref: string): number {
+  const [page, id] = ref.split("#");
+  const pageRank = docPages.findIndex((doc) => doc.page === page);
+  if (id === undefined) return pageRank;
+  const sectionRank = docPages[pageRank]?.sections.findIndex((section) => section.id === id) ?? 0;
+  return 1000 * (pageRank + 1) + sectionRank;
+}
