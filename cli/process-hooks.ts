@@ -1,3 +1,4 @@
+import { surviveClosedOutputs } from "../server/boot/closed-outputs.js";
 import { logWarning } from "../server/lib/log.js";
 import { fail } from "./output.js";
 
@@ -10,9 +11,7 @@ export function surviveErrors(): void {
 
 /** Node takes its time to open the outputs, so a command that says nothing leaves them alone. */
 export function installProcessHooks({ isSilent = false } = {}): void {
-  // A reader that left, as after `| head -1`, is no reason to stop the work half-way.
-  const outputs = isSilent ? [] : [process.stdout, process.stderr];
-  for (const stream of outputs) stream.on("error", () => undefined);
+  if (!isSilent) surviveClosedOutputs();
   process.on("uncaughtException", (error) => reportEscaped("uncaughtException", error));
   process.on("unhandledRejection", (reason) => reportEscaped("unhandledRejection", reason));
 }

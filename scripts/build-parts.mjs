@@ -43,9 +43,10 @@ export async function buildIfStale({ isForced = false } = {}) {
 }
 
 function removeOldChunks(current) {
-  const page = join(DIST, "web-ui");
+  const others = ["web-ui", "package"].map((name) => join(DIST, name));
   for (const path of filesBelow(DIST)) {
-    if (path.startsWith(page) || current.includes(path) || path === STAMP) continue;
+    if (others.some((folder) => path.startsWith(folder)) || current.includes(path) || path === STAMP)
+      continue;
     if (Date.now() - statSync(path).mtimeMs > OLD_CHUNKS_KEPT_MS) rmSync(path);
   }
 }

@@ -29,11 +29,11 @@ const OPTIONS = {
  */
 const IN_ONE_FILE = ["cli/main.ts", "cli/hooks/ingest.ts", "cli/commands/list.ts", "cli/commands/status.ts"];
 
-/** Writes `dist/cli.js` and its chunks, which load when a command needs them. */
+/** Writes `dist/cli.js`, `dist/desktop.js` and their chunks, which load when a command needs them. */
 export async function buildPrograms(dist) {
   const result = await build({
     ...OPTIONS,
-    entryPoints: { cli: "cli/main.ts" },
+    entryPoints: { cli: "cli/main.ts", desktop: "desktop/main.ts" },
     outdir: dist,
     splitting: true,
     chunkNames: "chunks/[name]-[hash]",

@@ -8,6 +8,10 @@ const TOOLS = [
   { package: "ripgrep", isThere: () => isOnPath("rg") },
   { package: "tmux", isThere: () => isOnPath("tmux") },
   { package: "chromium", isThere: () => isOnPath("chromium") },
+  { package: "xvfb", isThere: () => isOnPath("Xvfb"), onLinuxAlone: true },
+  { package: "openbox", isThere: () => isOnPath("openbox"), onLinuxAlone: true },
+  { package: "xdotool", isThere: () => isOnPath("xdotool"), onLinuxAlone: true },
+  { package: "wmctrl", isThere: () => isOnPath("wmctrl"), onLinuxAlone: true },
   { package: "procps", isThere: () => isOnPath("ps") },
   { package: "lsof", isThere: () => isOnPath("lsof") },
   { package: "fonts-noto-core", isThere: () => hasFont("NotoSans-Regular.ttf") },
@@ -15,7 +19,8 @@ const TOOLS = [
 
 /** Installs what is missing where that is possible; elsewhere names it and how to get it. */
 export function ensureTools() {
-  const missing = TOOLS.filter((tool) => !tool.isThere()).map((tool) => tool.package);
+  const wanted = TOOLS.filter((tool) => process.platform === "linux" || !tool.onLinuxAlone);
+  const missing = wanted.filter((tool) => !tool.isThere()).map((tool) => tool.package);
   if (missing.length === 0) return true;
   if (process.platform === "darwin") return missingOnMac(missing);
   const isDebian = existsSync("/usr/bin/apt-get");

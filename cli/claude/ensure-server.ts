@@ -1,12 +1,9 @@
 import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { appendFile, open, readFile } from "node:fs/promises";
-import { get } from "node:http";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { json } from "node:stream/consumers";
-import { isObject } from "../../common/json.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
+import { probeClaudeServer } from "../../server/boot/probe-server.js";
 import { cliInvocation } from "../../server/lib/self-invocation.js";
 import { wait } from "../../server/lib/wait.js";
 import { ensureDir } from "../../server/store/json-file.js";
@@ -38,12 +35,11 @@ export interface ServerDeps {
 
 const READY_LIMIT_MS = 30_000;
 const POLL_MS = 250;
-const PROBE_LIMIT_MS = 2_000;
 const LOG_LINES_SHOWN = 20;
 
 const realDeps: ServerDeps = {
   findOwner: findLiveOwner,
-  probe: probeClaudeServer,
+  probe: (port) => probeClaudeServer(port),
   start: spawnDetachedServer,
   now: Date.now,
   sleep: wait,
@@ -73,21 +69,6 @@ async function notReady(logPath: string, logStart = 0): Promise<ClaudeCommandErr
   return new ClaudeCommandError(
     [`The Plenara server did not become ready. Log: ${logPath}`, ...lines].join("\n").trimEnd(),
   );
-}
-
-/** `fetch` refuses some of the ports that a server may listen on. */
-export async function probeClaudeServer(port: number): Promise<{ version: string | null } | null> {
-  try {
-    const signal = AbortSignal.timeout(PROBE_LIMIT_MS);
-    const request = get({ host: "127.0.0.1", port, path: "/api/health", agent: false, signal });
-    request.on("error", () => undefined);
-    const [response] = await once(request, "response");
-    const answer: unknown = await json(response);
-    if (!isObject(answer) || answer.app !== "plenara") return null;
-    return { version: typeof answer.version === "string" ? answer.version : null };
-  } catch {
-    return null;
-  }
 }
 
 /** Starts a server that outlives this command and its terminal. */

@@ -1,6 +1,6 @@
-import { existsSync, realpathSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { once } from "./once.js";
-import { programFile } from "./program.js";
+import { isPackagedBuild, lastingPath, programFile } from "./program.js";
 
 /**
  * The commands that this build's command line offers, by their path; the empty one starts the server. Code that
@@ -71,27 +71,18 @@ export interface CliInvocation {
 }
 
 /**
- * Paths are real ones: the command lines end up in the agent's settings and are known again by their text,
- * so each file may have one spelling only, through whatever link the program was started.
+ * The command lines end up in the agent's settings and are known again by their text, so each file may have one
+ * spelling only, through whatever link the program was started, and it has to outlast an update.
  */
 export const cliRuntimeInfo = once((): CliRuntime => {
   const entry = programFile();
   return {
-    execPath: process.execPath,
+    execPath: isPackagedBuild() ? lastingPath(process.execPath) : process.execPath,
     isDesktop: process.versions.electron !== undefined,
-    cliEntry: existsSync(entry) ? realpathSync(entry) : null,
-    argv1: realPathOf(process.argv[1]),
+    cliEntry: existsSync(entry) ? lastingPath(entry) : null,
+    argv1: process.argv[1] ? lastingPath(process.argv[1]) : null,
   };
 });
-
-function realPathOf(path: string | undefined): string | null {
-  if (!path) return null;
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
-}
 
 export function cliInvocation(runtime: CliRuntime = cliRuntimeInfo()): CliInvocation {
   const script = runtime.cliEntry ?? runtime.argv1;

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { assertPlainName } from "../lib/plain-name.js";
-import { outsideArchive, programRoot, resourcePath } from "../lib/program.js";
+import { resourcePath } from "../lib/program.js";
 
 export { getPkgVersion } from "../lib/program.js";
 
@@ -34,6 +34,9 @@ function folderFromEnvironment(...names: string[]): string | null {
 const below = (...parts: string[]) => join(getDataDir(), ...parts);
 
 export const getConfigPath = () => below("config.json");
+/** The desktop application's log, and what its browser keeps. */
+export const getDesktopLogPath = () => below("desktop.log");
+export const getDesktopBrowserDir = () => below("desktop-browser");
 export const getFoldersPath = () => below("folders.json");
 export const getCoworkerSkillsDir = () => below("coworker-skills");
 export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
@@ -135,11 +138,7 @@ export function getBundledEmailDir(): string {
   return harness ? join(dirname(harness), "email") : resourcePath("harness/email");
 }
 
-/** Chip packages are only read, so they may stay inside the archive. */
-export function getChipPackagesDir(): string {
-  const packaged = join(programRoot(), "resources", "chips");
-  return existsSync(packaged) ? packaged : outsideArchive(packaged);
-}
+export const getChipPackagesDir = () => resourcePath("chips");
 
 export interface HarnessVersion {
   tag: string | null;

@@ -29,6 +29,7 @@ export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
 export type { CloudFile } from "./cloud-memory-files.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
+export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
 export { makeDocx, makePdf } from "./documents.js";
 export { type GoogleAccount, openGoogleAccount } from "./google.js";
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";

@@ -19,6 +19,8 @@ export interface ProgramOptions {
   timeoutMs?: number;
   /** Another script for Node than the built program. */
   program?: string;
+  /** A program of its own, which gets the arguments alone. */
+  command?: string;
 }
 
 export interface ProgramResult {
@@ -76,7 +78,8 @@ export function startProgram(
   const env = mergeEnvironment(place.env, options.env ?? {});
   assertIsolated(env);
 
-  const child = spawn(process.execPath, [program, ...args], {
+  const { command = process.execPath } = options;
+  const child = spawn(command, options.command ? [...args] : [program, ...args], {
     cwd: options.cwd ?? place.home,
     env,
     // A group of its own, so that its children can be ended with it.

@@ -22,6 +22,14 @@ export const CLI_SESSION_FILE = "quellan-session-cli.bin";
 const NO_BOX =
   "This system has no secure storage available, so Plenara will not encrypt the Quellan session — and it will not write it unencrypted. Sign in again once a keychain is available.";
 
+/**
+ * Fails where no session can be kept. To be asked before a sign-in, since that replaces this machine's credentials.
+ */
+export async function assertCanKeepSession(box: SecretBox): Promise<void> {
+  if (!box.available()) throw new Error(NO_BOX);
+  await box.encrypt("");
+}
+
 export async function saveSession(
   dataDir: string,
   box: SecretBox,

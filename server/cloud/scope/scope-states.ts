@@ -12,6 +12,8 @@ interface Answer {
 
 const answers = new Map<string, Answer>();
 
+export const forgetScopeStates = (): void => answers.clear();
+
 const keyOf = ({ workersUrl }: CloudAccess, slug: string) => `${workersUrl} ${slug}`;
 
 /** The project's scope as it was moments ago, for badges. A failure is kept as long as an answer. */

@@ -1,3 +1,4 @@
+import { escapeHtml } from "../../../common/escape-html.js";
 import { handleGoogleOAuthCallback } from "../../integrations/mail/google-sign-in.js";
 import { type Answer, NO_SNIFF } from "../exchange.js";
 
@@ -24,15 +25,4 @@ function pageOf(heading: string, line: string): string {
 <p>${escapeHtml(line)}</p>
 </html>
 `;
-}
-
-export function escapeHtml(text: string): string {
-  const entities: Record<string, string> = {
-    "&": "&amp;",
-    "<": "&lt;",
-    ">": "&gt;",
-    '"': "&quot;",
-    "'": "&#39;",
-  };
-  return text.replace(/[&<>"']/g, (character) => entities[character] ?? character);
 }

@@ -33,11 +33,19 @@ export interface OrgConnections extends Mirror {
 
 const FETCH_LIMIT_MS = 10_000;
 
-let snapshot: OrgConnections = { connections: {}, stale: false, known: false };
+/** The copy of the last answer, in the data directory. */
+export const ORG_CONNECTIONS_FILE = "org-connections.json";
+
+const UNKNOWN: OrgConnections = { connections: {}, stale: false, known: false };
+let snapshot = UNKNOWN;
 
 /** As last loaded in this process. */
 export function orgConnectionsSnapshot(): OrgConnections {
   return snapshot;
+}
+
+export function forgetOrgConnections(): void {
+  snapshot = UNKNOWN;
 }
 
 export function fetchOrgConnections(ctx: Pick<StoreContext, "getCloudConfig">): () => Promise<unknown> {
@@ -53,7 +61,7 @@ export async function loadOrgConnections(
   fetchConnections: () => Promise<unknown>,
   dataDir = getDataDir(),
 ): Promise<OrgConnections> {
-  const path = join(dataDir, "org-connections.json");
+  const path = join(dataDir, ORG_CONNECTIONS_FILE);
   const mirror = await readJsonFile<unknown>(path);
   const answer = await fetchConnections().catch(() => null);
   const freshness = freshnessOf(answer);

@@ -12,6 +12,11 @@ let rejectedFingerprint: string | null = null;
 /** Tokens that a newer stored one replaced while this process ran. */
 const replaced = new Set<string>();
 
+export function forgetTokenOutcomes(): void {
+  rejectedFingerprint = null;
+  replaced.clear();
+}
+
 /** Whether the team cloud's last word on this token was that it is invalid. */
 export function isTokenRejected(fingerprint: string | null): boolean {
   return fingerprint !== null && fingerprint === rejectedFingerprint;

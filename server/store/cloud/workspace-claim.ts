@@ -60,6 +60,13 @@ export function watchWorkspaceClaim(state: ClaimState, newSteps: ClaimSteps): vo
   claimLater(state);
 }
 
+/** Nobody claims with the old sign-in any more, and what a claim under way brings is not waited for. */
+export function forgetWorkspaceClaim(): void {
+  clearTimeout(timer);
+  steps = null;
+  pending = null;
+}
+
 function claimLater(state: PendingWorkspace | "unclaimed"): void {
   clearTimeout(timer);
   timer = setTimeout(() => void claimAgain(), CLAIM_AGAIN_MS[state]);

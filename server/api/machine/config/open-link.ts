@@ -33,10 +33,19 @@ export function openLinkCommand(url: string, browser: string, platform: NodeJS.P
   return named.other ? { command: named.other, args: [url] } : null;
 }
 
-/** Resolves as soon as the program has started, or has not: a browser may run for days, and longer than we do. */
-export function startLinkProgram({ command, args, windowsVerbatimArguments }: SpawnForm): Promise<void> {
-  const failed = (reason: string) => logWarning("openLink", `${command} failed: ${reason}`);
+/**
+ * Resolves as soon as the program has started, or has not: a browser may run for days, and longer than we do. False for
+ * a program that failed. Who needs to know gives it a while in which to fail.
+ */
+export function startLinkProgram(
+  { command, args, windowsVerbatimArguments }: SpawnForm,
+  watchedMs = 0,
+): Promise<boolean> {
   return new Promise((resolve) => {
+    const failed = (reason: string) => {
+      logWarning("openLink", `${command} failed: ${reason}`);
+      resolve(false);
+    };
     let child: ChildProcess;
     try {
       child = spawn(command, args, {
@@ -47,16 +56,16 @@ export function startLinkProgram({ command, args, windowsVerbatimArguments }: Sp
       });
     } catch (error) {
       failed(errorMessage(error));
-      resolve();
       return;
     }
-    child.on("spawn", resolve);
-    child.on("error", (error) => {
-      failed(error.message);
-      resolve();
+    child.on("spawn", () => {
+      if (watchedMs > 0) setTimeout(resolve, watchedMs, true);
+      else resolve(true);
     });
+    child.on("error", (error) => failed(error.message));
     child.on("exit", (code) => {
       if (code) failed(`exit code ${code}`);
+      else resolve(true);
     });
     child.unref();
   });

@@ -1,0 +1,51 @@
+import { isObject } from "../common/json.js";
+import { ServerOwnershipError } from "../server/boot/ownership.js";
+import { errorMessage } from "../server/lib/log.js";
+import { getDesktopLogPath } from "../server/store/paths.js";
+import { desktopLog } from "./log.js";
+import { NoWindowError } from "./platform/browser/browser.js";
+import { okBox } from "./platform/message-box.js";
+import type { MessageBox } from "./platform/types.js";
+import { gracefulExit } from "./quit.js";
+import type { Shell } from "./shell.js";
+
+export function fatalBox(error: unknown): MessageBox {
+  if (error instanceof ServerOwnershipError) {
+    const { pid, port, message } = error;
+    const explained =
+      pid === null
+        ? message
+        : `plenara is already running (pid ${pid}) on port ${port}. The desktop app can join it only when it responds; quit the running instance and relaunch.`;
+    return okBox({ kind: "error", title: "plenara is already running", message: explained });
+  }
+  const detail = `Log: ${getDesktopLogPath()}`;
+  return okBox({ kind: "error", title: "Plenara failed to start", message: errorMessage(error), detail });
+}
+
+/** The start has failed: tells the user why, and ends the program. */
+export async function showFatal(shell: Shell, error: unknown): Promise<void> {
+  // Who quits in the middle of a start has not seen it fail.
+  if (shell.isQuitting) return;
+  if (error instanceof NoWindowError) {
+    // There is nothing to draw a box with.
+    desktopLog(error.message);
+    process.stderr.write(`${error.message}\n`);
+    return gracefulExit(shell, 1);
+  }
+  desktopLog(`fatal: ${stackOf(error)}`);
+  // An empty window behind the box would look like a start that still goes on.
+  shell.isRestarting = true;
+  try {
+    await shell.platform.closeWindows({ isUnasked: true });
+    await shell.platform.showBox(fatalBox(error));
+  } catch (boxError) {
+    process.stderr.write(`${errorMessage(error)}\n`);
+    desktopLog(errorMessage(boxError));
+  }
+  await gracefulExit(shell, 1);
+}
+
+export function stackOf(error: unknown): string {
+  if (error instanceof Error) return error.stack ?? error.message;
+  return isObject(error) ? JSON.stringify(error) : String(error);
+}

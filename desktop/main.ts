@@ -1,0 +1,58 @@
+import { surviveClosedOutputs } from "../server/boot/closed-outputs.js";
+import { readOwnerRecord } from "../server/boot/ownership.js";
+import { leaveNpmEnvironment } from "../server/boot/user-environment.js";
+import { errorMessage } from "../server/lib/log.js";
+import { findChrome } from "../server/lib/process/find-chrome.js";
+import { loadConfig } from "../server/store/config.js";
+import { getDataDir, getDesktopBrowserDir } from "../server/store/paths.js";
+import { showFatal, stackOf } from "./fatal.js";
+import { desktopLog } from "./log.js";
+import { createPlatform } from "./platform/index.js";
+import { takeInstanceLock } from "./platform/instance-lock.js";
+import type { Platform } from "./platform/types.js";
+import { quit } from "./quit.js";
+import { createShell } from "./shell.js";
+import { portsFrom } from "./start/probes.js";
+import { startDesktop } from "./start/start-desktop.js";
+import { createUpdater } from "./update/updater.js";
+
+surviveClosedOutputs();
+process.on("uncaughtException", (error) => desktopLog(`[uncaughtException] ${stackOf(error)}`));
+process.on("unhandledRejection", (reason) => desktopLog(`[unhandledRejection] ${stackOf(reason)}`));
+leaveNpmEnvironment();
+main().catch((error: unknown) => {
+  desktopLog(`fatal: ${stackOf(error)}`);
+  process.stderr.write(`${errorMessage(error)}\n`, () => process.exit(1));
+});
+
+async function main(): Promise<void> {
+  let platform: Platform | null = null;
+  const lock = await takeInstanceLock(getDataDir(), () => void platform?.bringToFront());
+  // The other instance shows its window.
+  if (!lock) process.exit(0);
+
+  const endProcess = (code: number) => process.exit(code);
+  platform = createPlatform({
+    executable: findChrome(),
+    profileDir: getDesktopBrowserDir(),
+    getPorts: possiblePorts,
+    updater: createUpdater({ log: desktopLog, endProcess }),
+    endProcess,
+    log: desktopLog,
+  });
+  const shell = createShell(platform, lock);
+  platform.onQuit(() => void quit(shell));
+  platform.onAllWindowsClosed(() => {
+    if (!shell.isRestarting) void quit(shell);
+  });
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => void quit(shell, { isUnasked: true }));
+  }
+  await startDesktop(shell).catch((error: unknown) => showFatal(shell, error));
+}
+
+/** Where the board may be served, known before that is decided. */
+async function possiblePorts(): Promise<number[]> {
+  const [config, owner] = await Promise.all([loadConfig().catch(() => null), readOwnerRecord()]);
+  return [...new Set([...portsFrom(config?.port ?? 0), owner?.port ?? 0])].filter((port) => port > 0);
+}

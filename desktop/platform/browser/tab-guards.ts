@@ -1,0 +1,111 @@
+import { isObject, parseJson } from "../../../common/json.js";
+import { getPkgVersion } from "../../../server/lib/program.js";
+import type { Bridge } from "../types.js";
+import type { Tab } from "./browser.js";
+import {
+  answerEvent,
+  bridgeScript,
+  MENU_CALL,
+  MENU_KEY,
+  MENU_WORLD,
+  NO_NEW_WINDOWS,
+} from "./page-scripts.js";
+
+/** What the browser would ask the user for. All else stays as it is: without `clipboard-write` nothing could be copied. */
+const REFUSED = [
+  "geolocation",
+  "camera",
+  "microphone",
+  "midi",
+  "clipboard-read",
+  "local-fonts",
+  "window-management",
+  "storage-access",
+  "idle-detection",
+  "display-capture",
+  "nfc",
+  "payment-handler",
+];
+
+/** Everything that holds for each page of a tab; to be done before the first one loads. */
+export async function prepareTab(tab: Tab, { bridge, onMenuKey }: { bridge?: Bridge; onMenuKey?(): void }) {
+  await Promise.all([tab.send("Page.enable"), tab.send("Runtime.enable"), markAsDesktop(tab)]);
+  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: NO_NEW_WINDOWS });
+  if (bridge) await addBridge(tab, bridge);
+  if (onMenuKey) await watchMenuKey(tab, onMenuKey);
+}
+
+/** By this the page knows that it isn't in somebody's browser. */
+async function markAsDesktop(tab: Tab): Promise<void> {
+  const { userAgent } = await tab.send("Browser.getVersion");
+  const marked = `${userAgent} Electron/${getPkgVersion()}`;
+  await tab.send("Emulation.setUserAgentOverride", { userAgent: marked });
+}
+
+async function watchMenuKey(tab: Tab, onMenuKey: () => void): Promise<void> {
+  tab.listen(({ method, params }) => {
+    if (method === "Runtime.bindingCalled" && params.name === MENU_CALL) onMenuKey();
+  });
+  await tab.send("Runtime.addBinding", { name: MENU_CALL, executionContextName: MENU_WORLD });
+  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: MENU_KEY, worldName: MENU_WORLD });
+}
+
+async function addBridge(tab: Tab, { name, calls }: Bridge): Promise<void> {
+  const binding = `${name}Call`;
+  tab.listen(({ method, params }) => {
+    if (method === "Runtime.bindingCalled" && params.name === binding) void answer(String(params.payload));
+  });
+
+  async function answer(payload: string): Promise<void> {
+    const message = parseJson(payload);
+    if (!isObject(message)) return;
+    const call = new Map(Object.entries(calls)).get(String(message.call));
+    if (!call) return;
+    const result = await call().then(
+      (answer) => ({ ok: true, answer }),
+      () => ({ ok: false }),
+    );
+    const detail = JSON.stringify({ ...result, id: message.id });
+    const event = JSON.stringify(answerEvent(binding));
+    const expression = `dispatchEvent(new CustomEvent(${event}, { detail: ${detail} }))`;
+    // The window may be gone by now, as after a sign-in.
+    await tab.send("Runtime.evaluate", { expression }).catch(() => undefined);
+  }
+
+  await tab.send("Runtime.addBinding", { name: binding });
+  const source = bridgeScript(binding, name, Object.keys(calls));
+  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source });
+}
+
+/** Keeps the tab with one origin, whatever links, scripts, forms and redirects want. Frames in its pages are free. */
+export async function stayWithin(
+  tab: Tab,
+  getOrigin: () => string,
+  log: (line: string) => void,
+): Promise<void> {
+  tab.listen(({ method, params }) => {
+    if (method !== "Fetch.requestPaused" || !isObject(params.request)) return;
+    const { requestId, frameId } = params;
+    const url = String(params.request.url);
+    // The main frame has the name of its page.
+    const isAway = frameId === tab.target && originOf(url) !== getOrigin();
+    if (isAway) log(`blocked navigation to ${url}`);
+    const decision = isAway
+      ? tab.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
+      : tab.send("Fetch.continueRequest", { requestId });
+    decision.catch(() => undefined);
+  });
+  await tab.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+}
+
+export function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : "null";
+}
+
+/** Browsers don't remember this for us, so it is said at each start. */
+export async function settlePermissions(tab: Tab, origin: string): Promise<void> {
+  const set = (name: string, setting: "granted" | "denied") =>
+    // A browser that doesn't know the name won't ask for it either.
+    tab.send("Browser.setPermission", { permission: { name }, setting, origin }).catch(() => undefined);
+  await Promise.all([set("notifications", "granted"), ...REFUSED.map((name) => set(name, "denied"))]);
+}

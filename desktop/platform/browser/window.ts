@@ -1,0 +1,181 @@
+import { isObject } from "../../../common/json.js";
+import { errorMessage } from "../../../server/lib/log.js";
+import { wait } from "../../../server/lib/wait.js";
+import type { Bridge, DesktopWindow, WindowOptions } from "../types.js";
+import type { Browser, Tab } from "./browser.js";
+import { originOf, prepareTab, settlePermissions, stayWithin } from "./tab-guards.js";
+
+interface Bounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export interface BrowserWindow extends DesktopWindow {
+  tab(): Tab;
+  closed: Promise<void>;
+  bounds(): Promise<Bounds>;
+  setState(state: "normal" | "minimized"): Promise<void>;
+}
+
+export interface BrowserWindowOptions extends WindowOptions {
+  browser: Browser;
+  bridge?: Bridge;
+  /** Else it stays where the browser puts it. */
+  place?: { left: number; top: number } | "middle";
+  onMenuKey?(): void;
+  /** An application window comes back after a crash of the browser, a box doesn't. */
+  returns?: boolean;
+  log(line: string): void;
+}
+
+const LOAD_LIMIT_MS = 30_000;
+/** A page that hangs never answers the wish to close it. */
+const CLOSE_LIMIT_MS = 2_000;
+const CRASH_PAUSE_MS = 60_000;
+
+async function middleOf(tab: Tab, { width, height }: { width: number; height: number }) {
+  const expression = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
+  const { result } = await tab.send("Runtime.evaluate", { expression, returnByValue: true });
+  const values = isObject(result) && Array.isArray(result.value) ? result.value.map(Number) : [];
+  const [x = 0, y = 0, screenWidth = width, screenHeight = height] = values;
+  return {
+    left: Math.round(x + Math.max(0, screenWidth - width) / 2),
+    top: Math.round(y + Math.max(0, screenHeight - height) / 3),
+  };
+}
+
+export async function openBrowserWindow(options: BrowserWindowOptions): Promise<BrowserWindow> {
+  const { browser, width, height, place, log } = options;
+  let tab: Tab;
+  let address = "";
+  let lastCrash = Number.NEGATIVE_INFINITY;
+  let isAsking = false;
+  let isUnasked = false;
+  let hasStayed: () => void = () => undefined;
+  /** Ends the pause after a crash. */
+  let wake: () => void = () => undefined;
+  let isOver = false;
+
+  async function open(): Promise<void> {
+    const opened = await browser.openTab({ width, height });
+    tab = opened;
+    opened.listen(({ method, params }) => {
+      if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") {
+        isAsking = true;
+        if (isUnasked) leaveAnyway();
+      } else if (method === "Page.javascriptDialogClosed" && isAsking) {
+        isAsking = false;
+        if (params.result === false) hasStayed();
+        hasStayed = () => undefined;
+      }
+    });
+    await prepareTab(opened, options);
+    await stayWithin(opened, () => originOf(address), log);
+    const { windowId } = await opened.send("Browser.getWindowForTarget");
+    // A window beside another one gets the size of that one.
+    const bounds = { width, height, ...(place === "middle" ? await middleOf(opened, options) : place) };
+    await opened.send("Browser.setWindowBounds", { windowId, bounds }).catch(() => undefined);
+  }
+
+  function leaveAnyway(): void {
+    void tab.send("Page.handleJavaScriptDialog", { accept: true }).catch(() => undefined);
+  }
+
+  async function load(url: string): Promise<void> {
+    address = url;
+    if (/^https?:/.test(url)) await settlePermissions(tab, originOf(url));
+    const loaded = new Promise<void>((resolve) => {
+      tab.listen(({ method }) => {
+        if (method === "Page.loadEventFired") resolve();
+      });
+    });
+    const { errorText } = await tab.send("Page.navigate", { url }).catch(async (error: unknown) => {
+      // Whoever closes the window in the middle of a start doesn't miss the page.
+      if (await Promise.race([tab.closed, wait(CLOSE_LIMIT_MS, { unref: true })])) return { errorText: "" };
+      throw error;
+    });
+    if (errorText) throw new Error(`The window could not load ${url}: ${errorText}`);
+    await Promise.race([loaded, tab.closed, wait(LOAD_LIMIT_MS, { unref: true })]);
+    // Else Alt-Left leads back to the empty page.
+    if (!tab.isClosed()) await tab.send("Page.resetNavigationHistory").catch(() => undefined);
+  }
+
+  async function setState(windowState: "normal" | "minimized"): Promise<void> {
+    const { windowId } = await tab.send("Browser.getWindowForTarget");
+    await tab.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+  }
+
+  /**
+   * Settles when the window has closed for good. One whose browser crashed comes back: the server in this process may
+   * hold agents that would end with it.
+   */
+  async function follow(): Promise<void> {
+    while ((await tab.closed) === "crashed" && options.returns && address) {
+      const restMs = lastCrash + CRASH_PAUSE_MS - Date.now();
+      log("the window's browser crashed; it is opened again");
+      if (restMs > 0) {
+        const awake = new Promise<void>((resolve) => {
+          wake = resolve;
+        });
+        await Promise.race([awake, wait(restMs)]);
+      }
+      if (isOver) return;
+      lastCrash = Date.now();
+      try {
+        await open();
+        await load(address);
+      } catch (error) {
+        log(`the window could not be opened again: ${errorMessage(error)}`);
+        return;
+      }
+    }
+  }
+
+  await open();
+  return {
+    tab: () => tab,
+    closed: follow(),
+    load,
+    setState,
+    async bounds() {
+      const { bounds } = await tab.send("Browser.getWindowForTarget");
+      const numberOf = (key: string) => (isObject(bounds) && Number(bounds[key])) || 0;
+      return {
+        left: numberOf("left"),
+        top: numberOf("top"),
+        width: numberOf("width"),
+        height: numberOf("height"),
+      };
+    },
+    async bringToFront() {
+      if (tab.isClosed()) return wake();
+      await setState("normal");
+      await tab.send("Page.bringToFront");
+    },
+    async close({ isUnasked: mayNotAsk = false } = {}) {
+      if (tab.isClosed()) {
+        isOver = true;
+        wake();
+        return true;
+      }
+      isUnasked ||= mayNotAsk;
+      const tellOthers = hasStayed;
+      const stayed = new Promise<false>((resolve) => {
+        hasStayed = () => {
+          tellOthers();
+          resolve(false);
+        };
+      });
+      const closed = tab.closed.then(() => true);
+      if (isAsking && isUnasked) leaveAnyway();
+      void tab.send("Page.close").catch(() => undefined);
+      const answer = await Promise.race([closed, stayed, wait(CLOSE_LIMIT_MS, { unref: true })]);
+      if (answer !== undefined) return answer;
+      if (isAsking) return Promise.race([closed, stayed]);
+      await browser.end();
+      return true;
+    },
+  };
+}

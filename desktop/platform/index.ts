@@ -1,0 +1,140 @@
+import { type Browser, createBrowser, NoWindowError } from "./browser/browser.js";
+import { prepareProfile } from "./browser/prepare-profile.js";
+import { type BrowserWindow, type BrowserWindowOptions, openBrowserWindow } from "./browser/window.js";
+import { BOX_WIDTH, boxHeight, buttonCall, messageBoxHtml } from "./message-box.js";
+import { dataUrl } from "./own-page.js";
+import type { AppMenu, DesktopWindow, Platform, Updater, WindowOptions } from "./types.js";
+import { createWindowMenu } from "./window-menu.js";
+
+export interface PlatformOptions {
+  /** Null when this machine has no browser for us. */
+  executable: string | null;
+  profileDir: string;
+  /** The ports on which the application's pages may be served. Asked when the browser starts. */
+  getPorts(): Promise<readonly number[]>;
+  updater: Updater & { putInPlace(): void };
+  endProcess(code: number): void;
+  log(line: string): void;
+}
+
+const NO_BROWSER =
+  "Plenara needs Chrome or Chromium to open its window, and found neither. Install one, or name it in PLENARA_BROWSER.";
+
+/** Windows, boxes and menu of the application, drawn by the browser of this machine. */
+export function createPlatform(options: PlatformOptions): Platform {
+  const { executable, profileDir, getPorts, updater, endProcess, log } = options;
+  const windows = new Set<BrowserWindow>();
+  /** Boxes and menus, which go with the application's window. */
+  const beside = new Set<BrowserWindow>();
+  /** A window that opens while all are closed has to go as well. */
+  let opening: Promise<unknown> = Promise.resolve();
+  let browser: Promise<Browser> | null = null;
+  let menus: readonly AppMenu[] | null = null;
+  let allClosed: () => void = () => undefined;
+  let quit: () => void = () => undefined;
+  const menu = createWindowMenu({ open: openBeside, quit: () => quit() });
+
+  async function startBrowser(): Promise<Browser> {
+    if (!executable) throw new NoWindowError(NO_BROWSER);
+    await prepareProfile(profileDir);
+    return createBrowser({ executable, profileDir, ports: await getPorts() });
+  }
+
+  async function open(more: Omit<BrowserWindowOptions, "browser" | "log">): Promise<BrowserWindow> {
+    browser ??= startBrowser();
+    return openBrowserWindow({ browser: await browser, log, ...more });
+  }
+
+  async function openMain(windowOptions: WindowOptions): Promise<BrowserWindow> {
+    const window = await open({
+      ...windowOptions,
+      // One with a bridge is small and stands for itself, as the sign-in does.
+      place: windowOptions.bridge && "middle",
+      returns: true,
+      onMenuKey: () => void (menus && menu.show(menus, window)),
+    });
+    windows.add(window);
+    void window.closed.then(() => hasClosed(window));
+    return window;
+  }
+
+  async function openBeside(more: Omit<BrowserWindowOptions, "browser" | "log">): Promise<BrowserWindow> {
+    const window = await open(more);
+    beside.add(window);
+    void window.closed.then(() => beside.delete(window));
+    return window;
+  }
+
+  async function closeBeside(): Promise<void> {
+    await Promise.all([...beside].map((window) => window.close({ isUnasked: true })));
+  }
+
+  async function hasClosed(window: BrowserWindow): Promise<void> {
+    windows.delete(window);
+    await closeBeside();
+    if (windows.size === 0) allClosed();
+  }
+
+  return {
+    updater,
+    hasWindows: () => windows.size > 0,
+    onAllWindowsClosed(listener) {
+      allClosed = listener;
+    },
+    onQuit(listener) {
+      quit = listener;
+    },
+    setMenu(next) {
+      menus = next;
+    },
+
+    openWindow(windowOptions) {
+      const opened = openMain(windowOptions);
+      opening = opened.catch(() => undefined);
+      return opened;
+    },
+
+    async bringToFront() {
+      for (const window of [...windows, ...beside]) await window.bringToFront().catch(() => undefined);
+    },
+
+    async closeWindows(how) {
+      await opening;
+      for (const window of windows) if (!(await window.close(how))) return false;
+      await closeBeside();
+      return true;
+    },
+
+    async showBox(box, over = null) {
+      const size = { width: BOX_WIDTH, height: boxHeight(box) };
+      const place = await placeOver(over, size);
+      let answer: (button: number) => void = () => undefined;
+      const answered = new Promise<number>((resolve) => {
+        answer = resolve;
+      });
+      const calls = Object.fromEntries(
+        box.buttons.map((_, index) => [buttonCall(index), async () => answer(index)]),
+      );
+      const window = await openBeside({ ...size, place, bridge: { name: "box", calls } });
+      await window.load(dataUrl(messageBoxHtml(box)));
+      const button = await Promise.race([answered, window.closed.then(() => box.dismissed)]);
+      await window.close({ isUnasked: true });
+      return button;
+    },
+
+    exit(code) {
+      if (code === 0) updater.putInPlace();
+      endProcess(code);
+    },
+  };
+
+  async function placeOver(over: DesktopWindow | null, { width, height }: { width: number; height: number }) {
+    const window = [...windows].find((window) => window === over);
+    const bounds = await window?.bounds().catch(() => null);
+    if (!bounds) return "middle" as const;
+    return {
+      left: Math.round(bounds.left + (bounds.width - width) / 2),
+      top: Math.round(bounds.top + Math.max(0, (bounds.height - height) / 3)),
+    };
+  }
+}

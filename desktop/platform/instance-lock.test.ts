@@ -1,0 +1,47 @@
+import { mkdtempSync, readdirSync } from "node:fs";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { filePlace } from "../../test/bench/index.js";
+import { takeInstanceLock } from "./instance-lock.js";
+
+const newFolder = () => mkdtempSync(join(filePlace().tmpDir, "l-"));
+
+it("lets one instance run for a data directory, and tells it of the next start", async () => {
+  const folder = newFolder();
+  let starts = 0;
+  const lock = await takeInstanceLock("/data", () => starts++, folder);
+  expect(await takeInstanceLock("/data", () => undefined, folder)).toBeNull();
+  expect(starts).toBe(1);
+  const other = await takeInstanceLock("/other", () => undefined, folder);
+  expect(other).not.toBeNull();
+  await lock?.release();
+  const next = await takeInstanceLock("/data", () => undefined, folder);
+  expect(next).not.toBeNull();
+  await Promise.all([next?.release(), other?.release()]);
+});
+
+it("takes the place of one that crashed", async () => {
+  const folder = newFolder();
+  const first = await takeInstanceLock("/data", () => undefined, folder);
+  const [socket = ""] = readdirSync(folder);
+  await first?.release();
+  // A socket whose process is gone stays as a file that nobody answers at.
+  const dead = createServer().listen(join(folder, "dead"));
+  await new Promise((resolve) => dead.once("listening", resolve));
+  const { linkSync } = await import("node:fs");
+  linkSync(join(folder, "dead"), join(folder, socket));
+  dead.close();
+  const lock = await takeInstanceLock("/data", () => undefined, folder);
+  expect(lock).not.toBeNull();
+  await lock?.release();
+});
+
+it("gives two starts at the same moment one place", async () => {
+  const folder = newFolder();
+  const start = () => takeInstanceLock("/data", () => undefined, folder);
+  const locks = await Promise.all([start(), start(), start()]);
+  const held = locks.filter((lock) => lock !== null);
+  expect(held).toHaveLength(1);
+  await held[0]?.release();
+});

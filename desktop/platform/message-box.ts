@@ -1,0 +1,65 @@
+import { escapeHtml } from "../../common/escape-html.js";
+import { ownPageHtml } from "./own-page.js";
+import type { MessageBox } from "./types.js";
+
+export const BOX_WIDTH = 480;
+const LINE_CHARACTERS = 56;
+const LINE_HEIGHT = 23;
+/** Heading, buttons and the space around them. */
+const FRAME_HEIGHT = 190;
+const MOST_HEIGHT = 640;
+
+/** Windows don't fit themselves to what they hold. */
+export function boxHeight({ message, detail = "" }: MessageBox): number {
+  const lines = `${message}\n${detail}`
+    .split("\n")
+    .map((line) => Math.ceil((line.length || 1) / LINE_CHARACTERS));
+  const height = lines.reduce((sum, count) => sum + count, 0) * LINE_HEIGHT;
+  return Math.min(MOST_HEIGHT, FRAME_HEIGHT + height);
+}
+
+export const buttonCall = (index: number) => `press${index}`;
+
+/** A message that only has to be seen. */
+export const okBox = (box: Pick<MessageBox, "kind" | "title" | "message" | "detail">): MessageBox => ({
+  ...box,
+  buttons: ["OK"],
+  defaultButton: 0,
+  dismissed: 0,
+});
+
+const STYLE = `
+main { min-height: 100%; padding: 1.5rem; display: flex; flex-direction: column; gap: 0.75rem; }
+p { color: var(--quiet); white-space: pre-wrap; overflow-wrap: anywhere; }
+h1 { overflow-wrap: anywhere; }
+/* A message of several sentences is no heading. */
+h1:has(+ p:empty) { font-size: 0.9375rem; font-weight: 400; line-height: 1.5; }
+footer { margin-top: auto; padding-top: 0.75rem; display: flex; justify-content: flex-end; gap: 0.5rem; }
+`;
+
+export function messageBoxHtml(box: MessageBox): string {
+  const buttons = box.buttons.map((label, index) => {
+    const isDefault = index === box.defaultButton;
+    return `<button${isDefault ? ' class="first" autofocus' : ""} data-call="${buttonCall(index)}">${escapeHtml(label)}</button>`;
+  });
+  const role = box.kind === "question" || box.kind === "info" ? "dialog" : "alertdialog";
+  return ownPageHtml({
+    title: box.title,
+    style: STYLE,
+    body: `<main role="${role}" aria-labelledby="message" aria-describedby="detail">
+<h1 id="message">${escapeHtml(box.message)}</h1>
+<p id="detail">${escapeHtml(box.detail ?? "")}</p>
+<footer>${buttons.join("\n")}</footer>
+</main>`,
+    script: `
+const buttons = [...document.querySelectorAll("button")];
+for (const button of buttons) button.addEventListener("click", () => box[button.dataset.call]());
+document.querySelector("[autofocus]")?.focus();
+addEventListener("keydown", ({ key }) => {
+  if (key === "Escape") box.${buttonCall(box.dismissed)}();
+  const at = buttons.indexOf(document.activeElement);
+  const step = { ArrowRight: 1, ArrowLeft: -1 }[key];
+  if (step && at >= 0) buttons.at((at + step) % buttons.length).focus();
+});`,
+  });
+}

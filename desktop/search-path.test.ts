@@ -1,0 +1,46 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, describe, expect, it } from "vitest";
+import { filePlace } from "../test/bench/index.js";
+import { augmentPath, loginShellPath } from "./search-path.js";
+
+const { SHELL } = process.env;
+afterEach(() => {
+  process.env.SHELL = SHELL;
+});
+
+/** A login shell of somebody's own. */
+function useShell(script: string): string {
+  const path = join(filePlace().tmpDir, "shell");
+  writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  process.env.SHELL = path;
+  return path;
+}
+
+describe("loginShellPath", () => {
+  it.each([
+    ["alone", "printf /a:/b"],
+    ["after a greeting", "echo Welcome back; echo; printf '\\033]0;title\\007\\033[?2004h/a:/b\\n\\n'"],
+    ["while a program of the profile lives on", "sleep 1 & printf /a:/b"],
+  ])("finds the path %s", async (_, script) => {
+    useShell(script);
+    expect(await loginShellPath(900)).toBe("/a:/b");
+  });
+
+  it.each([
+    ["says nothing", "exit 0", /produced an empty PATH/],
+    ["fails", "echo broken >&2; exit 3", /^broken$/],
+    ["hangs", "exec sleep 5", /did not answer within 200 ms/],
+  ])("fails with a shell that %s", async (_, script, reason) => {
+    useShell(script);
+    await expect(loginShellPath(200)).rejects.toThrow(reason);
+  });
+});
+
+it.each([
+  ["/usr/bin:/usr/local/bin", "linux", "/usr/bin:/usr/local/bin:/opt/homebrew/bin:/home/a/.local/bin"],
+  ["", "darwin", "/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
+  ["/x::/x", "linux", "/x:/x:/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
+] as const)("adds the usual folders to %j on %s", (path, platform, wanted) => {
+  expect(augmentPath(path, platform, "/home/a")).toBe(wanted);
+});

@@ -1,0 +1,77 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { stripVTControlCharacters } from "node:util";
+import { resolveClaudeBinary } from "../server/agents/agent/agent-binary.js";
+import { errorMessage } from "../server/lib/log.js";
+import { runProcess } from "../server/lib/process/run-process.js";
+import { getDesktopLogPath } from "../server/store/paths.js";
+import { desktopLog } from "./log.js";
+import { okBox } from "./platform/message-box.js";
+import type { Platform } from "./platform/types.js";
+
+const PROBE_LIMIT_MS = 3_000;
+
+const loginShell = () => process.env.SHELL || "/bin/bash";
+
+/** The search path of the user's terminals: a program that is started from a desktop often gets a shorter one. */
+export async function loginShellPath(limitMs = PROBE_LIMIT_MS): Promise<string> {
+  if (process.platform === "win32") throw new Error("login shell PATH probe is not applicable on Windows");
+  const shell = loginShell();
+  const result = await runProcess(shell, ["-ilc", 'echo -n "$PATH"'], { timeoutMs: limitMs });
+  if (result.timedOut) throw new Error(`login shell ${shell} did not answer within ${limitMs} ms`);
+  if (result.code !== 0)
+    throw new Error(result.stderr.trim() || `login shell ${shell} exited ${result.code}`);
+  // Profiles greet, set the window's title and the like. The path comes last.
+  const path = plainText(result.stdout)
+    .split("\n")
+    .findLast((line) => line.trim())
+    ?.trim();
+  if (!path) throw new Error(`login shell ${shell} produced an empty PATH`);
+  return path;
+}
+
+function plainText(output: string): string {
+  return stripVTControlCharacters(output).replace(/[^\P{Cc}\n]/gu, "");
+}
+
+/** Adds the folders where the user's tools usually lie. */
+export function augmentPath(path: string, platform = process.platform, home = homedir()): string {
+  const extra =
+    platform === "win32"
+      ? [join(process.env.APPDATA || join(home, "AppData", "Roaming"), "npm"), join(home, ".local", "bin")]
+      : ["/opt/homebrew/bin", "/usr/local/bin", join(home, ".local", "bin")];
+  const separator = platform === "win32" ? ";" : ":";
+  const folders = path.split(separator).filter(Boolean);
+  return [...folders, ...extra.filter((folder) => !folders.includes(folder))].join(separator);
+}
+
+/** Gives this process, and all that it starts, the search path that the user's terminals have. */
+export async function repairPath(platform: Pick<Platform, "showBox">): Promise<void> {
+  let path = process.env.PATH ?? "";
+  let source = `login shell (${loginShell()})`;
+  try {
+    path = await loginShellPath();
+  } catch (error) {
+    source = `fallback to inherited PATH (${errorMessage(error)})`;
+  }
+  process.env.PATH = augmentPath(path);
+  desktopLog(`PATH source: ${source}`);
+  desktopLog(`PATH: ${process.env.PATH}`);
+  const claude = await resolveClaudeBinary();
+  desktopLog(claude ? `claude resolved to ${claude}` : "claude not found on PATH");
+  if (!claude) void warnOfMissingAgent(platform).catch(() => undefined);
+}
+
+async function warnOfMissingAgent(platform: Pick<Platform, "showBox">): Promise<void> {
+  await platform.showBox(
+    okBox({
+      kind: "warning",
+      title: "Claude Code CLI not found",
+      message: 'The "claude" command was not found on PATH.',
+      detail:
+        "Plenara will start, but task sessions cannot launch until Claude Code is installed and on PATH. " +
+        "Install it with `npm install -g @anthropic-ai/claude-code`, then restart the app. " +
+        `The PATH that was checked is logged to ${getDesktopLogPath()}.`,
+    }),
+  );
+}

@@ -1,0 +1,59 @@
+import { escapeHtml } from "../../common/escape-html.js";
+import { PRODUCT } from "../../server/cloud/identity/provisioned-credential.js";
+import { ownPageHtml } from "../platform/own-page.js";
+
+/** Where somebody without an account gets one. */
+export function signupUrl(baseUrl: string): string {
+  const url = new URL("/signup", baseUrl);
+  url.searchParams.set("product", PRODUCT);
+  return url.href;
+}
+
+const STYLE = `
+body { display: grid; place-content: center; padding: 2rem; text-align: center; app-region: drag; }
+main { max-width: 24rem; display: grid; gap: 0.875rem; justify-items: center; app-region: no-drag; }
+h1 { font-size: 1.5rem; }
+small { color: var(--quiet); font-size: 0.8125rem; }
+button { padding: 0.625rem 1.5rem; margin: 0.5rem 0 0; }
+a { color: var(--accent); }
+#error { min-height: 3rem; color: light-dark(#b3261e, #ff8a80); }
+`;
+
+const SCRIPT = `
+const button = document.querySelector("button");
+const error = document.querySelector("#error");
+document.querySelector("a").addEventListener("click", (event) => {
+  event.preventDefault();
+  quellan.openSignup();
+});
+button.addEventListener("click", async () => {
+  const label = button.textContent;
+  button.disabled = true;
+  error.textContent = "";
+  button.textContent = "Waiting for your browser...";
+  const answer = await quellan.signIn().catch(() => undefined);
+  if (answer?.ok) return;
+  error.textContent = answer?.error || "Sign-in failed.";
+  button.disabled = false;
+  button.textContent = label;
+  button.focus();
+});
+button.focus();`;
+
+/** Everything that the sign-in window shows. It can ask the shell for two things, and name neither an address nor a word. */
+export function signInPageHtml(baseUrl: string): string {
+  return ownPageHtml({
+    title: "Plenara",
+    style: STYLE,
+    body: `<main>
+<h1>Sign in to Plenara</h1>
+<p>Plenara uses your Quellan account.</p>
+<button class="first">Sign in with Quellan</button>
+<small>This opens your browser. Plenara never sees your password.</small>
+<p>No Quellan account? <a href="${escapeHtml(signupUrl(baseUrl))}">Create an account</a></p>
+<small>Were you invited? Your account already exists &mdash; check your email for the invitation, then sign in above.</small>
+<p id="error" role="alert"></p>
+</main>`,
+    script: SCRIPT,
+  });
+}

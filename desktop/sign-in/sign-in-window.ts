@@ -1,0 +1,87 @@
+import type { QuellanSettings } from "../../server/cloud/identity/quellan-settings.js";
+import { assertCanKeepSession, saveSession } from "../../server/cloud/identity/session-file.js";
+import { runSignIn } from "../../server/cloud/identity/sign-in.js";
+import { errorMessage } from "../../server/lib/log.js";
+import { getDataDir } from "../../server/store/paths.js";
+import { desktopSecretBox } from "../../server/store/tokens/secret-box.js";
+import { showFatal } from "../fatal.js";
+import { desktopLog } from "../log.js";
+import { dataUrl } from "../platform/own-page.js";
+import { quit } from "../quit.js";
+import type { Shell } from "../shell.js";
+import { openInBrowser } from "./open-url.js";
+import { signInPageHtml, signupUrl } from "./sign-in-page.js";
+
+type SignInAnswer = { ok: true } | { ok: false; error: string };
+
+const SIZE = { width: 560, height: 560 };
+
+/** Shows the sign-in. Once it has succeeded the window closes, and the application starts anew. */
+export async function openSignInWindow(
+  shell: Shell,
+  settings: QuellanSettings,
+  start: () => Promise<void>,
+): Promise<void> {
+  let underWay: Promise<SignInAnswer> | null = null;
+
+  /** Reloading the page frees its button, while the browser still waits: then both clicks get the one answer. */
+  function signInOnce(): Promise<SignInAnswer> {
+    underWay ??= signIn(settings).then(
+      (answer) => {
+        if (answer.ok) void startAnew(shell, () => window.close({ isUnasked: true }), start);
+        else underWay = null;
+        return answer;
+      },
+      (error: unknown) => {
+        desktopLog(`quellan: the sign-in failed: ${errorMessage(error)}`);
+        underWay = null;
+        throw error;
+      },
+    );
+    return underWay;
+  }
+
+  const window = await shell.platform.openWindow({
+    ...SIZE,
+    bridge: {
+      name: "quellan",
+      calls: { signIn: signInOnce, openSignup: () => openInBrowser(signupUrl(settings.baseUrl)) },
+    },
+  });
+  await window.load(dataUrl(signInPageHtml(settings.baseUrl)));
+}
+
+async function signIn(settings: QuellanSettings): Promise<SignInAnswer> {
+  const box = desktopSecretBox();
+  try {
+    await assertCanKeepSession(box);
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) };
+  }
+  const signedIn = await runSignIn(settings, openInBrowser, desktopLog);
+  if (!signedIn.ok) return signedIn;
+  try {
+    await saveSession(getDataDir(), box, signedIn.session);
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) };
+  }
+}
+
+async function startAnew(
+  shell: Shell,
+  closeWindow: () => Promise<unknown>,
+  start: () => Promise<void>,
+): Promise<void> {
+  shell.isRestarting = true;
+  try {
+    await closeWindow();
+    await start();
+  } catch (error) {
+    desktopLog(`quellan: startup failed after sign-in: ${errorMessage(error)}`);
+    await showFatal(shell, error);
+  } finally {
+    shell.isRestarting = false;
+    if (!shell.platform.hasWindows()) await quit(shell);
+  }
+}

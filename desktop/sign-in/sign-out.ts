@@ -1,0 +1,67 @@
+import type { AppConfig } from "../../common/records/config.js";
+import { forgetUser } from "../../server/boot/forget-user.js";
+import { clearSession } from "../../server/cloud/identity/session-file.js";
+import { clearStoredApiToken } from "../../server/cloud/identity/sign-out.js";
+import { errorMessage } from "../../server/lib/log.js";
+import { wait } from "../../server/lib/wait.js";
+import { getDataDir } from "../../server/store/paths.js";
+import { desktopLog } from "../log.js";
+import { installAppMenu } from "../menu.js";
+import type { DesktopWindow, MessageBox } from "../platform/types.js";
+import { quit, shutdownEmbeddedServer } from "../quit.js";
+import type { Shell } from "../shell.js";
+import { EMBEDDED_SHUTDOWN_CAP_MS } from "../start/choose-server-mode.js";
+import { runSignInStep } from "./sign-in-step.js";
+
+const SIGN_OUT = 0;
+const CLAIM_LIMIT_MS = 10_000;
+
+export function confirmSignOutDialog(): MessageBox {
+  return {
+    kind: "question",
+    title: "Sign out of Quellan",
+    message: "Sign out of Quellan on this machine?",
+    detail:
+      "You will need to sign in again to use Plenara. The Quellan session and the cloud credential stored on this machine are removed. The board closes and returns to the sign-in screen; any running sessions are checkpointed first.",
+    buttons: ["Sign out", "Cancel"],
+    defaultButton: 1,
+    dismissed: 1,
+  };
+}
+
+/** Takes the user's sign-in from this machine and shows the sign-in window again. */
+export async function signOutFlow(
+  shell: Shell,
+  config: AppConfig,
+  window: DesktopWindow,
+  start: () => Promise<void>,
+): Promise<void> {
+  const { platform } = shell;
+  if ((await platform.showBox(confirmSignOutDialog(), window)) !== SIGN_OUT) return;
+  if (shell.isQuitting || shell.isRestarting) return;
+  // Closing may ask about unsaved text, and who stays then has not signed out. So it comes first.
+  shell.isRestarting = true;
+  try {
+    if (!(await window.close())) return;
+    desktopLog("quellan: signing out");
+    // A credential that is on its way would be stored after all others are gone.
+    await Promise.race([shell.claiming, wait(CLAIM_LIMIT_MS, { unref: true })]);
+    await forgetUser();
+    await clearSession(getDataDir());
+    await clearStoredApiToken().catch((error: unknown) => {
+      desktopLog(`quellan: could not clear the stored cloud token: ${errorMessage(error)}`);
+    });
+    installAppMenu(platform, null);
+    if (shell.serverMode === "boot") {
+      await shutdownEmbeddedServer(shell, EMBEDDED_SHUTDOWN_CAP_MS);
+      shell.embeddedServer = null;
+    }
+    shell.serverMode = null;
+    // What the server learned of the user while it went.
+    await forgetUser();
+    if (await runSignInStep(shell, config, start)) await start();
+  } finally {
+    shell.isRestarting = false;
+    if (!platform.hasWindows()) await quit(shell);
+  }
+}

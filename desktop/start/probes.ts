@@ -1,0 +1,63 @@
+import { createServer } from "node:net";
+import { isObject, parseJson } from "../../common/json.js";
+import { askHealth, type HealthAnswer } from "../../server/boot/probe-server.js";
+import { isPortFree } from "../../server/lib/is-port-free.js";
+
+export const HEALTH_PROBE_MS = 1_500;
+
+/** The program that holds a port. A "closing" server of ours is soon gone. */
+export type PortHolder = "voxbury" | "legacy-voxbury" | "foreign" | "unresponsive" | "closing";
+
+export async function probeServerHealth(port: number, limitMs = HEALTH_PROBE_MS): Promise<PortHolder> {
+  const answer = await askHealth(port, limitMs);
+  if (!answer) return "unresponsive";
+  if (isClosing(answer)) return "closing";
+  const body = parseJson(answer.body);
+  if (isObject(body) && body.app === "plenara") return "voxbury";
+  return /plenara|orvello/i.test(answer.body) ? "legacy-voxbury" : "foreign";
+}
+
+/** Null for an owner that doesn't answer as a healthy server of ours. */
+export async function probeOwnerHealth(
+  port: number,
+  limitMs = HEALTH_PROBE_MS,
+): Promise<{ version: string | null } | "closing" | null> {
+  const answer = await askHealth(port, limitMs);
+  if (!answer) return null;
+  if (isClosing(answer)) return "closing";
+  const body = parseJson(answer.body);
+  if (answer.status < 200 || answer.status > 299 || !isObject(body) || body.app !== "plenara") return null;
+  return { version: typeof body.version === "string" ? body.version : null };
+}
+
+function isClosing({ status, body }: HealthAnswer): boolean {
+  const answer = parseJson(body);
+  return status === 503 && isObject(answer) && answer.closing === true;
+}
+
+/** How many ports above the configured one are tried. */
+export const PORTS_ABOVE = 20;
+
+/** The configured port and its nearest neighbours. */
+export function portsFrom(port: number): number[] {
+  return Array.from({ length: PORTS_ABOVE + 1 }, (_, index) => port + index).filter((port) => port <= 65_535);
+}
+
+/**
+ * One near the taken port, and mostly the same at each start: the page's storage belongs to its address, and agents that
+ * outlived a restart still know the old one.
+ */
+export async function findFreePort(taken: number): Promise<number> {
+  for (const port of portsFrom(taken).slice(1)) if (await isPortFree(port)) return port;
+  return new Promise((resolve, reject) => {
+    const server = createServer();
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", () => {
+      const address = server.address();
+      server.close(() => {
+        if (address && typeof address === "object") resolve(address.port);
+        else reject(new Error("could not allocate a free port"));
+      });
+    });
+  });
+}

@@ -1,0 +1,77 @@
+import type { AppConfig } from "../../common/records/config.js";
+import { defaultConfig } from "../../common/records/default-config.js";
+import { bootServer } from "../../server/boot/boot-server.js";
+import { ServerOwnershipError } from "../../server/boot/ownership.js";
+import { prepareProgram } from "../../server/boot/prepare-program.js";
+import { isConfigured, resolveQuellanSettings } from "../../server/cloud/identity/quellan-settings.js";
+import { errorMessage } from "../../server/lib/log.js";
+import { isPackagedBuild } from "../../server/lib/program.js";
+import { wait } from "../../server/lib/wait.js";
+import { desktopLog } from "../log.js";
+import { installAppMenu } from "../menu.js";
+import type { DesktopWindow } from "../platform/types.js";
+import { repairPath } from "../search-path.js";
+import type { Shell } from "../shell.js";
+import { runSignInStep } from "../sign-in/sign-in-step.js";
+import { signOutFlow } from "../sign-in/sign-out.js";
+import { startUpdates } from "../update/start-updates.js";
+import { chooseServerMode, OLD_SERVER_LIMIT_MS } from "./choose-server-mode.js";
+
+const MAIN_WINDOW = { width: 1440, height: 900 };
+const LOOK_AGAIN_MS = 200;
+
+/**
+ * From the data directory to the board on screen. Ends early where the sign-in window has to come first, which starts it
+ * again, or when somebody quits meanwhile.
+ */
+export async function startDesktop(shell: Shell): Promise<void> {
+  const { platform } = shell;
+  const config = await prepareProgram("", desktopLog);
+  // The server comes after it, since it asks only once where the agent and tmux are.
+  const path = isPackagedBuild() ? repairPath(platform) : Promise.resolve();
+  if (!(await runSignInStep(shell, config, () => startDesktop(shell)))) return;
+  // The browser takes a while to start, and needs nothing of the server until then.
+  const [window, url] = await Promise.all([
+    platform.openWindow(MAIN_WINDOW),
+    findServer(shell, config, path),
+  ]);
+  if (shell.isQuitting) return;
+  await window.load(url);
+  if (shell.isQuitting) return;
+  installAppMenu(platform, signOutHandler(shell, config, window));
+  startUpdates(shell, window);
+}
+
+/** Gives the address of this machine's server, which this process becomes where there is none. */
+async function findServer(shell: Shell, config: AppConfig, path: Promise<void>): Promise<string> {
+  const configured = config.port ?? defaultConfig().port;
+  for (let waitedMs = 0; ; waitedMs += LOOK_AGAIN_MS) {
+    const { mode, port } = await chooseServerMode(configured);
+    shell.serverMode = mode;
+    if (mode === "join") {
+      desktopLog(`joining existing server on :${port}`);
+      return `http://127.0.0.1:${port}`;
+    }
+    await path;
+    desktopLog(`booting embedded server on :${port}`);
+    if (shell.isQuitting) return "";
+    shell.embeddedServer = bootServer({ config, port });
+    try {
+      return (await shell.embeddedServer).url;
+    } catch (error) {
+      // Another server is just starting. In a moment it answers, and can be joined.
+      if (!(error instanceof ServerOwnershipError) || waitedMs >= OLD_SERVER_LIMIT_MS) throw error;
+      shell.embeddedServer = null;
+      await wait(LOOK_AGAIN_MS);
+    }
+  }
+}
+
+function signOutHandler(shell: Shell, config: AppConfig, window: DesktopWindow): (() => void) | null {
+  if (!isConfigured(resolveQuellanSettings(config))) return null;
+  return () => {
+    signOutFlow(shell, config, window, () => startDesktop(shell)).catch((error: unknown) => {
+      desktopLog(`quellan: sign-out failed: ${errorMessage(error)}`);
+    });
+  };
+}

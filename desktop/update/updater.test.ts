@@ -1,0 +1,109 @@
+import { execFileSync } from "node:child_process";
+import { createHash, generateKeyPairSync, sign } from "node:crypto";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import { describe, expect, it, onTestFinished } from "vitest";
+import { filePlace, freePort } from "../../test/bench/index.js";
+import { signedText } from "./feed.js";
+import { createUpdater } from "./updater.js";
+
+const keys = generateKeyPairSync("ed25519");
+const { platform, arch } = process;
+
+/** A build that only tells which version somebody started. */
+function makeBuild(home: string, version: string): string {
+  const folder = join(home, `plenara-${version}`);
+  for (const name of ["dist", "bin"]) mkdirSync(join(folder, name), { recursive: true });
+  writeFileSync(join(folder, "dist", "cli.js"), "");
+  writeFileSync(join(folder, "bin", "plenara-desktop"), `#!/bin/sh\necho ${version} > "$PLENARA_MARK"\n`, {
+    mode: 0o755,
+  });
+  return folder;
+}
+
+/** Version 1.0.0, and a feed that offers another one. */
+async function install(offered: string, { cutShort = false } = {}) {
+  const root = mkdtempSync(join(filePlace().tmpDir, "u-"));
+  const home = join(root, "home");
+  const running = makeBuild(home, "1.0.0");
+  symlinkSync("plenara-1.0.0", join(home, "current"));
+  const file = "next.tar.gz";
+  makeBuild(join(root, "feed"), offered);
+  execFileSync("tar", ["-czf", join(root, file), "-C", join(root, "feed"), `plenara-${offered}`]);
+  const archive = readFileSync(join(root, file));
+  const sha256 = createHash("sha256").update(archive).digest("hex");
+  const release = { version: offered, platform, arch, file, sha256 };
+  const signature = sign(null, Buffer.from(signedText(release)), keys.privateKey).toString("base64");
+
+  const port = await freePort();
+  const server = createServer((request, response) => {
+    if (request.url === "/latest.json") response.end(JSON.stringify({ ...release, signature }));
+    else if (!cutShort) response.end(archive);
+    else
+      response
+        .writeHead(200, { "content-length": archive.length })
+        .write(archive.subarray(0, 50), () => response.destroy());
+  });
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close().closeAllConnections());
+
+  process.env.PLENARA_MARK = join(root, "started");
+  const log: string[] = [];
+  const publicKey = keys.publicKey.export({ format: "der", type: "spki" }).toString("base64");
+  const updater = createUpdater({
+    root: running,
+    version: "1.0.0",
+    getFeed: () => ({ url: `http://127.0.0.1:${port}/`, publicKey }),
+    log: (line) => log.push(line),
+    endProcess: () => undefined,
+  });
+  const started = () =>
+    existsSync(join(root, "started")) ? readFileSync(join(root, "started"), "utf8").trim() : "";
+  return { home, updater, log, started, current: () => realpathSync(join(home, "current")) };
+}
+
+describe("createUpdater", () => {
+  it("leaves a newer build for the end of the process, and starts it", async () => {
+    const { home, updater, started, current } = await install("2.0.0");
+    const update = await updater.check();
+    await update?.download();
+    expect(current()).toBe(join(home, "plenara-1.0.0"));
+    // Once it is there, it is nothing new.
+    expect(await updater.check()).toBeNull();
+    updater.quitAndInstall();
+    expect(current()).toBe(join(home, "plenara-2.0.0"));
+    await expect.poll(started).toBe("2.0.0");
+  });
+
+  it("starts the old build again where the new one can't be put in place", async () => {
+    const { home, updater, log, started, current } = await install("2.0.0");
+    await (await updater.check())?.download();
+    rmSync(join(home, "plenara-2.0.0"), { recursive: true });
+    updater.quitAndInstall();
+    expect(log.at(-1)).toMatch(/^update error: .*plenara-2\.0\.0 is gone$/);
+    expect(current()).toBe(join(home, "plenara-1.0.0"));
+    await expect.poll(started).toBe("1.0.0");
+  });
+
+  it("has no use for an older build", async () => {
+    expect(await (await install("0.9.0")).updater.check()).toBeNull();
+  });
+
+  it("leaves nothing of a download that breaks off", async () => {
+    const { home, updater } = await install("2.0.0", { cutShort: true });
+    const update = await updater.check();
+    await expect(update?.download()).rejects.toThrow();
+    expect(existsSync(join(home, "plenara-2.0.0"))).toBe(false);
+    expect(existsSync(join(home, `.update-${process.pid}`))).toBe(false);
+  });
+});

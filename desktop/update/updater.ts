@@ -1,0 +1,132 @@
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { createWriteStream } from "node:fs";
+import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { errorMessage } from "../../server/lib/log.js";
+import { runProcess } from "../../server/lib/process/run-process.js";
+import { getPkgVersion, programRoot } from "../../server/lib/program.js";
+import type { Updater } from "../platform/types.js";
+import { assertGenuine, fetchRelease, isAbove, type Release, readFeed, type UpdateFeed } from "./feed.js";
+import {
+  folderOf,
+  type Installation,
+  installationOf,
+  removeOldVersions,
+  starterOf,
+  switchTo,
+} from "./installation.js";
+
+const DOWNLOAD_LIMIT_MS = 60 * 60_000;
+const UNPACK_LIMIT_MS = 10 * 60_000;
+
+export interface UpdaterOptions {
+  log(line: string): void;
+  /** For tests; else as this build was packaged. */
+  root?: string;
+  version?: string;
+  getFeed?: () => UpdateFeed;
+  endProcess(code: number): void;
+}
+
+export function createUpdater({
+  log,
+  endProcess,
+  root = programRoot(),
+  version: runningVersion = getPkgVersion(),
+  getFeed = readFeed,
+}: UpdaterOptions): Updater & { putInPlace(): void } {
+  let ready: { installation: Installation; folder: string; version: string } | null = null;
+
+  function putInPlace(): void {
+    if (!ready) return;
+    const { installation, folder, version } = ready;
+    ready = null;
+    try {
+      switchTo(installation, folder);
+      log(`installed update ${version}`);
+    } catch (error) {
+      log(`update error: ${errorMessage(error)}`);
+    }
+  }
+
+  return {
+    putInPlace,
+
+    async check() {
+      const feed = getFeed();
+      const release = await fetchRelease(feed);
+      if (!isAbove(release.version, ready?.version ?? runningVersion)) return null;
+      return {
+        version: release.version,
+        async download() {
+          assertGenuine(release, feed);
+          const installation = await installationOf(root);
+          const folder = await bringIn(release, feed, installation);
+          ready = { installation, folder, version: release.version };
+          await removeOldVersions(installation, folder).catch((error: unknown) =>
+            log(`old versions could not be removed: ${errorMessage(error)}`),
+          );
+        },
+      };
+    },
+
+    quitAndInstall() {
+      const home = ready?.installation.home;
+      putInPlace();
+      // Where that failed, the link still leads to this version.
+      if (home) {
+        const starter = starterOf({ home });
+        const isWindows = process.platform === "win32";
+        spawn(starter, [], { detached: true, stdio: "ignore", shell: isWindows })
+          .on("error", () => undefined)
+          .unref();
+      }
+      endProcess(0);
+    },
+  };
+}
+
+/** Downloads, checks and unpacks a release beside the version that runs, and gives its folder. */
+async function bringIn(release: Release, feed: UpdateFeed, installation: Installation): Promise<string> {
+  const work = join(installation.home, `.update-${process.pid}`);
+  const folder = folderOf(installation, release.version);
+  await rm(work, { recursive: true, force: true });
+  await mkdir(work, { mode: 0o700 });
+  try {
+    const archive = join(work, "archive");
+    if ((await download(new URL(release.file, feed.url), archive)) !== release.sha256)
+      throw new Error(`the download of version ${release.version} is damaged`);
+    const unpacked = await runProcess("tar", ["-xzf", archive, "-C", work], { timeoutMs: UNPACK_LIMIT_MS });
+    if (unpacked.code !== 0)
+      throw new Error(`version ${release.version} could not be unpacked: ${unpacked.stderr.trim()}`);
+    const fresh = join(work, `plenara-${release.version}`);
+    await stat(join(fresh, "dist", "cli.js"));
+    // Else its starter takes it for one that a person has put there, and makes it the current one.
+    await writeFile(join(fresh, ".started"), "");
+    await rm(folder, { recursive: true, force: true });
+    await rename(fresh, folder);
+    return folder;
+  } finally {
+    await rm(work, { recursive: true, force: true });
+  }
+}
+
+/** Gives the SHA-256 of what came in. */
+async function download(url: URL, path: string): Promise<string> {
+  const response = await fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_LIMIT_MS) });
+  if (!response.ok || !response.body) throw new Error(`the download failed with HTTP ${response.status}`);
+  const hash = createHash("sha256");
+  const reader = response.body.getReader();
+  async function* chunks() {
+    for (;;) {
+      const { done, value } = await reader.read();
+      if (done) return;
+      hash.update(value);
+      yield value;
+    }
+  }
+  await pipeline(chunks, createWriteStream(path, { mode: 0o600 }));
+  return hash.digest("hex");
+}

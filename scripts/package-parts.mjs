@@ -1,0 +1,87 @@
+import { createHash, createPrivateKey, createPublicKey, sign } from "node:crypto";
+import { chmodSync, cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { buildPrograms } from "./bundle.mjs";
+import { ROOT, run } from "./run.mjs";
+
+/** Packages with programs of their own, which lie beside the bundle. */
+const BESIDE_THE_BUNDLE = join("node_modules", "@lydell");
+
+const STARTERS = { plenara: "cli.js", "plenara-desktop": "desktop.js" };
+
+/**
+ * Writes an installed build into a folder: program, page, resources, its own Node.js and a starter for each program.
+ * Needs the built page.
+ */
+export async function writePackage(folder, { version, feed = null }) {
+  rmSync(folder, { recursive: true, force: true });
+  await buildPrograms(join(folder, "dist"));
+  cpSync(join(ROOT, "dist", "web-ui"), join(folder, "dist", "web-ui"), { recursive: true });
+  cpSync(join(ROOT, "resources"), join(folder, "resources"), { recursive: true });
+  cpSync(join(ROOT, BESIDE_THE_BUNDLE), join(folder, BESIDE_THE_BUNDLE), { recursive: true });
+  const node = process.platform === "win32" ? "node.exe" : "node";
+  mkdirSync(join(folder, "node", "bin"), { recursive: true });
+  cpSync(process.execPath, join(folder, "node", "bin", node));
+  const manifest = { name: "plenara", version, type: "module", isPackaged: true };
+  writeFileSync(join(folder, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
+  if (feed) {
+    const lines = Object.entries(feed).map(([key, value]) => `${key}: ${JSON.stringify(value)}\n`);
+    writeFileSync(join(folder, "resources", "app-update.yml"), lines.join(""));
+  }
+  writeStarters(join(folder, "bin"));
+}
+
+function writeStarters(folder) {
+  mkdirSync(folder, { recursive: true });
+  for (const [name, program] of Object.entries(STARTERS)) {
+    if (process.platform === "win32") writeFileSync(join(folder, `${name}.cmd`), windowsStarter(program));
+    else {
+      writeFileSync(join(folder, name), starter(program));
+      chmodSync(join(folder, name), 0o755);
+    }
+  }
+}
+
+const starter = (program) => `#!/bin/sh
+# Starts the version that "current" names: the newest that an update, or a person, has put here.
+root=$(dirname "$(dirname "$(readlink -f "$0")")")
+current=$(dirname "$root")/current
+if [ ! -e "$root/.started" ] || [ ! -e "$current/dist/cli.js" ]; then
+  { : > "$root/.started" && ln -sfn "$(basename "$root")" "$current"; } 2>/dev/null || current=$root
+fi
+exec "$current/node/bin/node" "$current/dist/${program}" "$@"
+`;
+
+const windowsStarter = (program) => `@echo off\r
+setlocal\r
+for %%I in ("%~dp0..") do set "root=%%~fI"\r
+for %%I in ("%root%\\..") do set "current=%%~fI\\current"\r
+if not exist "%current%\\dist\\cli.js" mklink /J "%current%" "%root%" >nul 2>&1\r
+if not exist "%current%\\dist\\cli.js" set "current=%root%"\r
+"%current%\\node\\bin\\node.exe" "%current%\\dist\\${program}" %*\r
+`;
+
+/** Packs the folder, and signs what a feed says of it. Both files together are the feed. */
+export function writeFeed(folder, { version, key }) {
+  const target = join(folder, "..");
+  const { platform, arch } = process;
+  const file = `plenara-${version}-${platform}-${arch}.tar.gz`;
+  for (const name of readdirSync(target)) if (name.endsWith(".tar.gz")) rmSync(join(target, name));
+  if (!run("tar", ["-czf", join(target, file), "-C", target, basename(folder)])) return false;
+  const sha256 = createHash("sha256")
+    .update(readFileSync(join(target, file)))
+    .digest("hex");
+  // One signature for all of it: an old archive must not come back under a new version.
+  const text = JSON.stringify([version, platform, arch, file, sha256]);
+  const signature = sign(null, Buffer.from(text), key).toString("base64");
+  const release = { version, platform, arch, file, sha256, signature };
+  writeFileSync(join(target, "latest.json"), `${JSON.stringify(release, null, 2)}\n`);
+  return true;
+}
+
+export function readSigningKey(path) {
+  const key = createPrivateKey(readFileSync(path));
+  if (key.asymmetricKeyType !== "ed25519") throw new Error(`${path} holds no Ed25519 key.`);
+  const publicKey = createPublicKey(key).export({ format: "der", type: "spki" }).toString("base64");
+  return { key, publicKey };
+}

@@ -1,0 +1,24 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { NEUTRAL_BRAND } from "../../common/org-brand.js";
+import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
+import { forgetScopeStates } from "../cloud/scope/scope-states.js";
+import { setCurrentBrand } from "../store/brand/current-brand.js";
+import { forgetOrgConnections, ORG_CONNECTIONS_FILE } from "../store/cloud/org-connections.js";
+import { forgetTokenOutcomes } from "../store/cloud/token-outcome.js";
+import { forgetWorkspaceClaim } from "../store/cloud/workspace-claim.js";
+import { getDataDir } from "../store/paths.js";
+
+/**
+ * At a sign-out the process may live on, and somebody else signs in. Every module that remembers something of the user,
+ * or of their team, is emptied here.
+ */
+export async function forgetUser(): Promise<void> {
+  registerOrganizationSwitcher(null);
+  forgetWorkspaceClaim();
+  forgetTokenOutcomes();
+  forgetOrgConnections();
+  forgetScopeStates();
+  setCurrentBrand(NEUTRAL_BRAND);
+  await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });
+}

@@ -1,0 +1,37 @@
+import { once } from "node:events";
+import { get } from "node:http";
+import { text } from "node:stream/consumers";
+import { isObject, parseJson } from "../../common/json.js";
+
+/** What a port says about the program that holds it. */
+export interface HealthAnswer {
+  status: number;
+  body: string;
+}
+
+const PROBE_LIMIT_MS = 2_000;
+
+/** Null when nothing answers in time. `fetch` refuses some of the ports that a server may listen on. */
+export async function askHealth(port: number, limitMs: number): Promise<HealthAnswer | null> {
+  try {
+    const signal = AbortSignal.timeout(limitMs);
+    const request = get({ host: "127.0.0.1", port, path: "/api/health", agent: false, signal });
+    request.on("error", () => undefined);
+    const [response] = await once(request, "response");
+    return { status: Number(response.statusCode), body: await text(response) };
+  } catch {
+    return null;
+  }
+}
+
+/** Null for whatever is no healthy server of ours. */
+export async function probeClaudeServer(
+  port: number,
+  limitMs = PROBE_LIMIT_MS,
+): Promise<{ version: string | null } | null> {
+  const answer = await askHealth(port, limitMs);
+  if (!answer || answer.status < 200 || answer.status > 299) return null;
+  const body = parseJson(answer.body);
+  if (!isObject(body) || body.app !== "plenara") return null;
+  return { version: typeof body.version === "string" ? body.version : null };
+}

@@ -1,0 +1,163 @@
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
+import type { Browser, Page } from "playwright-core";
+import { expect } from "vitest";
+import { filePlace, freePort, type Place } from "./place.js";
+import { type ProgramOptions, type RunningProgram, runProgram, startProgram } from "./program.js";
+
+const run = promisify(execFile);
+
+export const DESKTOP = resolve(import.meta.dirname, "../../dist/desktop.js");
+const HANGS_MS = 2_000;
+const LOOK = { timeout: 20_000 };
+
+/** A screen of its own with a window manager, and somebody at its keyboard. */
+export interface Screen {
+  display: string;
+  /** The titles of the windows that are there, the lowest first. */
+  windows(): Promise<string[]>;
+  /** The window that gets the keys. */
+  activeWindow(): Promise<string>;
+  press(...keys: string[]): Promise<void>;
+  type(text: string): Promise<void>;
+  /** As a click on the window's cross. */
+  closeWindow(title: string): Promise<void>;
+  minimize(title: string): Promise<void>;
+  /** The process that draws a window. */
+  processOf(title: string): Promise<number>;
+}
+
+export async function openScreen(place: Place): Promise<Screen> {
+  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
+    env: place.env,
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  const [number] = await once(server.stdio[3] ?? server, "data");
+  const display = `:${String(number).trim()}`;
+  const env = { ...place.env, DISPLAY: display };
+  const startManager = () => spawn("openbox", [], { env, stdio: "ignore" });
+  let manager = startManager();
+  place.onClose(async () => {
+    await endChild(manager);
+    await endChild(server);
+  });
+  const tool = async (command: string, ...args: string[]) =>
+    (await run(command, args, { env })).stdout.trim();
+  const windows = async () => {
+    const lines = (await tool("wmctrl", "-l").catch(() => "")).split("\n").filter(Boolean);
+    return lines.map((line) => line.split(/\s+/).slice(3).join(" "));
+  };
+  // Until then it has no windows to list, and the first one would lie anywhere.
+  const managerName = () => {
+    if (manager.exitCode !== null) manager = startManager();
+    return tool("wmctrl", "-m").catch(() => "");
+  };
+  await expect.poll(managerName, LOOK).toContain("Openbox");
+  return {
+    display,
+    windows,
+    activeWindow: () => tool("xdotool", "getactivewindow", "getwindowname").catch(() => ""),
+    press: async (...keys) => void (await tool("xdotool", "key", "--delay", "60", ...keys)),
+    type: async (text) => void (await tool("xdotool", "type", "--delay", "20", text)),
+    closeWindow: async (title) => void (await tool("wmctrl", "-F", "-c", title)),
+    processOf: async (title) =>
+      Number(await tool("xdotool", "search", "--name", `^${title}$`, "getwindowpid")),
+    async minimize(title) {
+      await tool("xdotool", "search", "--name", `^${title}$`, "windowminimize", "--sync");
+    },
+  };
+}
+
+async function endChild(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  // A screen that is killed leaves its socket, at which the next window manager would knock in vain.
+  child.kill("SIGTERM");
+  await once(child, "exit");
+}
+
+/** It remembers the temporary folder of its first moment, which has to outlast the test. */
+async function loadPlaywright() {
+  const { TMPDIR } = process.env;
+  process.env.TMPDIR = filePlace().tmpDir;
+  return import("playwright-core").finally(() => {
+    process.env.TMPDIR = TMPDIR;
+  });
+}
+
+export interface Desktop extends RunningProgram {
+  port: number;
+  /** The window whose page has such a title. */
+  page(title: string | RegExp): Promise<Page>;
+  log(): string;
+}
+
+interface DesktopOptions extends ProgramOptions {
+  port?: number;
+}
+
+/** Starts the desktop application on a screen; its windows can also be driven as pages. */
+export async function startDesktop(
+  place: Place,
+  screen: Pick<Screen, "display">,
+  options: DesktopOptions = {},
+): Promise<Desktop> {
+  const port = options.port ?? (await freePort());
+  await runProgram(place, ["config", "set", "port", String(port)]);
+  const browser = join(place.root, "browser.sh");
+  writeFileSync(browser, '#!/bin/sh\nexec chromium --remote-debugging-port=0 --disable-gpu "$@"\n');
+  chmodSync(browser, 0o755);
+  const env = { DISPLAY: screen.display, PLENARA_BROWSER: browser, ...options.env };
+  const program = startProgram(place, [], { program: DESKTOP, ...options, env });
+  let connected: { address: string; browser: Browser } | null = null;
+
+  async function connect(): Promise<Browser> {
+    const file = join(place.dataDir, "desktop-browser", "DevToolsActivePort");
+    const [devPort = "", path = ""] = readFileSync(file, "utf8").split("\n");
+    const address = `ws://127.0.0.1:${devPort}${path}`;
+    if (connected?.address === address && connected.browser.isConnected()) return connected.browser;
+    const { chromium } = await loadPlaywright();
+    connected = { address, browser: await chromium.connectOverCDP(address, { timeout: 5_000 }) };
+    return connected.browser;
+  }
+
+  async function find(title: string | RegExp): Promise<Page | undefined> {
+    try {
+      for (const page of (await connect()).contexts().flatMap((context) => context.pages())) {
+        const name = await Promise.race([page.title(), sleep(HANGS_MS)]);
+        // A page that was just being made when we connected may never answer over this connection.
+        if (name === undefined) connected = null;
+        else if (typeof title === "string" ? name === title : title.test(name)) return page;
+      }
+    } catch {
+      // The browser is starting or has just ended.
+    }
+    return undefined;
+  }
+
+  const log = () => {
+    const path = join(place.dataDir, "desktop.log");
+    return existsSync(path) ? readFileSync(path, "utf8") : "";
+  };
+
+  return {
+    ...program,
+    port,
+    log,
+    async page(title) {
+      const deadline = Date.now() + LOOK.timeout;
+      for (;;) {
+        const page = await find(title);
+        if (page) return page;
+        if (Date.now() > deadline) {
+          const output = `${log()}\n${program.stdout()}${program.stderr()}`;
+          throw new Error(`No window has the title ${title}. The application said:\n${output}`);
+        }
+        await sleep(50);
+      }
+    },
+  };
+}

@@ -1,0 +1,160 @@
+import { execFileSync } from "node:child_process";
+import { generateKeyPairSync } from "node:crypto";
+import {
+  createReadStream,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import { stop } from "esbuild";
+import { beforeAll, expect, it } from "vitest";
+import { writeFeed, writePackage } from "../../scripts/package-parts.mjs";
+import type { AppRouter } from "../../server/api/app-router.js";
+import {
+  agentEvent,
+  filePlace,
+  freePort,
+  isAlive,
+  openPlace,
+  openScreen,
+  releaseAgent,
+  startDesktop,
+} from "../bench/index.js";
+import { openSite, reaches } from "./session-server.js";
+
+const TITLE = "Plenara";
+const LOOK = { timeout: 30_000 };
+const { privateKey, publicKey } = generateKeyPairSync("ed25519");
+const feed = join(filePlace().root, "feed");
+let first = "";
+
+/** The same build under another version. */
+function copyBuild(folder: string, version: string): string {
+  execFileSync("cp", ["-al", first, folder]);
+  const path = join(folder, "package.json");
+  const manifest = JSON.parse(readFileSync(path, "utf8"));
+  rmSync(path);
+  writeFileSync(path, JSON.stringify({ ...manifest, version }));
+  return folder;
+}
+
+function publish(version: string): void {
+  writeFeed(copyBuild(join(feed, `plenara-${version}`), version), { version, key: privateKey });
+}
+
+async function version(port: number): Promise<unknown> {
+  const answer = await fetch(`http://127.0.0.1:${port}/api/health`);
+  return (await answer.json()).version;
+}
+
+beforeAll(async () => {
+  mkdirSync(feed);
+  const server = createServer((request, response) => {
+    createReadStream(join(feed, request.url ?? ""))
+      .on("error", () => response.destroy())
+      .pipe(response);
+  });
+  const port = await freePort();
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+  filePlace().onClose(() => server.close());
+  first = join(filePlace().root, "first");
+  await writePackage(first, {
+    version: "1.0.0",
+    feed: {
+      url: `http://127.0.0.1:${port}/`,
+      publicKey: publicKey.export({ format: "der", type: "spki" }).toString("base64"),
+    },
+  });
+  await stop();
+});
+
+it("takes an update at the next start, while an agent works on", async () => {
+  const site = await openSite();
+  const screen = await openScreen(site.place);
+  const home = join(site.place.root, "app");
+  mkdirSync(home);
+  copyBuild(join(home, "plenara-1.0.0"), "1.0.0");
+  const starter = join("bin", "plenara-desktop");
+  const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
+
+  publish("9.9.9");
+  let desktop = await startDesktop(site.place, screen, {
+    command: join(home, "plenara-1.0.0", starter),
+  });
+  const { port } = desktop;
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}/trpc` })] });
+  await desktop.page(TITLE);
+  await expect.poll(() => version(port).catch(() => ""), LOOK).toBe("1.0.0");
+  await api.session.start.mutate({ slug: "site", cardId });
+  await agentEvent(site.place.agentDir, "turn");
+
+  for (const next of ["9.9.9", "10.0.0"]) {
+    const box = await desktop.page("Update ready");
+    await box.getByText(`Plenara ${next} is ready to install.`).waitFor();
+    if (next === "9.9.9") publish("10.0.0");
+    await box.getByRole("button", { name: "Later" }).click();
+    await expect.poll(() => screen.windows(), LOOK).toEqual([TITLE]);
+    await screen.closeWindow(TITLE);
+    expect(await desktop.ended).toMatchObject({ code: 0 });
+    expect(realpathSync(join(home, "current"))).toBe(join(home, `plenara-${next}`));
+    desktop = await startDesktop(site.place, screen, {
+      command: join(home, "current", starter),
+      port,
+    });
+    await desktop.page(TITLE);
+    await expect.poll(() => version(port).catch(() => ""), LOOK).toBe(next);
+  }
+
+  releaseAgent(site.place.agentDir, "go");
+  await reaches(site, cardId, "review");
+  const oldNames = readdirSync(home).filter((name) => /^plenara-/.test(name));
+  expect(oldNames.sort()).toEqual(["plenara-10.0.0", "plenara-9.9.9"]);
+  await screen.closeWindow(TITLE);
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+}, 180_000);
+
+it("restarts at once for who wants that", async () => {
+  const place = openPlace();
+  const screen = await openScreen(place);
+  const home = join(place.root, "app");
+  mkdirSync(home);
+  const command = join(copyBuild(join(home, "plenara-1.0.0"), "1.0.0"), "bin", "plenara-desktop");
+  publish("9.9.7");
+  const desktop = await startDesktop(place, screen, { command });
+  await (await desktop.page("Update ready")).getByRole("button", { name: "Restart now" }).click();
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+  await expect.poll(() => version(desktop.port).catch(() => ""), LOOK).toBe("9.9.7");
+  await desktop.page(TITLE);
+  const { pid } = JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8"));
+  await screen.closeWindow(TITLE);
+  await expect.poll(() => isAlive(pid), LOOK).toBe(false);
+});
+
+it("installs nothing of a download that was changed", async () => {
+  publish("9.9.8");
+  const { file } = JSON.parse(readFileSync(join(feed, "latest.json"), "utf8"));
+  const archive = readFileSync(join(feed, file));
+  archive[archive.length >> 1] = (archive[archive.length >> 1] ?? 0) ^ 1;
+  writeFileSync(join(feed, file), archive);
+  const place = openPlace();
+  const screen = await openScreen(place);
+  const home = join(place.root, "app");
+  mkdirSync(home);
+  const command = join(copyBuild(join(home, "plenara-1.0.0"), "1.0.0"), "bin", "plenara-desktop");
+  const desktop = await startDesktop(place, screen, { command });
+  await expect
+    .poll(() => desktop.log(), LOOK)
+    .toContain("update error: the download of version 9.9.8 is damaged");
+  expect(existsSync(join(home, "plenara-9.9.8"))).toBe(false);
+  await desktop.page(TITLE);
+  await screen.closeWindow(TITLE);
+  await desktop.ended;
+  expect(realpathSync(join(home, "current"))).toBe(join(home, "plenara-1.0.0"));
+});

@@ -1,0 +1,263 @@
+import { existsSync, readFileSync } from "node:fs";
+import { createServer as createHttpServer } from "node:http";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { openIdentityService } from "../bench/identity-service.js";
+import {
+  agentEvent,
+  agentLog,
+  DESKTOP,
+  freePort,
+  isAlive,
+  openPlace,
+  openScreen,
+  openTeamCloud,
+  releaseAgent,
+  runProgram,
+  startDesktop,
+  startServer,
+  toolCalls,
+} from "../bench/index.js";
+import { openSite, reaches } from "./session-server.js";
+
+const TITLE = "Plenara";
+const LOOK = { timeout: 20_000 };
+
+it("opens one window, and a second start only brings it back", async () => {
+  const place = openPlace();
+  const screen = await openScreen(place);
+  const desktop = await startDesktop(place, screen);
+  const page = await desktop.page(TITLE);
+  await page.getByText("Add your first project").waitFor();
+  const { width, height } = await page.evaluate(() => ({ width: outerWidth, height: outerHeight }));
+  expect([width, height]).toEqual([1440, 900]);
+  expect(desktop.log()).toContain(`booting embedded server on :${desktop.port}`);
+  expect(JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8"))).toMatchObject({
+    pid: desktop.pid,
+  });
+
+  await screen.minimize(TITLE);
+  await expect.poll(() => screen.activeWindow(), LOOK).not.toBe(TITLE);
+  const second = await runProgram(place, [], { program: DESKTOP, env: { DISPLAY: screen.display } });
+  expect(second.code).toBe(0);
+  await expect.poll(() => screen.activeWindow(), LOOK).toBe(TITLE);
+  expect(await screen.windows()).toEqual([TITLE]);
+
+  process.kill(await screen.processOf(TITLE), "SIGKILL");
+  await expect.poll(() => desktop.log(), LOOK).toContain("the window's browser crashed");
+  await (await desktop.page(TITLE)).getByText("Add your first project").waitFor();
+  await screen.closeWindow(TITLE);
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+});
+
+it("joins the server of the command line, and leaves it alone when it ends", async () => {
+  const place = openPlace();
+  const screen = await openScreen(place);
+  const server = await startServer(place);
+  const desktop = await startDesktop(place, screen, { port: server.port });
+  await (await desktop.page(TITLE)).getByText("Add your first project").waitFor();
+  expect(desktop.log()).toContain(`joining existing server on :${server.port}`);
+  await screen.closeWindow(TITLE);
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+  expect(isAlive(server.pid)).toBe(true);
+  expect((await fetch(`${server.url}/api/health`)).status).toBe(200);
+});
+
+it("keeps what was typed last and the agents at work, however it ends", async () => {
+  const site = await openSite();
+  const prompt = "write: new.txt words\nuntil: go";
+  const ids = [await site.addCard({ prompt }), await site.addCard({ title: "Write the manual", prompt })];
+  const note = await site.addCard({ title: "Plan the trip" });
+  const noted = async () => (await site.card(note))?.notes;
+  const screen = await openScreen(site.place);
+  const first = await startDesktop(site.place, screen);
+  const { port } = first;
+  const page = await first.page(TITLE);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}/trpc` })] });
+  for (const cardId of ids) await api.session.start.mutate({ slug: "site", cardId });
+  await expect
+    .poll(() => agentLog(site.place.agentDir).filter(({ event }) => event === "turn").length, LOOK)
+    .toBe(2);
+
+  const typeNotes = async (page: Page, text: string) => {
+    await page.getByText("Site", { exact: true }).first().click();
+    await page.getByText("Plan the trip").click();
+    const notes = page.getByRole("textbox", { name: "Notes", exact: true });
+    const closed = page.getByRole("button", { name: /^Notes \(/ });
+    await notes.or(closed).first().waitFor();
+    if (!(await notes.isVisible())) await closed.click();
+    await notes.fill(text);
+  };
+  await typeNotes(page, "By the cross");
+  await screen.closeWindow(TITLE);
+
+  // At once: the first server is still on its way out.
+  await expect.poll(() => screen.windows(), LOOK).toEqual([]);
+  const second = await startDesktop(site.place, screen, { port });
+  const again = await second.page(TITLE);
+  await again.getByText("Site", { exact: true }).first().waitFor();
+  expect(await screen.windows()).toEqual([TITLE]);
+  expect(await noted()).toBe("By the cross");
+  for (const id of ids) expect((await site.record(id))?.state).toBe("running");
+
+  await typeNotes(again, "By Ctrl-C");
+  second.child.kill("SIGINT");
+  expect(await second.ended).toMatchObject({ code: 0 });
+  expect(await noted()).toBe("By Ctrl-C");
+  releaseAgent(site.place.agentDir, "go");
+});
+
+it("tells who holds the port in silence, and ends", async () => {
+  const place = openPlace();
+  const screen = await openScreen(place);
+  const silent = createServer(() => undefined);
+  const port = await freePort();
+  silent.listen(port, "127.0.0.1");
+  place.onClose(() => silent.close());
+  const desktop = await startDesktop(place, screen, { port });
+  const box = await desktop.page("plenara is already running");
+  await box.getByText(`(or an unresponsive process) is already using port ${port}.`).waitFor();
+  await screen.press("Return");
+  expect(await desktop.ended).toMatchObject({ code: 1 });
+});
+
+it.each([
+  ["a display", { DISPLAY: undefined }, "Plenara could not open its window: there is no display."],
+  [
+    "a browser",
+    { PLENARA_BROWSER: "/nowhere/chromium" },
+    "Plenara could not open its window: /nowhere/chromium did not start.",
+  ],
+])("says that it lacks %s, and leaves no server behind", async (_, env, sentence) => {
+  const place = openPlace();
+  const desktop = await startDesktop(place, { display: ":0" }, { env });
+  const { code, stderr } = await desktop.ended;
+  expect({ code, last: stderr.trim().split("\n").at(-1) }).toEqual({ code: 1, last: sentence });
+  expect(desktop.log()).toContain(sentence);
+  expect(existsSync(join(place.dataDir, "owner.json"))).toBe(false);
+});
+
+it("signs in through the browser, and out by keyboard alone", async () => {
+  const cloud = await openTeamCloud();
+  const identity = await openIdentityService(cloud);
+  const site = await openSite({
+    env: { QUELLAN_BASE_URL: identity.url, QUELLAN_CLIENT_ID: "client", PLENARA_KEYCHAIN: undefined },
+  });
+  const { place } = site;
+  const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
+  const screen = await openScreen(place);
+  const desktop = await startDesktop(place, screen);
+  /** What the person's browser does with the address that it gets. */
+  const browse = async (count: number) => {
+    await expect.poll(() => toolCalls(place, "xdg-open").length, LOOK).toBe(count);
+    await (await fetch(toolCalls(place, "xdg-open").at(-1)?.args[0] ?? "")).text();
+  };
+
+  const signIn = await desktop.page(TITLE);
+  const button = signIn.getByRole("button");
+  await signIn.getByRole("heading", { name: "Sign in to Plenara" }).waitFor();
+  identity.consent = "denied";
+  await button.click();
+  await signIn.getByRole("button", { name: "Waiting for your browser..." }).waitFor();
+  await browse(1);
+  await signIn.getByText("You said no.").waitFor();
+  expect(await button.textContent()).toBe("Sign in with Quellan");
+
+  identity.consent = "given";
+  await button.click();
+  await browse(2);
+  await expect.poll(() => desktop.log(), LOOK).toContain("auto-update disabled");
+  const board = await desktop.page(TITLE);
+  await board.getByText("Site", { exact: true }).first().waitFor();
+  const api = createTRPCClient<AppRouter>({
+    links: [httpLink({ url: `http://127.0.0.1:${desktop.port}/trpc` })],
+  });
+  await api.session.start.mutate({ slug: "site", cardId });
+  await agentEvent(place.agentDir, "turn");
+  expect(await board.evaluate(() => "quellan" in window)).toBe(false);
+
+  const ask = async () => {
+    await expect.poll(() => screen.activeWindow(), LOOK).toBe(TITLE);
+    await screen.press("alt");
+    await expect.poll(() => screen.activeWindow(), LOOK).toBe("Plenara Menu");
+    await (await desktop.page("Plenara Menu")).getByRole("menuitem", { name: "Sign out" }).waitFor();
+    await screen.press("Return");
+    await expect.poll(() => screen.activeWindow(), LOOK).toBe("Sign out of Quellan");
+    await (await desktop.page("Sign out of Quellan")).getByRole("button", { name: "Cancel" }).waitFor();
+  };
+  await ask();
+  await screen.press("Return");
+  await expect.poll(() => screen.windows(), LOOK).toEqual([TITLE]);
+  expect(await board.getByText("Site", { exact: true }).first().isVisible()).toBe(true);
+
+  await ask();
+  await screen.press("Left", "Return");
+  await expect.poll(() => desktop.log().split("waits for a sign-in"), LOOK).toHaveLength(3);
+  const again = await desktop.page(TITLE);
+  await again.getByRole("heading", { name: "Sign in to Plenara" }).waitFor();
+  expect(existsSync(join(place.dataDir, "quellan-session.bin"))).toBe(false);
+  await again.getByRole("button").click();
+  await browse(3);
+  await expect.poll(() => desktop.log().split("auto-update disabled"), LOOK).toHaveLength(3);
+  releaseAgent(place.agentDir, "go");
+  await reaches(site, cardId, "review");
+  await screen.closeWindow(TITLE);
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+});
+
+it("stays with its page, and asks before unsaved text is lost", async () => {
+  const place = openPlace();
+  const screen = await openScreen(place);
+  const busy = createHttpServer((_, response) => response.end("<title>Somebody else's</title>"));
+  const port = await freePort();
+  busy.listen(port, "127.0.0.1");
+  place.onClose(() => busy.close());
+  const desktop = await startDesktop(place, screen, { port });
+  const page = await desktop.page(TITLE);
+  await page.getByText("Add your first project").waitFor();
+  const address = page.url();
+  expect(address).toBe(`http://127.0.0.1:${port + 1}/`);
+
+  await page.evaluate((foreign) => {
+    const link = Object.assign(document.createElement("a"), { href: foreign, textContent: "away" });
+    document.body.prepend(
+      link,
+      Object.assign(link.cloneNode(true), { target: "_blank", textContent: "beside" }),
+    );
+  }, `http://127.0.0.1:${port}/away`);
+  expect(await page.evaluate(() => window.open("/"))).toBeNull();
+  await page.getByRole("link", { name: "beside", exact: true }).click({ force: true });
+  await page.getByRole("link", { name: "away", exact: true }).click({ force: true });
+  await screen.press("ctrl+n", "ctrl+t");
+  await expect
+    .poll(() => desktop.log(), LOOK)
+    .toContain(`blocked navigation to http://127.0.0.1:${port}/away`);
+  await expect.poll(() => screen.windows(), LOOK).toEqual([TITLE]);
+  expect(page.url()).toBe(address);
+
+  // The person answers the browser's question, not the test's connection.
+  page.on("dialog", () => undefined);
+  await page.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault()));
+  await page.mouse.click(700, 600);
+  const quit = async () => {
+    await screen.press("alt");
+    await (await desktop.page("Plenara Menu")).getByRole("menuitem", { name: "Quit" }).waitFor();
+    await screen.press("Return");
+  };
+  for (const leave of [() => screen.closeWindow(TITLE), quit]) {
+    const question = page.waitForEvent("dialog");
+    await leave();
+    await question;
+    await expect.poll(() => screen.activeWindow(), LOOK).toBe(TITLE);
+    await screen.press("Escape");
+    // Hangs while the question is open.
+    expect(await page.evaluate(() => document.title)).toBe(TITLE);
+  }
+  expect(isAlive(desktop.pid)).toBe(true);
+  desktop.child.kill("SIGINT");
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+});
