@@ -211,6 +211,7 @@ it("signs in through the browser, and out by keyboard alone", async () => {
 
 it("stays with its page, and asks before unsaved text is lost", async () => {
   const place = openPlace();
+  await runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
   const screen = await openScreen(place);
   const busy = createHttpServer((_, response) => response.end("<title>Somebody else's</title>"));
   const port = await freePort();
