@@ -5,6 +5,14 @@ import { toFocusRpcError } from "./errors.js";
 import type { FocusManager } from "./manager/focus-manager.js";
 import type { FocusSessionStore } from "./store/focus-session-store.js";
 
+/**
+ * For what asks which programs run, or starts one. A stopping server lets go of terminals while their programs live on,
+ * so it would report them as ended, and end them by starting them again.
+ */
+export function assertServerStays({ isClosing }: FocusContext): void {
+  if (isClosing) throw new RpcError("PRECONDITION_FAILED", "The server is stopping.");
+}
+
 /** A session that has a working folder. */
 export async function focusSession(ctx: FocusContext, sessionId: string): Promise<FocusSession> {
   const session = await (await ctx.getFocusStore()).get(sessionId);

@@ -20,7 +20,7 @@ import { probeLocalLlm } from "./chats/local-model.js";
 import { filesRouter } from "./files/router.js";
 import { commitPatch } from "./git/commit-patch.js";
 import { gitRouter } from "./git/router.js";
-import { asRefusal, edited, focusWorkdir, managed } from "./guards.js";
+import { asRefusal, assertServerStays, edited, focusWorkdir, managed } from "./guards.js";
 import { onSession, procedure, router, sessionId } from "./input.js";
 import { searchTranscript, transcriptEntry } from "./lists/transcript-procedures.js";
 import type { FocusManager } from "./manager/focus-manager.js";
@@ -39,7 +39,11 @@ const child = onSession.input(z.object({ childId: z.string() }));
 
 /** A procedure that only asks what a session's processes show. */
 const asks = <T>(question: (manager: FocusManager, id: string) => T | Promise<T>) =>
-  onSession.query(async ({ ctx, input }) => question(await ctx.getFocusManager(), input.sessionId));
+  onSession.query(async ({ ctx, input }) => {
+    const manager = await ctx.getFocusManager();
+    assertServerStays(ctx);
+    return question(manager, input.sessionId);
+  });
 
 export const focusRouter = router({
   files: filesRouter,
@@ -88,9 +92,10 @@ export const focusRouter = router({
     await (await ctx.getFocusManager()).kill(input.sessionId);
     return { ok: true } as const;
   }),
-  spawnShell: onSession
-    .input(z.object({ n: shell.default(1) }))
-    .mutation(({ ctx, input }) => managed(ctx, (manager) => manager.spawnShell(input.sessionId, input.n))),
+  spawnShell: onSession.input(z.object({ n: shell.default(1) })).mutation(({ ctx, input }) => {
+    assertServerStays(ctx);
+    return managed(ctx, (manager) => manager.spawnShell(input.sessionId, input.n));
+  }),
   closeShell: onSession.input(z.object({ n: shell })).mutation(async ({ ctx, input }) => {
     await (await ctx.getFocusManager()).closeShell(input.sessionId, input.n);
     return { ok: true } as const;

@@ -5,6 +5,7 @@ import { findTranscriptById } from "../agents/agent/transcripts.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { wait } from "../lib/wait.js";
 import type { FocusContext } from "./context.js";
+import { assertServerStays } from "./guards.js";
 import { currentBranchOf, type SessionBranchInfo, sessionBranchInfo } from "./lists/branch-info.js";
 import { lastTranscriptCwd } from "./lists/transcript.js";
 import { cachedPullRequest, type PullRequestInfo } from "./pull-requests/lookup.js";
@@ -42,7 +43,9 @@ export interface FocusSessionSummary
 export async function listSessionSummaries(ctx: FocusContext): Promise<FocusSessionSummary[]> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const now = Date.now();
-  return (await store.list()).map((session) => summaryOf(session, manager.isRunning(session), now));
+  const sessions = await store.list();
+  assertServerStays(ctx);
+  return sessions.map((session) => summaryOf(session, manager.isRunning(session), now));
 }
 
 function summaryOf(session: FocusSession, running: boolean, now: number): FocusSessionSummary {
@@ -128,6 +131,7 @@ export async function sessionState(
     manager.usage(session),
     branchOfAgent(session),
   ]);
+  assertServerStays(ctx);
   return {
     session: session.updatedAt === known ? null : session,
     running: manager.isRunning(session),

@@ -43,6 +43,7 @@ it("commits past a slow hook while another panel is open, pushes and switches th
   await page.getByRole("button", { name: "Commit 1" }).waitFor();
   await message.fill("Change the first");
   await open("Files");
+  await page.reload();
   await open("Changes");
   await message.press("Control+Enter");
   await page.getByRole("button", { name: "Committing…" }).waitFor();

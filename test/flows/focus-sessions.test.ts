@@ -7,6 +7,7 @@ import { focusTerminalId } from "../../server/focus/manager/terminal-ids.js";
 import { FocusSessionStore } from "../../server/focus/store/focus-session-store.js";
 import { mutate, query } from "../../server/lib/loopback-rpc.js";
 import { agentEvent, isAlive, openPlace, releaseAgent, startServer } from "../bench/index.js";
+import { processesOf } from "../bench/processes.js";
 
 /** A place with a folder for sessions, and the server's procedures for them. */
 async function openFocusPlace() {
@@ -33,15 +34,19 @@ async function openFocusPlace() {
   };
 }
 
-it.each(["crash", "stop"])("an unsaved agent outlives the %s of its server", async (end) => {
+it.each(["crash", "stop"])("an unsaved agent outlives the %s of its server, a shell doesn't", async (end) => {
   const { place, store, serve, addSession } = await openFocusPlace();
   const left = await addSession();
   const first = await serve();
   expect(await store.get(left)).toBeNull();
   const id = await addSession({ frontloadedContext: "until: go" });
+  await mutate(first.server.url, "focus.spawnShell", { sessionId: id });
+  const shells = () => processesOf(place.root).filter(({ command }) => command.trim() === place.env.SHELL);
+  expect(shells()).toHaveLength(1);
   await first.spawn(id);
   const { pid } = await agentEvent(place.agentDir, "turn");
   await (end === "crash" ? first.server.kill() : first.server.stop());
+  await expect.poll(shells).toEqual([]);
 
   const next = await serve();
   expect(await next.get(id)).toMatchObject({ running: true, session: { saved: false } });

@@ -144,7 +144,8 @@ it("shows a new user around by keyboard alone", async () => {
   await press("Enter");
   await tour("See it live?").waitFor();
   await press("Enter");
-  await tour("Saved Prompts").waitFor();
+  // The step shows while the agent is still being started.
+  await tour("Saved Prompts").getByText("Click the bookmark").waitFor();
   await press("Tab", "Enter");
   await tour("Prepare an injection").waitFor();
   await press("Enter");

@@ -1,7 +1,34 @@
+import { isObject, parseJson } from "../../common/json.js";
 import { KeptState, useKeptState } from "./kept-state.js";
 
-/** By place. Kept for the life of the page. */
-const texts = new KeptState<Record<string, string | undefined>>({});
+const STORED_KEY = "voxbury:unsentTexts";
+
+/** By place. */
+const texts = new KeptState<Record<string, string | undefined>>(takeStored());
+
+// A reload must not cost anybody a text. It lies in the browser's storage no longer than that takes, since some hold keys.
+if (typeof window !== "undefined") window.addEventListener("pagehide", store);
+
+function store(): void {
+  try {
+    sessionStorage.setItem(STORED_KEY, JSON.stringify(texts.get()));
+  } catch {
+    // Full or forbidden.
+  }
+}
+
+function takeStored(): Record<string, string | undefined> {
+  try {
+    const stored = parseJson(globalThis.sessionStorage?.getItem(STORED_KEY) ?? "");
+    globalThis.sessionStorage?.removeItem(STORED_KEY);
+    const entries = Object.entries(isObject(stored) ? stored : {});
+    return Object.fromEntries(
+      entries.flatMap(([place, text]) => (typeof text === "string" ? [[place, text]] : [])),
+    );
+  } catch {
+    return {};
+  }
+}
 
 /**
  * What somebody typed into a field and has not sent yet. It belongs to a place, such as the comments of one card, and

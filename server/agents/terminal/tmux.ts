@@ -2,6 +2,7 @@ import { log } from "../../lib/log.js";
 import { once } from "../../lib/once.js";
 import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
+import { ownEnds } from "./own-ends.js";
 
 /** The session that the agent runs in, and that people attach to. */
 const SESSION = "main";
@@ -109,7 +110,10 @@ export async function createTmuxSession(
   env: NodeJS.ProcessEnv,
   options?: TmuxSessionOptions,
 ): Promise<number> {
-  const result = await runProcess("tmux", newSessionArgs(socket, cwd, command, args, options), { cwd, env });
+  const result = await runProcess("tmux", newSessionArgs(socket, cwd, command, args, options), {
+    ...{ cwd, env },
+    withheld: [...ownEnds],
+  });
   if (result.code !== 0) {
     throw new Error(
       `tmux could not start the session: ${result.stderr.trim() || `exit code ${result.code}`}`,

@@ -85,7 +85,7 @@ describe("reading", () => {
     expect(await files.readFile({ sessionId, path: "f" })).toMatchObject({ kind: "text", ...expected });
   });
 
-  it("opens no pipe, however often it is asked", async () => {
+  it("opens no pipe, however often it is asked, and no link that leads nowhere", async () => {
     await runProcess("mkfifo", [at("pipe")]);
     const asked = Array.from({ length: 6 }, () => files.readFile({ sessionId, path: "pipe" }));
     for (const { status, ...rest } of await Promise.allSettled(asked))
@@ -93,6 +93,10 @@ describe("reading", () => {
         "rejected",
         { reason: { message: "That is not a regular file" } },
       ]);
+    symlinkSync("gone", at("dangling"));
+    await expect(files.readFile({ sessionId, path: "dangling" })).rejects.toThrow(
+      "That is not a regular file",
+    );
   });
 });
 

@@ -105,6 +105,8 @@ function mixesLineEnds(text: string, eol: LineEnd): boolean {
 }
 
 const SENTENCES: Record<string, [FileOpError["code"], string]> = {
+  // Links are resolved before, so one that is left leads nowhere.
+  ELOOP: ["NOT_EDITABLE", "That is not a regular file"],
   ENOENT: ["NOT_FOUND", "No such file or folder"],
   EEXIST: ["EXISTS", "That name already exists"],
   EISDIR: ["IS_DIRECTORY", "That path is a folder"],

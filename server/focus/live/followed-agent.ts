@@ -186,7 +186,9 @@ export class FollowedAgent {
   }
 
   private takePrompt(turn: OpenTurn | null, text: string): void {
-    const prompt = turn && turn.prompt === null ? firstUserPrompt(text) : null;
+    // What was answered at once, such as /model, made no turn, and stands before the prompt that began this one.
+    const newestFirst = text.split("\n").reverse().join("\n");
+    const prompt = turn && turn.prompt === null ? firstUserPrompt(newestFirst) : null;
     if (!turn || prompt === null) return;
     turn.prompt = prompt;
     this.record(async (log) => {

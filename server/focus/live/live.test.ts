@@ -103,9 +103,13 @@ const turnsOf = (events: FocusLiveEvent[]) =>
 it("tells of a turn with a question in it, records it once and locks its files meanwhile", async () => {
   const terminal = await spawn();
   const [events, others] = [await listen(), await listen("other")];
+  // Answered at once, it was no turn.
+  await asks("s1", "/model opus");
   await asks("s1", "Fix the app");
   screens.draw(terminal, WORKING);
   await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
+  const { log } = workspace.recordsOf(session());
+  await expect.poll(() => log.list(), PATIENCE).toHaveLength(1);
   await edits("s1", join(folder, "src/app.php"));
   const save = (...paths: string[]) => workspace.assertFileWritable(folder, paths);
   await expect(save("src/app.php")).rejects.toThrow(
@@ -135,7 +139,6 @@ it("tells of a turn with a question in it, records it once and locks its files m
     .poll(() => turnsOf(events), PATIENCE)
     .toEqual(["working 1", "waiting 1", "working 1", "idle 1"]);
   expect(awake).toEqual([true, false, true, false]);
-  const { log } = workspace.recordsOf(session());
   await expect.poll(async () => (await log.list()).at(0)?.endedAt, PATIENCE).toBeTruthy();
   expect(await log.list()).toMatchObject([
     {

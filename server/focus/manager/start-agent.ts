@@ -61,6 +61,8 @@ async function startAgent(
   const claudeBaseDir = parts.getGlobalClaudeBaseDir();
   const { args, env } = buildFocusClaudeArgs(session, { mode, mcpConfig, freshId, claudeBaseDir });
   if (ended.aborted) throw new EndedBeforeStartError();
+  // The terminal of an agent that lives on may be gone by now, and a second one would end it.
+  if (parts.isClosing()) throw new Error("The server is stopping.");
   if (session.dangerouslySkipPermissions) recordSkippedPermissions(session, mode);
 
   await withConversation(parts, session, mode === "fresh" ? freshId : session.claudeSessionId, async () => {

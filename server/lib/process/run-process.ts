@@ -1,4 +1,6 @@
-import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { closeSync, openSync } from "node:fs";
+import { devNull } from "node:os";
 import { StringDecoder } from "node:string_decoder";
 import { errorMessage } from "../log.js";
 import { killGroup, spawnForm } from "./child-start.js";
@@ -21,6 +23,8 @@ export interface RunProcessOptions extends RunOptions {
   encoding?: "utf8" | "latin1";
   /** Gets the output piece by piece as it comes, and the result holds none of it. */
   take?(piece: string): void;
+  /** Open files of this process, by their numbers, that the program would inherit and must not hold open. */
+  withheld?: readonly number[];
 }
 
 /** Standard error is for a message, so its beginning is enough. */
@@ -39,18 +43,44 @@ export async function runProcess(
   let child: ChildProcessWithoutNullStreams;
   try {
     const form = spawnForm(command, args, platform);
-    child = spawn(form.command, form.args, {
+    const spawnOptions = {
       cwd: options.cwd,
       env: options.env ?? process.env,
-      stdio: "pipe",
       windowsHide: true,
       windowsVerbatimArguments: form.windowsVerbatimArguments,
       detached: platform !== "win32",
-    });
+    };
+    child = options.withheld?.length
+      ? withholding(options.withheld, (stdio) => spawn(form.command, form.args, { ...spawnOptions, stdio }))
+      : spawn(form.command, form.args, { ...spawnOptions, stdio: "pipe" });
   } catch (error) {
     return failedToRun(errorMessage(error));
   }
   return collect(child, platform, options);
+}
+
+type Stdio = ("pipe" | "ignore" | number)[];
+
+/** Nothing closes a file for a child alone, so the child gets an empty one under the same number. */
+function withholding(
+  files: readonly number[],
+  start: (stdio: Stdio) => ChildProcess,
+): ChildProcessWithoutNullStreams {
+  const empty = openSync(devNull, "r");
+  try {
+    const numbers = Array.from({ length: Math.max(...files) + 1 }, (_, number) => number);
+    const child = start(
+      numbers.map((number) => (number < 3 ? "pipe" : files.includes(number) ? empty : "ignore")),
+    );
+    if (!hasPipes(child)) throw new Error("The program could not be started.");
+    return child;
+  } finally {
+    closeSync(empty);
+  }
+}
+
+function hasPipes(child: ChildProcess): child is ChildProcessWithoutNullStreams {
+  return !!child.stdin && !!child.stdout && !!child.stderr;
 }
 
 function collect(

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
 import { Icon } from "../../kit/icon.js";
@@ -18,9 +18,28 @@ interface EditorTabStripProps {
 export function EditorTabStrip(props: EditorTabStripProps) {
   const { open, active, buffers, onActivate, onClose, onCloseMany } = props;
   const [menu, setMenu] = useState<{ key: string; at: Point } | null>(null);
+  const strip = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is to be seen.
+  useEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    // Calls back at once as well.
+    const observer = new ResizeObserver(() => {
+      const tab = element.querySelector('[role="tab"][aria-selected="true"]')?.parentElement;
+      tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [active]);
   const names = open.map((key) => tabTitle(parseTabKey(key)).name);
+  const step = (from: number, by: number) => {
+    const at = (from + by + open.length) % open.length;
+    const next = open[at];
+    if (next !== undefined) onActivate(next);
+    strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')[at]?.focus();
+  };
   return (
-    <div role="tablist" aria-label="Open files" className="flex min-w-0 flex-1 overflow-x-auto">
+    <div ref={strip} role="tablist" aria-label="Open files" className="flex min-w-0 flex-1 overflow-x-auto">
       {open.map((key, index) => (
         <EditorTabButton
           key={key}
@@ -31,10 +50,7 @@ export function EditorTabStrip(props: EditorTabStripProps) {
           onActivate={() => onActivate(key)}
           onClose={() => onClose(key)}
           onMenu={(at) => setMenu({ key, at })}
-          onStep={(step) => {
-            const next = open[(index + step + open.length) % open.length];
-            if (next !== undefined) onActivate(next);
-          }}
+          onStep={(by) => step(index, by)}
         />
       ))}
       {menu && (
@@ -91,9 +107,6 @@ function EditorTabButton(props: EditorTabButtonProps) {
       )}
     >
       <button
-        ref={(element) => {
-          if (isActive) element?.scrollIntoView({ block: "nearest", inline: "nearest" });
-        }}
         type="button"
         role="tab"
         aria-selected={isActive}

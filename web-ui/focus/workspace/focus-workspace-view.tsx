@@ -194,7 +194,7 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
   return workspace;
 }
 
-/** A file that opens by itself hides the editor that had the focus, and nobody's keys may go elsewhere. */
+/** A tab that closes, or one that opens by itself, takes the focus off the page, and nobody's keys may go elsewhere. */
 function keepFocus(): () => void {
   const pane = document.querySelector("[data-editor-pane]");
   if (!pane?.contains(document.activeElement)) return () => {};

@@ -29,7 +29,7 @@ interface Surroundings {
   lockedPaths(): ReadonlySet<string>;
   /** The editors come up again if they were minimized. */
   showEditors(): void;
-  /** A file opens that the user did not ask for. */
+  /** For a change of tabs that may take the focused one, or its editor, away. */
   keepFocus(): () => void;
 }
 
@@ -108,7 +108,8 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     this.followed = this.followed.filter((other) => other !== path);
     this.wishes.set(path, { ...(line !== undefined && { line }), isAsked: true });
     this.show({ kind: "file", path });
-    this.fulfil(path);
+    // An editor that is still hidden takes no focus.
+    setTimeout(() => this.fulfil(path));
   }
 
   activeFile(): string | null {
@@ -152,8 +153,10 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   }
 
   closeNow(keys: readonly string[], activate: string | null = null): void {
+    const giveFocus = this.around.keepFocus();
     for (const key of keys) if (parseTabKey(key).kind === "file") this.buffers.drop(key);
     this.setTabs(closeTabs(this.get().tabs, keys, activate));
+    giveFocus();
   }
 
   async saveAndClose(): Promise<boolean> {

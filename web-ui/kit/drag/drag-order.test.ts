@@ -105,6 +105,18 @@ describe("nextPlace", () => {
   });
 });
 
+it("follows a list that runs sideways into its further rows", () => {
+  const box = (left: number, top: number) => ({ left, right: left + 10, top, bottom: top + 10 });
+  const items = ["a", "b", "c", "d"].map((id, at) => ({ id, box: box((at % 2) * 10, at < 2 ? 0 : 12) }));
+  const icons = { id: "icons", box: { left: 0, right: 20, top: 0, bottom: 22 }, items };
+  const at = (x: number, y: number) => placeAt(icons, "horizontal", { x, y }, "other").before;
+  expect([at(2, 5), at(18, 5), at(2, 15), at(12, 15), at(18, 15)]).toEqual(["a", "c", "c", "d", null]);
+  const right = (place: DropPlace | null) =>
+    place && nextPlace([icons], "horizontal", place, "a", "ArrowRight");
+  const steps = [ownPlace(icons, "a")].flatMap((own) => [right(own), right(right(own))]);
+  expect(steps).toMatchObject([{ before: "c" }, { before: "d" }]);
+});
+
 it("scrolls faster the nearer the pointer is to an edge", () => {
   const steps = [0, 24, 60, 300, 540, 576, 600, 700].map((position) => scrollStep(position, 0, 600));
   expect(steps).toEqual([-16, -8, 0, 0, 0, 8, 16, 16]);

@@ -33,8 +33,10 @@ export function placeAt(
   point: { x: number; y: number },
   dragged: string,
 ): DropPlace {
-  const position = axis === "vertical" ? point.y : point.x;
-  const others = list.items.filter((item) => item.id !== dragged);
+  const { items, rowStarts } = inOneRow(list, axis);
+  const row = rowStarts.filter((top) => top <= point.y).length;
+  const position = axis === "vertical" ? point.y : point.x + row * widthOf(list);
+  const others = items.filter((item) => item.id !== dragged);
   const passed = others.filter(({ box }) => middle(spanOf(box, axis)) <= position).length;
   return placeAmong(list.id, others, passed);
 }
@@ -114,11 +116,12 @@ interface Gap {
 }
 
 function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
-  const own = list.items.findIndex((item) => item.id === dragged);
-  const others = list.items.filter((item) => item.id !== dragged);
+  const { items } = inOneRow(list, axis);
+  const own = items.findIndex((item) => item.id === dragged);
+  const others = items.filter((item) => item.id !== dragged);
   const across = spanOf(list.box, axis === "vertical" ? "horizontal" : "vertical");
   const positionOf = (index: number) => {
-    const [last, next, itself] = [others[index - 1], others[index], list.items[own]];
+    const [last, next, itself] = [others[index - 1], others[index], items[own]];
     if (itself && index === own) return middle(spanOf(itself.box, axis));
     if (next) return spanOf(next.box, axis).start;
     return last ? spanOf(last.box, axis).end : middle(spanOf(list.box, axis));
@@ -128,6 +131,25 @@ function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
     at: positionOf(index),
     across,
   }));
+}
+
+/**
+ * The items of a list that runs sideways and goes on in further rows, as if it didn't, and where those rows begin.
+ */
+function inOneRow(list: ShownList, axis: Axis): Pick<ShownList, "items"> & { rowStarts: number[] } {
+  const rowStarts: number[] = [];
+  if (axis === "vertical") return { items: list.items, rowStarts };
+  const items = list.items.map(({ id, box }, index) => {
+    const last = list.items[index - 1];
+    if (last && box.top >= last.box.bottom) rowStarts.push(box.top);
+    const shift = rowStarts.length * widthOf(list);
+    return { id, box: { ...box, left: box.left + shift, right: box.right + shift } };
+  });
+  return { items, rowStarts };
+}
+
+function widthOf({ box }: ShownList): number {
+  return box.right - box.left;
 }
 
 function placeAmong(list: string, others: readonly { id: string }[], index: number): DropPlace {

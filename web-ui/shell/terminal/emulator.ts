@@ -19,6 +19,8 @@ export const TERMINAL_COLORS = {
 export interface EmulatorOptions {
   fontSize: number;
   isCompatibilityMode: boolean;
+  /** Another number of columns fits into the element. */
+  onCellSize(): void;
 }
 
 export interface Emulator {
@@ -33,7 +35,7 @@ const openLink = (_event: MouseEvent, address: string) => void openExternalLink(
 
 /** A terminal that draws into the element and knows nothing of the server. */
 export function openEmulator(element: HTMLElement, options: EmulatorOptions): Emulator {
-  const { fontSize, isCompatibilityMode } = options;
+  const { fontSize, isCompatibilityMode, onCellSize } = options;
   const terminal = new Terminal({
     allowProposedApi: true,
     fontFamily: "'JetBrains Mono', 'Fira Code', 'Cascadia Code', monospace",
@@ -54,7 +56,9 @@ export function openEmulator(element: HTMLElement, options: EmulatorOptions): Em
   terminal.unicode.activeVersion = "11";
   leaveQuestionsToServer(terminal.parser);
   terminal.open(element);
-  const endDrawing = isCompatibilityMode ? redrawAfterScrolling(terminal, element) : drawByGpu(terminal);
+  const endDrawing = isCompatibilityMode
+    ? redrawAfterScrolling(terminal, element)
+    : drawByGpu(terminal, onCellSize);
   return {
     terminal,
     fit,

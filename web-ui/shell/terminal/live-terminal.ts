@@ -41,7 +41,10 @@ export class LiveTerminal {
     private readonly options: LiveTerminalOptions,
   ) {
     const { terminalId, fontSize } = options;
-    this.emulator = openEmulator(element, { fontSize, isCompatibilityMode: isCompatibilityMode() });
+    this.emulator = openEmulator(element, {
+      ...{ fontSize, isCompatibilityMode: isCompatibilityMode() },
+      onCellSize: () => this.fit(),
+    });
     const { terminal } = this.emulator;
     const writer = new ScreenWriter(terminal);
     this.clipboard = new TerminalClipboard(terminal, {
