@@ -365,7 +365,7 @@ export const COMMANDS: readonly CommandRow[] = [
   {
     path: "read-document",
     description: "Print the text of a document from standard input (used by the server)",
-    arguments: [{ name: "<kind>", description: "pdf or docx" }],
+    arguments: [{ name: "<kind>", description: "pdf or docx; word makes one" }],
     isHidden: true,
     startUp: "none",
     load: async () => (await import("../server/lib/documents/read-document.js")).readDocument,

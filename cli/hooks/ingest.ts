@@ -33,7 +33,7 @@ export async function ingestHook(options: IngestOptions): Promise<void> {
 }
 
 function hookEventOf(options: IngestOptions, taskId: string, payload: HookPayload): HookEvent {
-  const { tool_name, background_tasks } = payload;
+  const { tool_name, background_tasks, session_id } = payload;
   return {
     event: options.event,
     taskId,
@@ -41,6 +41,7 @@ function hookEventOf(options: IngestOptions, taskId: string, payload: HookPayloa
     toolInput: options.toolInput ?? toolInputText(payload),
     bashCommand: bashCommandOf(payload),
     backgroundTasks: background_tasks,
+    sessionId: typeof session_id === "string" ? session_id : undefined,
     cwd: hookFolder(),
   };
 }

@@ -6,6 +6,7 @@ import { looseWorkOf } from "../../server/agents/git/loose-work.js";
 import { listWorktrees } from "../../server/agents/git/refs.js";
 import { removeCompletedWorktree } from "../../server/agents/git/worktrees.js";
 import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
+import { isCoworkRepo } from "../../server/store/cowork/cowork-cards.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
@@ -77,6 +78,8 @@ async function reclaim(
   // Read last, and for each worktree anew: a card may be started while this command works.
   const { states, areComplete } = await readSessionStates(sessions);
   const sessionState = states.get(taskId) ?? null;
+  // Nothing of it was merged anywhere, and its card still shows it.
+  if (isCoworkRepo(repoPath) && sessionState !== null) return keep("Cowork shows what it holds");
   const reason = reasonToKeep(classifyWorktree({ taskId, path, sessionState, porcelain }), {
     areComplete,
     isSharedFolder: isSharedFolder(getDefaultWorktreeDir()),

@@ -1,6 +1,7 @@
 import type { AppConfig } from "../../common/records/config.js";
 import type { AgentsContext } from "../agents/context.js";
 import { createCloudServices } from "../cloud/services.js";
+import type { MirroredCard } from "../cowork/context.js";
 import { createChipServices } from "../cowork/services.js";
 import { createIntegrationServices } from "../integrations/services.js";
 import { createLabServices } from "../lab/services.js";
@@ -27,5 +28,12 @@ export function createServices(config: AppConfig) {
     lab: createLabServices(getBlueprintStore),
     chips: createChipServices(),
   } satisfies AgentServices;
-  return { ...forAgents, getBlueprintStore };
+  return {
+    ...forAgents,
+    getBlueprintStore,
+    async syncCardToTeamwork(card: MirroredCard) {
+      const { syncCardToTeamwork } = await import("../integrations/teamwork/mirror-card.js");
+      return syncCardToTeamwork(card);
+    },
+  };
 }

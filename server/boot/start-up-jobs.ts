@@ -4,6 +4,7 @@ import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config
 
 /** People open the page right after a start. What starts programs and reads much waits until that is done. */
 const PAGE_OPENED_MS = 2_000;
+const SERVER_START = new Date(Date.now() - process.uptime() * 1_000);
 
 /**
  * What every start looks after once, while the server answers already. Each job sees to one thing, and none of them
@@ -48,6 +49,11 @@ function forThePage(ctx: ServerContext): ListeningJob[] {
 function forLater(ctx: ServerContext): ListeningJob[] {
   const { config } = ctx;
   return [
+    {
+      tag: "cowork",
+      failure: "interrupted work could not be marked",
+      run: async () => (await import("../cowork/items/repairs.js")).repairItems(ctx, SERVER_START),
+    },
     {
       tag: "worktree",
       failure: "unfinished merges could not be looked for",

@@ -1,38 +1,154 @@
 import { z } from "zod";
-import type { AgentsContext } from "../agents/context.js";
+import { isObject } from "../../common/json.js";
+import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.js";
+import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
-import type { CoworkerStore } from "../store/cowork/coworker-store.js";
+import { RpcError } from "../lib/rpc-error.js";
 import { listClientBrands } from "./brand/client-brands.js";
 import { canTurnIntoSkill, startBuildYourOwn } from "./chips/build-your-own.js";
-import { listFeatures } from "./chips/features.js";
+import { runChip } from "./chips/run/run-chip.js";
+import type { CoworkContext } from "./context.js";
+import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery/procedures.js";
+import { continueWithClaude } from "./items/continue-with-claude.js";
+import { createDevRequest, requestStatus } from "./items/dev-requests.js";
+import {
+  assignItem,
+  listArchivedProjects,
+  removeProject,
+  renameItem,
+  restoreProject,
+} from "./items/items.js";
 import { linkedCardStatus } from "./items/linked-card-status.js";
-
-interface CoworkContext extends AgentsContext {
-  getCoworkerStore(): Promise<CoworkerStore>;
-}
+import { downloadSessionFile, sessionStatus, sessionTranscript } from "./transcript/session-procedures.js";
 
 const { router, procedure } = createProcedureKit<CoworkContext>();
 
 const name = z.string().min(1);
+const id = z.object({ id: z.string() });
 const session = z.object({ slug: name, cardId: name });
+const search = z.object({ query: z.string().max(200).optional() }).optional();
 
 export const coworkerRouter = router({
   listItems: procedure
     .input(z.object({ includeArchived: z.boolean().default(false) }).optional())
     .query(async ({ ctx, input }) => (await ctx.getCoworkerStore()).list(input)),
+  listProjects: procedure.query(async ({ ctx }) => (await ctx.getCoworkerProjectStore()).list()),
+  createProject: procedure
+    .input(z.object({ name }))
+    .mutation(async ({ ctx, input }) => (await ctx.getCoworkerProjectStore()).create(input)),
+  renameProject: procedure
+    .input(id.extend({ name }))
+    .mutation(async ({ ctx, input }) =>
+      (await ctx.getCoworkerProjectStore()).update(input.id, { name: input.name }),
+    ),
+  assignItem: procedure
+    .input(id.extend({ projectId: z.string().nullable() }))
+    .mutation(({ ctx, input }) => assignItem(ctx, input)),
+  renameItem: procedure
+    .input(id.extend({ title: z.string().trim().min(1).max(200) }))
+    .mutation(({ ctx, input }) => renameItem(ctx, input)),
+  pinItem: procedure
+    .input(id.extend({ pinned: z.boolean() }))
+    .mutation(async ({ ctx, input }) =>
+      (await ctx.getCoworkerStore()).update(input.id, { pinned: input.pinned }),
+    ),
+  deleteItem: procedure.input(id).mutation(async ({ ctx, input }) => {
+    await (await ctx.getCoworkerStore()).remove(input.id);
+    return { ok: true } as const;
+  }),
+  listArchivedItems: procedure
+    .input(search)
+    .query(async ({ ctx, input }) => (await ctx.getCoworkerStore()).listArchived(input)),
+  listArchivedProjects: procedure
+    .input(search)
+    .query(({ ctx, input }) => listArchivedProjects(ctx, input?.query)),
+  archiveItem: procedure
+    .input(id)
+    .mutation(async ({ ctx, input }) => (await ctx.getCoworkerStore()).update(input.id, { archived: true })),
+  unarchiveItem: procedure
+    .input(id)
+    .mutation(async ({ ctx, input }) => (await ctx.getCoworkerStore()).update(input.id, { archived: false })),
+  removeProject: procedure
+    .input(id.extend({ items: z.enum(["move-to-main", "archive"]) }))
+    .mutation(({ ctx, input }) => removeProject(ctx, input)),
+  restoreProject: procedure.input(id).mutation(({ ctx, input }) => restoreProject(ctx, input)),
   linkedCardStatus: procedure
     .input(z.object({ cards: z.array(z.object({ slug: z.string(), cardId: z.string() })).max(200) }))
     .query(({ ctx, input }) => linkedCardStatus(ctx, input)),
+
+  continueWithClaude: procedure
+    .input(z.object({ itemId: z.string().optional(), title: name, prompt: name }))
+    .mutation(({ ctx, input }) => continueWithClaude(ctx, input)),
+  createDevRequest: procedure
+    .input(
+      z.object({
+        targetProjectId: name,
+        title: name,
+        description: name,
+        neededBy: name,
+        requesterName: name,
+        createTeamworkTask: z.boolean().default(true),
+      }),
+    )
+    .mutation(({ ctx, input }) => createDevRequest(ctx, input)),
+  requestStatus: procedure
+    .input(z.object({ cardIds: z.array(z.string()) }))
+    .query(({ ctx, input }) => requestStatus(ctx, input)),
+  enhancePrompt: procedure
+    .input(z.object({ kind: z.enum(["email", "proposal", "dev", "marketing", "chat"]), text: name }))
+    .mutation(async ({ input }) => {
+      try {
+        return { text: await enhanceCoworkPrompt(input.kind, input.text) };
+      } catch (error) {
+        throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Prompt enhancement failed");
+      }
+    }),
+
+  sessionTranscript: procedure
+    .input(session.extend({ offset: z.number().min(0).default(0), file: z.string().optional() }))
+    .query(({ ctx, input }) => sessionTranscript(ctx, input)),
+  sessionStatus: procedure.input(session).query(({ ctx, input }) => sessionStatus(ctx, input)),
+  downloadSessionFile: procedure
+    .input(session.extend({ path: z.string() }))
+    .query(({ ctx, input }) => downloadSessionFile(ctx, input)),
+
+  runChip: procedure
+    .input(
+      z.object({
+        chipId: name,
+        request: z.string().trim().optional(),
+        values: z.custom<Record<string, unknown>>(isObject).optional(),
+        files: z
+          .array(z.object({ fieldId: z.string(), name: z.string(), base64: z.string() }))
+          .max(20)
+          .optional(),
+        note: z.string().optional(),
+        result: z.object({ format: z.string(), destination: z.string() }).optional(),
+      }),
+    )
+    .mutation(({ ctx, input }) => runChip(ctx, input)),
+  deliverRunResult: procedure
+    .input(z.object({ itemId: z.string() }))
+    .mutation(({ ctx, input }) => deliverRunResult(ctx, input)),
+  exportGoogleDoc: procedure
+    .input(
+      id.extend({
+        draft: z.object({ title: z.string(), body: z.string() }).optional(),
+        folderId: z.string().optional(),
+      }),
+    )
+    .mutation(({ ctx, input }) => exportGoogleDoc(ctx, input)),
+  saveRunFileToDocs: procedure
+    .input(z.object({ itemId: z.string(), path: z.string() }))
+    .mutation(({ ctx, input }) => saveRunFileToDocs(ctx, input)),
   canTurnIntoSkill: procedure.input(session).query(() => canTurnIntoSkill()),
   startBuildYourOwn: procedure
     .input(z.object({ fromSession: session.optional() }))
     .mutation(() => startBuildYourOwn()),
 });
 
-export const capabilitiesRouter = router({
-  features: procedure.query(() => listFeatures()),
-});
-
 export const brandRouter = router({
   list: procedure.query(() => listClientBrands()),
 });
+
+export { capabilitiesRouter } from "./capabilities-router.js";

@@ -1,9 +1,35 @@
-import { constants } from "node:fs";
+import { constants, type Stats } from "node:fs";
 import { type FileHandle, lstat, open } from "node:fs/promises";
+import { errorCode } from "./file-error.js";
 
-/** A link, a pipe, a folder or a device stands where a file was expected, or the file is too large. */
+export type PinnedFileProblem =
+  | "link"
+  /** A pipe, a folder or a device stands where a file was expected. */
+  | "no-file"
+  /** It has another name, maybe outside of the folder in which it was found. */
+  | "named-twice"
+  | "too-large"
+  /** It is not the one that was listed, or has grown since. */
+  | "changed";
+
 export class PinnedFileError extends Error {
   override name = "PinnedFileError";
+  readonly problem: PinnedFileProblem;
+
+  constructor(problem: PinnedFileProblem, sentence: string) {
+    super(sentence);
+    this.problem = problem;
+  }
+}
+
+/** A file as it was when its folder was listed. */
+export type ListedFile = Pick<Stats, "dev" | "ino" | "size">;
+
+export interface PinnedFileRules {
+  /** Refuses another file than the one that was listed. */
+  listed?: ListedFile;
+  /** Refuses a file that has several names. */
+  isAlone?: boolean;
 }
 
 const CHUNK_BYTES = 64 * 1024;
@@ -12,13 +38,24 @@ const CHUNK_BYTES = 64 * 1024;
  * Reads a file that lies among those of strangers: its name may be a link to anywhere, or a pipe that nobody ever
  * writes to. What is opened is looked at before it is read, so it can't be exchanged in between.
  */
-export function readPinnedFile(path: string, maxBytes: number): Promise<Buffer> {
-  return withPinnedFile(path, async (file, size) => {
+export function readPinnedFile(
+  path: string,
+  maxBytes: number,
+  { listed, isAlone = false }: PinnedFileRules = {},
+): Promise<Buffer> {
+  return withPinnedFile(path, async (file, { dev, ino, size, nlink }) => {
+    if (listed && (dev !== listed.dev || ino !== listed.ino)) throw changed(path);
+    if (isAlone && nlink > 1) throw new PinnedFileError("named-twice", `${path} has several names`);
     const bytes = size > maxBytes ? null : await readUpTo(file, maxBytes + 1, size);
     if (!bytes || bytes.length > maxBytes)
-      throw new PinnedFileError(`${path} is larger than ${maxBytes} bytes`);
+      throw new PinnedFileError("too-large", `${path} is larger than ${maxBytes} bytes`);
+    if (listed && bytes.length > listed.size) throw changed(path);
     return bytes;
   });
+}
+
+function changed(path: string): PinnedFileError {
+  return new PinnedFileError("changed", `${path} has changed since it was listed`);
 }
 
 /** The same for the first bytes of a file of any size. */
@@ -28,23 +65,28 @@ export function readPinnedStart(path: string, bytes: number): Promise<Buffer> {
 
 async function withPinnedFile<T>(
   path: string,
-  task: (file: FileHandle, size: number) => Promise<T>,
+  task: (file: FileHandle, stats: Stats) => Promise<T>,
 ): Promise<T> {
   const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
   // Windows knows neither flag, and has no such pipes.
-  if (O_NOFOLLOW === undefined && (await lstat(path)).isSymbolicLink()) throw notAFile(path);
-  const file = await open(path, O_RDONLY | (O_NOFOLLOW ?? 0) | (O_NONBLOCK ?? 0));
+  if (O_NOFOLLOW === undefined && (await lstat(path)).isSymbolicLink()) throw isLink(path);
+  const flags = O_RDONLY | (O_NOFOLLOW ?? 0) | (O_NONBLOCK ?? 0);
+  const file = await open(path, flags).catch((error) => {
+    throw errorCode(error) === "ELOOP" ? isLink(path) : error;
+  });
   try {
     const stats = await file.stat();
-    if (!stats.isFile()) throw notAFile(path);
-    return await task(file, stats.size);
+    if (!stats.isFile()) {
+      throw new PinnedFileError("no-file", `${path} is not a regular file`);
+    }
+    return await task(file, stats);
   } finally {
     await file.close();
   }
 }
 
-function notAFile(path: string): PinnedFileError {
-  return new PinnedFileError(`${path} is not a regular file`);
+function isLink(path: string): PinnedFileError {
+  return new PinnedFileError("link", `${path} is a link`);
 }
 
 /** A file may grow while it is read, and one of the system's own has no size. */

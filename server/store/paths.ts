@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
+import { COWORK_REPO_FOLDER } from "../../common/cowork/cowork-project.js";
 import { assertPlainName } from "../lib/plain-name.js";
 import { resourcePath } from "../lib/program.js";
 
@@ -38,6 +39,12 @@ export const getConfigPath = () => below("config.json");
 export const getDesktopLogPath = () => below("desktop.log");
 export const getDesktopBrowserDir = () => below("desktop-browser");
 export const getFoldersPath = () => below("folders.json");
+/** The repository of the cards that carry out what Cowork asks for. */
+export const getCoworkRepoDir = () => below(COWORK_REPO_FOLDER);
+/** The input of chips, a folder for each run. */
+export const getChipRunsDir = () => below("chip-runs");
+/** Documents that stand in for ones that could not be made in the user's Google Drive. */
+export const getDocumentExportsDir = () => below("gdoc-exports");
 export const getCoworkerSkillsDir = () => below("coworker-skills");
 export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
 export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");

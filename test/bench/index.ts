@@ -28,6 +28,7 @@ export type { CloudProject, CloudRow } from "./cloud-board.js";
 export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
 export type { CloudFile } from "./cloud-memory-files.js";
+export type { CloudRegistry } from "./cloud-registry.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
 export { makeDocx, makePdf } from "./documents.js";

@@ -10,6 +10,7 @@ import {
   type Route,
 } from "./cloud-http.js";
 import { CloudBrain, memoryFileRoutes } from "./cloud-memory-files.js";
+import { type CloudRegistry, newCloudRegistry, registryRoutes } from "./cloud-registry.js";
 import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
 import { filePlace } from "./place.js";
 
@@ -27,6 +28,8 @@ export interface TeamCloud {
   scopes: Map<string, CloudScope>;
   /** Client brains, the runs that fill them, and what the team remembers. */
   brains: CloudBrains;
+  /** Its skills, and the requests to its developers. */
+  registry: CloudRegistry;
   /** The memory files of its projects. */
   brain: CloudBrain;
   /** The whole answer to `/api/org-connections`. */
@@ -51,6 +54,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const tokens = new Set([token]);
   const projects = new Map<string, CloudProject>();
   const brains = newCloudBrains();
+  const registry = newCloudRegistry();
   const scopes = new Map<string, CloudScope>();
   const documents = new Map<string, unknown>();
   const brain = new CloudBrain();
@@ -77,6 +81,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       (request, ...parts) => (documents.has(request.path) ? undefined : handler(request, ...parts)),
     ]),
     ...scopeRoutes(scopes),
+    ...registryRoutes(registry),
     ...memoryFileRoutes(brain),
   ];
 
@@ -103,6 +108,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     tokens,
     projects,
     brains,
+    registry,
     brain,
     addProject(slug, more) {
       const project = newCloudProject(slug, more);

@@ -76,6 +76,8 @@ const CREDENTIALS = [
   ".plenara-brains/**",
   ".config/op/**",
   ".pgpass",
+  // In this browser the user is signed in to Google.
+  ".cache/chrome-devtools-mcp/**",
 ];
 
 const OWN_DATA = [
@@ -96,6 +98,8 @@ const OWN_DATA = [
   "server.out",
   "runs/**",
   "skerrow-removal-backups/**",
+  "coworker/**",
+  "gdoc-exports/**",
 ];
 
 /** What the agent of a chip must not touch, in the words of the agent's permission rules. */
@@ -132,7 +136,11 @@ export function writeChipSettings(
 ): Promise<string> {
   return writeChipFile(id, ".json", {
     ...settings,
-    permissions: { deny: [...chipDenyRules(), ...extraDenyRules] },
+    permissions: {
+      deny: [...chipDenyRules(), ...extraDenyRules],
+      // A rule against the folders of other runs would also hit the run's own.
+      blockReadsOutsideWorkingDirectories: true,
+    },
     skillOverrides: { "auto-mode-setup": "off" },
   });
 }

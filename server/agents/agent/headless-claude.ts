@@ -15,6 +15,8 @@ export interface HeadlessOptions {
   /** Tools that the agent may use without asking. */
   tools?: readonly string[];
   extraArgs?: readonly string[];
+  /** More variables for the agent. */
+  env?: Readonly<Record<string, string>>;
   /** The run works in the system's own skills, which need no one's trust. */
   appSkills?: boolean;
   /** The prompt holds the words of strangers: the agent can do nothing but answer. */
@@ -66,7 +68,7 @@ export async function runHeadlessClaude(
     const run = await runClaude(args, {
       input: userPrompt,
       cwd: own ?? temporary,
-      env: options.chipRun ? stripInternalEnv(process.env) : process.env,
+      env: { ...(options.chipRun ? stripInternalEnv(process.env) : process.env), ...options.env },
       timeoutMs,
     });
     return buildHeadlessResult(run.stdout, stderrWithEnd(run), run.exitCode);

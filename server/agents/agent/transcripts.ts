@@ -45,12 +45,21 @@ function isThere(file: string): Promise<boolean> {
   );
 }
 
+/** Nearly every conversation lies in its workspace's own folder, and there are thousands of others. */
+async function findIn(workspace: string, sessionId: string | null | undefined): Promise<string | null> {
+  if (!isPlainName(sessionId)) return null;
+  const file = join(await agentProjectDir(workspace), `${sessionId}.jsonl`);
+  return (await isThere(file)) ? file : null;
+}
+
 /** The conversation of a session; where its id is unknown or leads nowhere, the newest of its workspace. */
 export async function agentTranscriptPath(session: {
   claudeSessionId?: string | null;
   workspacePath: string;
 }): Promise<string | null> {
-  const file = await findTranscriptById(session.claudeSessionId);
+  const file =
+    (await findIn(session.workspacePath, session.claudeSessionId)) ??
+    (await findTranscriptById(session.claudeSessionId));
   return file ?? (await newestConversation(session.workspacePath))?.path ?? null;
 }
 
@@ -145,6 +154,11 @@ export async function conversationsAfterClear(transcript: string): Promise<strin
   );
   const begins = await Promise.all(newer.map(({ path }) => beginsWithClear(path)));
   return newer.filter((_, at) => begins[at]).map(({ id }) => id);
+}
+
+/** Whether a conversation was led in a workspace, and began there with /clear. */
+export async function isClearedConversation(workspace: string, id: string): Promise<boolean> {
+  return isPlainName(id) && beginsWithClear(join(await agentProjectDir(workspace), `${id}${ENDING}`));
 }
 
 async function beginsWithClear(transcript: string): Promise<boolean> {

@@ -1,5 +1,6 @@
 import type { Card } from "../../../common/records/board.js";
 import { assertPlainName } from "../../lib/plain-name.js";
+import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
@@ -126,6 +127,8 @@ async function land(
   options: ApproveOptions,
 ): Promise<Blocked | Landing> {
   const { cardId, project, sessions } = place;
+  // Its base is what the next run begins with, so nothing may land there, and the worktree is all there is of it.
+  if (isCoworkCard(project, card)) return {};
   const work = await cardWorkOf(project, card, workspace);
   if (!work) return {};
   if (!options.isMemorySynced) await syncBrainAtCompletion(ctx, place, work.workspace);

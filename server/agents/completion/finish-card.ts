@@ -3,6 +3,7 @@ import { errorMessage } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { recordAudit } from "../../store/cloud/audit.js";
+import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
@@ -52,6 +53,9 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
   await assertDesignCardClosable(ctx, slug, cardId);
   const { workspacePath } = record;
   const card = await board.getCard(cardId).catch(() => null);
+  if (isCoworkCard(project, card)) {
+    return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published: NOTHING };
+  }
   const work = await cardWorkOf(project, card, workspacePath);
   if (work) await syncBrainAtCompletion(ctx, place, work.workspace);
   const blocked = work && (await repairWorktreeHeads(sessions, cardId, work));

@@ -28,6 +28,8 @@ export interface HookEvent {
   bashCommand?: string;
   /** The agent's own list, as it came. */
   backgroundTasks?: unknown;
+  /** The agent's id of the conversation that it is in. */
+  sessionId?: string;
   /** Where the hook ran. What comes from outside the card's workspace is left out. */
   cwd?: string;
 }
@@ -71,7 +73,7 @@ export function stopOutcome(
 
 type Sessions = Pick<
   SessionManager,
-  "get" | "setState" | "updateActivity" | "markTurnStarted" | "setBackgroundWork"
+  "get" | "setState" | "setClaudeSession" | "updateActivity" | "markTurnStarted" | "setBackgroundWork"
 >;
 type Board = Pick<BoardStore, "slug" | "getCard" | "moveCard">;
 
@@ -93,6 +95,9 @@ export async function ingestHookEvent(
     await options.beforeCommit?.(session.workspacePath, card?.baseRef ?? null);
   }
 
+  if (session && (event.event === "UserPromptSubmit" || event.event === "Stop")) {
+    await followClear(sessions, session, event.sessionId);
+  }
   if (kind === "activity") {
     const { toolName, toolInput = "", message = "" } = event;
     await sessions.updateActivity(taskId, toolName ? `${toolName}: ${toolInput}` : message, toolName ?? null);
@@ -105,6 +110,17 @@ export async function ingestHookEvent(
       ? beginTurn(sessions, session)
       : noteBackgroundWork(sessions, session, event.backgroundTasks));
   }
+}
+
+/** After /clear the agent goes on in a new conversation. One that somebody began by hand here is not the card's. */
+async function followClear(
+  sessions: Sessions,
+  { taskId, claudeSessionId, workspacePath }: Readonly<SessionRecord>,
+  current: string | undefined,
+): Promise<void> {
+  if (!current || !claudeSessionId || current === claudeSessionId) return;
+  const { isClearedConversation } = await import("../agent/transcripts.js");
+  if (await isClearedConversation(workspacePath, current)) await sessions.setClaudeSession(taskId, current);
 }
 
 async function beginTurn(sessions: Sessions, session: Readonly<SessionRecord>): Promise<void> {

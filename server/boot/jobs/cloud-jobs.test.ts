@@ -7,6 +7,7 @@ import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
 import { BoardManager } from "../../store/board/board-manager.js";
 import { cardInput } from "../../store/board/project.fixture.js";
 import type { CloudAccess } from "../../store/context.js";
+import { getCoworkRepoDir } from "../../store/paths.js";
 import { changeMeta, readProjects } from "../../store/projects/project-metas.js";
 import { ProjectRegistry } from "../../store/projects/project-registry.js";
 import { startAppVersionReports } from "./app-version.js";
@@ -86,7 +87,8 @@ describe("backfillCloudProjects", () => {
 
   it("attaches a project of the program's own when the cloud has all its cards", async () => {
     const { cards } = cloud.addProject("cowork");
-    await registry.add("", "Cowork");
+    // Known by its folder, since the user may have a project of that name.
+    await registry.add(getCoworkRepoDir(), "Cowork");
     const { id } = await new BoardManager("cowork").createCard(cardInput("First"));
     const synced = async () => (await registry.get("cowork"))?.cloudSynced;
     const accept = cloud.replace("POST /api/projects/cowork/cards", { status: 400 });

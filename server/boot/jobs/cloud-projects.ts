@@ -1,4 +1,5 @@
 import type { AppConfig } from "../../../common/records/config.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
@@ -8,6 +9,7 @@ import {
   withoutTrailingSlashes,
 } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
+import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { changeMeta, readProjects } from "../../store/projects/project-metas.js";
 
 const LIST_LIMIT_MS = 5_000;
@@ -15,7 +17,10 @@ const LIST_LIMIT_MS = 5_000;
 const PUSH_TIMES = { silenceLimitMs: 5_000, retryBaseMs: 400 };
 
 /** Projects that the program makes itself. Whether another one joins the cloud is for its user to say. */
-const BUILT_IN_PROJECTS = [DESIGN_DNA_PROJECT_NAME, "Cowork", "WordPress Deploys"];
+const BUILT_IN_PROJECTS = [DESIGN_DNA_PROJECT_NAME, "WordPress Deploys"];
+
+const isBuiltIn = ({ name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">) =>
+  isCoworkRepo(repoPath) || BUILT_IN_PROJECTS.includes(name);
 
 /**
  * Brings what this machine believes about its projects in the team cloud in line with the cloud's own list. The start
@@ -26,10 +31,11 @@ export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   const listed = cloud && (await listedSlugs(cloud));
   if (!listed) return;
   const identity = withoutTrailingSlashes(cloud.workersUrl);
-  for (const { slug, name, cloudSynced, cloudBrain } of await readProjects().catch(() => [])) {
+  for (const project of await readProjects().catch(() => [])) {
+    const { slug, cloudSynced, cloudBrain } = project;
     if (cloudBrain && cloudBrain !== identity) continue;
     const isListed = listed.has(slug);
-    if (cloudSynced === undefined && isListed && BUILT_IN_PROJECTS.includes(name)) {
+    if (cloudSynced === undefined && isListed && isBuiltIn(project)) {
       await attachProject(slug, cloud, identity);
     } else if (cloudSynced && (!isListed || cloudBrain !== identity)) {
       await changeMeta(slug, (meta) => {

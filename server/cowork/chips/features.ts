@@ -1,13 +1,27 @@
+import { z } from "zod";
+import type { AppConfig } from "../../../common/records/config.js";
+import { getOrgCapabilityClient } from "./registry/clients.js";
+
+const featureSchema = z.object({
+  id: z.string(),
+  groupId: z.string(),
+  enabled: z.boolean(),
+  label: z.string(),
+  description: z.string().optional(),
+});
+
 /** A part of the app that an organization can switch off for its members. */
-export interface Feature {
-  id: string;
-  groupId: string;
-  enabled: boolean;
-  label: string;
-  description?: string;
-}
+export type Feature = z.infer<typeof featureSchema>;
 
 /** An empty list leaves everything switched on. */
-export async function listFeatures(): Promise<{ features: Feature[] }> {
-  return { features: [] };
+export async function listFeatures(config: AppConfig): Promise<{ features: Feature[] }> {
+  const listed =
+    (await getOrgCapabilityClient(config)
+      ?.features()
+      .catch(() => [])) ?? [];
+  const features = listed.flatMap((entry) => {
+    const feature = featureSchema.safeParse(entry);
+    return feature.success ? [feature.data] : [];
+  });
+  return { features };
 }

@@ -1,7 +1,7 @@
 import { type FileHandle, open } from "node:fs/promises";
+import { readWholeLines } from "../../agents/agent/whole-lines.js";
 
 const PIECE_BYTES = 512 * 1024;
-const LINE_FEED = 0x0a;
 
 /**
  * Follows a conversation as it grows: each reading gives the whole lines that came since the one before. Readings
@@ -33,16 +33,11 @@ export class TranscriptTail {
     return this.inTurn(async (file, size) => {
       // A shorter file was cut or replaced.
       if (size < this.offset) this.offset = 0;
-      let room = PIECE_BYTES;
-      while (this.offset < size) {
-        const length = Math.min(room, size - this.offset);
-        const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, this.offset);
-        const end = buffer.subarray(0, bytesRead).lastIndexOf(LINE_FEED);
-        if (end >= 0) {
-          take(buffer.toString("utf8", 0, end));
-          this.offset += end + 1;
-        } else if (bytesRead < length || this.offset + length >= size) return;
-        else room *= 2;
+      for (;;) {
+        const piece = await readWholeLines(file, this.offset, size, PIECE_BYTES);
+        if (!piece) return;
+        take(piece.text);
+        this.offset = piece.next;
       }
     });
   }

@@ -7,7 +7,7 @@ import type { DocumentKind } from "./read-document.js";
 const LIMIT_MS = 60_000;
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
-const UNREADABLE: Record<DocumentKind, string> = {
+const UNREADABLE = {
   pdf: "The PDF could not be read. Export it again or upload the source document.",
   docx: "The DOCX has no document body.",
 };
@@ -22,7 +22,18 @@ export function docxText(bytes: Uint8Array, signal?: AbortSignal): Promise<strin
 }
 
 /** A small file can keep a reader busy for minutes and fill the memory, so it is read in a process of its own. */
-async function documentText(kind: DocumentKind, bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
+async function documentText(kind: "pdf" | "docx", bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
+  const text = await workOnDocument(kind, bytes, signal);
+  if (text === null) throw new Error(UNREADABLE[kind]);
+  return text;
+}
+
+/** Null when it came to nothing. */
+export async function workOnDocument(
+  kind: DocumentKind,
+  bytes: Uint8Array,
+  signal?: AbortSignal,
+): Promise<string | null> {
   signal?.throwIfAborted();
   const { exec, args, env } = cliInvocation();
   const { stdout } = await untilServerStops(signal, (stop) =>
@@ -36,6 +47,5 @@ async function documentText(kind: DocumentKind, bytes: Uint8Array, signal?: Abor
   );
   signal?.throwIfAborted();
   const answer = parseJson(stdout);
-  if (isObject(answer) && typeof answer.text === "string") return answer.text;
-  throw new Error(UNREADABLE[kind]);
+  return isObject(answer) && typeof answer.text === "string" ? answer.text : null;
 }

@@ -1,7 +1,8 @@
 import { buffer } from "node:stream/consumers";
 import { Worker } from "node:worker_threads";
 
-export type DocumentKind = "pdf" | "docx";
+/** "word" makes a document of a text, and gives it as base64. */
+export type DocumentKind = "pdf" | "docx" | "word";
 
 const MAX_MEMORY_BYTES = 1024 ** 3;
 const LOOK_MS = 100;

@@ -6,7 +6,11 @@ export const readerThread = new URL(import.meta.url);
 
 if (!isMainThread) {
   const { kind, bytes }: { kind: string; bytes: Uint8Array } = workerData;
-  const text =
-    kind === "pdf" ? await (await import("./pdf-text.js")).pdfTextHere(bytes) : docxTextHere(bytes);
-  parentPort?.postMessage(text);
+  parentPort?.postMessage(await workOn(kind, bytes));
+}
+
+async function workOn(kind: string, bytes: Uint8Array): Promise<string> {
+  if (kind === "pdf") return (await import("./pdf-text.js")).pdfTextHere(bytes);
+  if (kind === "word") return (await import("./pack-word.js")).packWordHere(bytes);
+  return docxTextHere(bytes);
 }

@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { archiveSearchSnippets, matchesQuery } from "./archive-search.js";
+import { planProjectRemoval, planProjectRestore } from "./project-removal.js";
 import { type PatchOf, RecordList } from "./record-list.js";
-import type { ArchivedItemRow, CoworkerItem } from "./records.js";
+import type { ArchivedItemRow, CoworkerItem, Patch } from "./records.js";
 
 type NewItem = Pick<CoworkerItem, "type" | "title" | "input" | "links"> & { status?: string };
 
@@ -53,6 +54,32 @@ export class CoworkerStore {
   /** Goes one level deep: `links` and `output` are replaced whole. */
   update(id: string, patch: PatchOf<CoworkerItem>): Promise<Readonly<CoworkerItem>> {
     return this.items.update(id, patch);
+  }
+
+  /** Moves a project's items out of it or into the archive, all in one write. */
+  async leaveProject(projectId: string, mode: "move-to-main" | "archive"): Promise<void> {
+    await this.items.updateAll((items) =>
+      planProjectRemoval(
+        items.filter((item) => !item.archived),
+        projectId,
+        mode,
+      ),
+    );
+  }
+
+  /** Gives how many came back. */
+  restoreProject(projectId: string): Promise<number> {
+    return this.items.updateAll((items) => planProjectRestore(items, projectId));
+  }
+
+  /** Mends what a server left half done that did not live to end it. */
+  async repair(mend: (item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null): Promise<void> {
+    await this.items.updateAll((items) =>
+      items.flatMap((item) => {
+        const patch = mend(item);
+        return patch ? [{ id: item.id, patch }] : [];
+      }),
+    );
   }
 
   remove(id: string): Promise<void> {

@@ -57,6 +57,23 @@ export class RecordList<Item extends Identity> {
     return frozen(this.existing(items, id));
   }
 
+  /** Makes a change of many records in one write. The plan is made from what is stored, and may be asked twice. */
+  async updateAll(
+    plan: (items: readonly Readonly<Item>[]) => readonly { id: string; patch: Patch<Item> }[],
+  ): Promise<number> {
+    let changed = 0;
+    await this.change((stored) => {
+      const patches = new Map(plan(stored).map(({ id, patch }) => [id, patch]));
+      changed = patches.size;
+      if (changed === 0) return stored;
+      const updatedAt = new Date().toISOString();
+      return stored.map((item) =>
+        patches.has(item.id) ? asStored({ ...item, ...patches.get(item.id), updatedAt }) : item,
+      );
+    });
+    return changed;
+  }
+
   async remove(id: string): Promise<void> {
     await this.change((items) => {
       const item = this.existing(items, id);

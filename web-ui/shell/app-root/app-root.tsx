@@ -1,3 +1,4 @@
+import { isInCoworkFolder } from "../../../common/cowork/cowork-project.js";
 import { rpc } from "../../kit/rpc.js";
 import { useWhoami } from "../cloud-user.js";
 import { useFeatures } from "./bar/use-features.js";
@@ -8,9 +9,6 @@ import { useNavigation } from "./navigation/use-navigation.js";
 import { useAgentNotifications, useNotificationsAllowed } from "./notifications.js";
 import { PageHosts } from "./page-hosts.js";
 import { useProjectData } from "./project-data.js";
-
-/** The project that carries out what Cowork asks for. */
-const COWORK_PROJECT = "Cowork";
 
 /** The page: where the user is, and what is drawn for it. */
 export function AppRoot() {
@@ -25,7 +23,7 @@ export function AppRoot() {
 
   const isAllowed = useNotificationsAllowed();
   const data = useProjectData(at.project, isAllowed);
-  const coworkProject = projects?.find(({ name }) => name === COWORK_PROJECT)?.id ?? null;
+  const coworkProject = projects?.find(isInCoworkFolder)?.id ?? null;
   useAgentNotifications({ project: at.project, coworkProject, data, isAllowed });
 
   return (

@@ -170,6 +170,13 @@ describe("what is to be done about a session", () => {
       "gone",
       { kind: "forget" },
     ],
+    [
+      "it was completed last week for Cowork, which shows it",
+      { state: "completed", updatedAt: ago(8 * 24) },
+      { columnId: "done", baseRef: "cowork-base" },
+      "gone",
+      null,
+    ],
     ["nobody knows when", { state: "completed", updatedAt: "" }, { columnId: "done" }, "gone", null],
     ["it is paused", { state: "paused" }, {}, "gone", null],
   ])("%s", async (_, session, card, agent, remedy) => {

@@ -1,3 +1,4 @@
+import { COWORK_BASE_REF } from "../../../../common/cowork/cowork-project.js";
 import type { Card } from "../../../../common/records/board.js";
 import {
   BACKLOG_COLUMN,
@@ -52,6 +53,8 @@ export async function findRemedy(
   if (columnId === TRASH_COLUMN) return isTrashedForGood(card, now) ? { kind: "tear-down" } : null;
   // A time that can't be read is no number, and not greater than any.
   if (state === "completed") {
+    // Through its record Cowork shows the conversation and what the agent made.
+    if (card.baseRef === COWORK_BASE_REF) return null;
     return now - Date.parse(record.updatedAt) > COMPLETED_KEEP_MS ? { kind: "forget" } : null;
   }
   if (state === "review") {

@@ -4,7 +4,8 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { git } from "../../../../test/bench/index.js";
 import { createMultiRepoWorktree } from "../../../agents/git/multi-repo.js";
 import { createWorktree } from "../../../agents/git/worktrees.js";
-import { getProjectMetaPath } from "../../../store/paths.js";
+import { ensureCoworkProject } from "../../../cowork/items/cowork-project.js";
+import { getCoworkRepoDir, getProjectMetaPath } from "../../../store/paths.js";
 import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
 import { findStrays } from "./find-strays.js";
 
@@ -84,6 +85,23 @@ it("reclaims worktrees of cards that were completed a week ago", async () => {
   );
   await site.tick();
   expect(folders.map(existsSync)).toEqual([false, true]);
+});
+
+it("keeps what Cowork made for as long as its card is there", async () => {
+  const { ctx } = site;
+  const cowork = await ensureCoworkProject(ctx.registry);
+  const board = await ctx.getBoardManager(cowork);
+  const input = { title: "", prompt: "", isolation: "worktree", baseRef: "cowork-base" } as const;
+  const { id } = await board.createCard({ ...input, columnId: "done" });
+  await board.createCard({ ...input, columnId: "backlog" });
+  const folder = await createWorktree(getCoworkRepoDir(), id, "cowork-base");
+  const sessions = await ctx.getSessionManager(cowork);
+  await sessions.create(id, folder);
+  await sessions.setState(id, "completed");
+  const time = Date.now() / 1000 - 14 * 24 * 60 * 60;
+  utimesSync(folder, time, time);
+  await site.tick();
+  expect([existsSync(folder), (await sessions.get(id))?.state]).toEqual([true, "completed"]);
 });
 
 it("leaves alone what others own: cards in several repositories, and another data directory", async () => {

@@ -1,5 +1,5 @@
-import { skipToken } from "@tanstack/react-query";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
+import { type CardStatuses, useLinkedCardStatuses } from "../../cowork-cards.js";
 import { coworkItemStatus } from "../../cowork-status.js";
 import { useActiveSessions } from "../../sessions/active-sessions.js";
 import type { AttentionCounts } from "../frame.js";
@@ -8,7 +8,6 @@ const COWORK_POLL_MS = 30_000;
 const COUNTS_POLL_MS = 60_000;
 
 type CoworkItem = RpcOutputs["coworker"]["listItems"][number];
-type CardStatuses = RpcOutputs["coworker"]["linkedCardStatus"];
 
 /** Kept current by polls that all who ask share. */
 export function useAttentionCounts(): AttentionCounts {
@@ -28,10 +27,7 @@ function useCoworkCount(): number | null {
     retry: false,
     refetchInterval: COWORK_POLL_MS,
   }).data;
-  const cards = linkedCards(items ?? []);
-  const statuses = rpc.coworker.linkedCardStatus.useQuery(cards.length > 0 ? { cards } : skipToken, {
-    refetchInterval: COWORK_POLL_MS,
-  }).data;
+  const statuses = useLinkedCardStatuses(linkedCards(items ?? []), COWORK_POLL_MS);
   return items ? countWaiting(items, statuses) : null;
 }
 

@@ -1,0 +1,75 @@
+/** What the result of a chip can become. */
+export const RESULT_FORMATS = {
+  page: { label: "A page in the app", phrase: "a page in the app" },
+  "google-doc": { label: "Google Doc", phrase: "a Google Doc" },
+  "google-sheet": { label: "Google Sheet", phrase: "a Google Sheet" },
+  "google-slides": { label: "Google Slides", phrase: "Google Slides" },
+  pdf: { label: "PDF", phrase: "a PDF" },
+} as const;
+
+export const RESULT_DESTINATIONS = {
+  app: { label: "Here in the app", phrase: "kept here in the app" },
+  "google-drive": { label: "Your Google Drive", phrase: "saved to Your Google Drive" },
+  "gmail-draft": { label: "A Gmail draft", phrase: "saved as a Gmail draft" },
+} as const;
+
+export type ResultFormat = keyof typeof RESULT_FORMATS;
+export type ResultDestination = keyof typeof RESULT_DESTINATIONS;
+
+export interface ResultChoice {
+  format: ResultFormat;
+  destination: ResultDestination;
+}
+
+/** The choices that a chip offers, and what its result is made of. */
+export interface ChipResultSpec {
+  formats: readonly string[];
+  destinations: readonly string[];
+  sections: readonly { title: string; content: string }[];
+  /** A file in the chip's own skill folder. */
+  layout?: string | null;
+}
+
+const ALLOWED: Record<ResultFormat, readonly ResultDestination[]> = {
+  page: ["app", "gmail-draft"],
+  "google-doc": ["google-drive", "gmail-draft"],
+  "google-sheet": ["google-drive", "gmail-draft"],
+  "google-slides": [],
+  pdf: ["app", "gmail-draft"],
+};
+
+const isFormat = (word: string): word is ResultFormat => Object.hasOwn(RESULT_FORMATS, word);
+const isDestination = (word: string): word is ResultDestination => Object.hasOwn(RESULT_DESTINATIONS, word);
+
+/** Null for words that name no format or destination. */
+export function resultChoiceOf(format: unknown, destination: unknown): ResultChoice | null {
+  if (typeof format !== "string" || typeof destination !== "string") return null;
+  return isFormat(format) && isDestination(destination) ? { format, destination } : null;
+}
+
+/** Whether a chip offers a choice, or the sentence that says why not. */
+export function checkResultChoice(
+  spec: ChipResultSpec | null,
+  choice: { format: string; destination: string } | undefined,
+): { choice: ResultChoice | null } | { error: string } {
+  if (!spec) return choice ? { error: "This chip has no result choices." } : { choice: null };
+  if (!choice) return { error: "Pick a format and where it goes." };
+  const { format, destination } = choice;
+  if (!isFormat(format) || !spec.formats.includes(format)) {
+    return { error: "This chip doesn't offer that format." };
+  }
+  if (!isDestination(destination) || !spec.destinations.includes(destination)) {
+    return { error: "This chip doesn't send results there." };
+  }
+  if (!ALLOWED[format].includes(destination)) {
+    const { phrase } = RESULT_FORMATS[format];
+    const name = phrase.charAt(0).toUpperCase() + phrase.slice(1);
+    return { error: `${name} can't go to ${RESULT_DESTINATIONS[destination].label}.` };
+  }
+  return { choice: { format, destination } };
+}
+
+/** Where a run leaves the result that is delivered, in its working folder. */
+export function resultFilePath(format: ResultFormat): string {
+  return format === "google-sheet" ? "output/result.csv" : "output/result.html";
+}

@@ -1,0 +1,104 @@
+/** A piece of an HTML text. What lies in scripts, styles and titles is `raw`: it is no HTML. */
+export type HtmlPiece =
+  | { kind: "text"; text: string }
+  | { kind: "tag"; name: string; isClosing: boolean; attributes: string }
+  | { kind: "raw"; name: string; content: string };
+
+/** Any other "<" is a character like all others. */
+const MARK = /<(?=\/?[a-z]|[!?])/gi;
+const NAME = /<\/?([a-z][^\s/>]*)/iy;
+const ENDS_OF_RAW = new Map(
+  ["script", "style", "svg", "noscript", "title"].map((name) => [
+    name,
+    new RegExp(`</${name}(?=[\\s/>])`, "gi"),
+  ]),
+);
+
+/**
+ * Goes over an HTML text once, without building a tree. The text may come from anybody, and may be made so that a
+ * search which begins anew at each tag would take minutes.
+ */
+export function* scanHtml(html: string): Generator<HtmlPiece> {
+  const lastEnd = html.lastIndexOf(">");
+  const findEnd = tagEnds(html);
+  for (let at = 0; at < html.length; ) {
+    MARK.lastIndex = at;
+    const open = MARK.exec(html)?.index ?? html.length;
+    if (open > lastEnd) {
+      yield { kind: "text", text: html.slice(at) };
+      return;
+    }
+    if (open > at) yield { kind: "text", text: html.slice(at, open) };
+    if (html.startsWith("<!--", open)) {
+      const end = html.indexOf("-->", open + 4);
+      if (end < 0) return;
+      at = end + 3;
+      continue;
+    }
+    NAME.lastIndex = open;
+    const name = NAME.exec(html)?.[1]?.toLowerCase();
+    if (!name) {
+      at = html.indexOf(">", open) + 1;
+      continue;
+    }
+    const from = NAME.lastIndex;
+    const end = findEnd(from);
+    const attributes = html.slice(from, end);
+    const isClosing = html[open + 1] === "/";
+    at = end + 1;
+    const closing = ENDS_OF_RAW.get(name);
+    if (!closing) {
+      yield { kind: "tag", name, isClosing, attributes };
+    } else if (!isClosing && !attributes.endsWith("/")) {
+      closing.lastIndex = at;
+      const found = closing.exec(html);
+      if (!found) return;
+      yield { kind: "raw", name, content: html.slice(at, found.index) };
+      at = html.indexOf(">", found.index) + 1 || html.length;
+    }
+  }
+}
+
+/** Finds where a tag ends: values in quotes may hold the bracket, unless the quotes don't add up. */
+function tagEnds(html: string): (from: number) => number {
+  const special = /"[^"]*"|'[^']*'|>/g;
+  let hasSoundQuotes = true;
+  return (from) => {
+    special.lastIndex = from;
+    while (hasSoundQuotes) {
+      const found = special.exec(html);
+      if (found?.[0] === ">") return found.index;
+      if (!found) hasSoundQuotes = false;
+    }
+    return html.indexOf(">", from);
+  };
+}
+
+const ATTRIBUTE = /([^\s"'<>/=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'<>]+)))?/g;
+
+/** The value of a tag's attribute as it was written; undefined when there is none. */
+export function attributeOf(attributes: string, wanted: string): string | undefined {
+  for (const [, name = "", double, single, bare] of attributes.matchAll(ATTRIBUTE)) {
+    if (name.toLowerCase() === wanted) return double ?? single ?? bare ?? "";
+  }
+  return undefined;
+}
+
+const REFERENCE = /&(?:#x([0-9a-f]{1,8})|#(\d{1,8})|(amp|lt|gt|quot|apos|nbsp));/gi;
+const NAMED: Readonly<Record<string, string>> = {
+  amp: "&",
+  lt: "<",
+  gt: ">",
+  quot: '"',
+  apos: "'",
+  nbsp: " ",
+};
+
+export function decodeReferences(text: string): string {
+  return text.replace(REFERENCE, (reference, hexadecimal?: string, decimal?: string, name?: string) => {
+    if (name !== undefined) return NAMED[name.toLowerCase()] ?? reference;
+    const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : Number(decimal);
+    const isCharacter = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff);
+    return isCharacter ? String.fromCodePoint(code) : "\ufffd";
+  });
+}

@@ -1,0 +1,30 @@
+import type { FileHandle } from "node:fs/promises";
+
+const LINE_FEED = 0x0a;
+
+export interface WholeLines {
+  /** Without the last line feed. */
+  text: string;
+  /** The place behind them, in bytes of the file: a text that was damaged has another length when it is decoded. */
+  next: number;
+}
+
+/**
+ * The whole lines that a growing file has from a place on: about as many bytes as are asked for, but always one line,
+ * however long it is. Null when no line there is complete.
+ */
+export async function readWholeLines(
+  file: FileHandle,
+  from: number,
+  size: number,
+  bytes: number,
+): Promise<WholeLines | null> {
+  for (let room = bytes; from < size; room *= 2) {
+    const length = Math.min(room, size - from);
+    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, from);
+    const end = buffer.subarray(0, bytesRead).lastIndexOf(LINE_FEED);
+    if (end >= 0) return { text: buffer.toString("utf8", 0, end), next: from + end + 1 };
+    if (bytesRead < length || from + length >= size) return null;
+  }
+  return null;
+}

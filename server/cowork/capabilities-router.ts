@@ -1,0 +1,192 @@
+import { z } from "zod";
+import { createProcedureKit } from "../lib/procedure-kit.js";
+import { RpcError } from "../lib/rpc-error.js";
+import { orgPagesUrl, withoutTrailingSlashes } from "../store/cloud/platform-cloud-config.js";
+import { groupCatalog } from "./chips/catalog.js";
+import { listFeatures } from "./chips/features.js";
+import type { CapabilityClient } from "./chips/registry/capability-client.js";
+import { getCapabilityClient, getOrgCapabilityClient } from "./chips/registry/clients.js";
+import { previewOf, startPreviewRun } from "./chips/unattended/preview.js";
+import { makeReviewSample, noteSavedDraft, reviewSampleStatus } from "./chips/unattended/review-sample.js";
+import type { CoworkContext } from "./context.js";
+
+const { router, procedure } = createProcedureKit<CoworkContext>();
+
+type Config = Pick<CoworkContext, "config">;
+
+function registryOf({ config }: Config): CapabilityClient {
+  const client = getCapabilityClient(config);
+  if (client) return client;
+  const sentence = "Cloud sync is not configured, so the chip registry cannot be edited.";
+  throw new RpcError("PRECONDITION_FAILED", sentence);
+}
+
+function organizationOf({ config }: Config): CapabilityClient {
+  const client = getOrgCapabilityClient(config);
+  if (client) return client;
+  const sentence = "This organization's brain is not connected, so its department chips cannot run.";
+  throw new RpcError("PRECONDITION_FAILED", sentence);
+}
+
+const OK = { ok: true } as const;
+
+const text = z.string();
+const words = text.min(1);
+const id = z.object({ id: text });
+const safeId = z.object({
+  id: text.regex(/^[A-Za-z0-9_-]+$/, "Letters, numbers, hyphens and underscores only."),
+});
+const version = z.number().int().min(1);
+const note = text.max(1_000).optional();
+const question = text.trim().min(1).max(4_000);
+const families = ["marketing", "security", "proposals"] as const;
+
+const draft = safeId.extend({
+  record: z.object({
+    family: z.enum(families),
+    groupId: text.nullable(),
+    label: text.trim().min(1),
+    description: text.nullable().optional(),
+  }),
+  files: z.array(z.object({ path: words, content: text })),
+  sample: z.object({ summary: text.trim().min(1), input: z.record(text, z.unknown()) }).nullable(),
+  newChip: z.boolean().optional(),
+  scope: z.literal("platform").optional(),
+  tools: z.array(text).nullable().optional(),
+  dependsOn: text.nullable().optional(),
+  baseHash: words.optional(),
+});
+
+export const capabilitiesRouter = router({
+  catalog: procedure
+    .input(z.object({ family: z.enum([...families, "department"]) }))
+    .query(async ({ ctx, input: { family } }) => {
+      const client = (family === "department" ? getOrgCapabilityClient : getCapabilityClient)(ctx.config);
+      const chips = await client?.list(family).catch(() => null);
+      return { groups: groupCatalog(chips ?? []), available: Boolean(chips) };
+    }),
+  runDepartmentChip: procedure
+    .input(z.object({ id: words, question }))
+    .mutation(({ ctx, input }) => organizationOf(ctx).runChip(input.id, input.question)),
+  correctAnswer: procedure
+    .input(z.object({ answerId: text.regex(/^[0-9a-f]{32}$/), correction: question }))
+    .mutation(async ({ ctx, input }) => {
+      await organizationOf(ctx).correctAnswer(input.answerId, input.correction);
+      return OK;
+    }),
+  library: procedure.input(z.object({ family: z.enum(families) })).query(async ({ ctx, input }) => {
+    const client = getCapabilityClient(ctx.config);
+    return { capabilities: (await client?.list(input.family).catch(() => [])) ?? [] };
+  }),
+  pagesBase: procedure.query(({ ctx }) => {
+    const url = orgPagesUrl(ctx.config);
+    return { base: url && withoutTrailingSlashes(url) };
+  }),
+  features: procedure.query(({ ctx }) => listFeatures(ctx.config)),
+
+  shareRequests: procedure.query(async ({ ctx }) => {
+    const client = getCapabilityClient(ctx.config);
+    return { requests: (await client?.shareRequests().catch(() => [])) ?? [] };
+  }),
+  requestShare: procedure
+    .input(id.extend({ note: text.trim().max(1_000).optional() }))
+    .mutation(async ({ ctx, input }) => {
+      await registryOf(ctx).requestShare(input.id, input.note);
+      return OK;
+    }),
+  decideShare: procedure.input(id.extend({ approve: z.boolean(), note })).mutation(async ({ ctx, input }) => {
+    await registryOf(ctx).decideShare(input.id, input.approve, input.note);
+    return OK;
+  }),
+  setSunset: procedure
+    .input(id.extend({ sunsetAt: text.nullable(), note }))
+    .mutation(async ({ ctx, input }) => {
+      await registryOf(ctx).setSunset(input.id, input.sunsetAt, input.note);
+      return OK;
+    }),
+  setEnabled: procedure
+    .input(id.extend({ enabled: z.boolean(), level: z.enum(["org", "user"]).default("org") }))
+    .mutation(async ({ ctx, input }) => {
+      await registryOf(ctx).setEnabled(input.id, input.enabled, input.level);
+      return OK;
+    }),
+  setReview: procedure
+    .input(id.extend({ verdict: z.enum(["keep", "improve", "remove"]).nullable() }))
+    .mutation(async ({ ctx, input }) => {
+      await registryOf(ctx).patch(input.id, { reviewVerdict: input.verdict });
+      return OK;
+    }),
+  setDeleted: procedure.input(id.extend({ deleted: z.boolean() })).mutation(async ({ ctx, input }) => {
+    await registryOf(ctx).patch(input.id, { deleted: input.deleted });
+    return OK;
+  }),
+  reorder: procedure.input(z.object({ ids: z.array(text).min(1) })).mutation(async ({ ctx, input }) => {
+    await registryOf(ctx).setOrder(input.ids);
+    return OK;
+  }),
+
+  submissions: procedure.query(async ({ ctx }) => ({
+    submissions: (await getCapabilityClient(ctx.config)?.submissions()) ?? [],
+  })),
+  versionFiles: procedure
+    .input(id.extend({ version }))
+    .query(({ ctx, input }) => registryOf(ctx).reviewedVersion(input.id, input.version)),
+  testRuns: procedure
+    .input(safeId.extend({ version }))
+    .query(async ({ ctx, input }) => ({ runs: await registryOf(ctx).testRuns(input.id, input.version) })),
+  testRunFile: procedure
+    .input(safeId.extend({ runId: text.regex(/^[A-Za-z0-9-]+$/), n: z.number().int().min(0) }))
+    .query(({ ctx, input }) => registryOf(ctx).testRunFile(input.id, input.runId, input.n)),
+  saveDraft: procedure.input(draft).mutation(async ({ ctx, input: { id: chipId, ...chip } }) => {
+    const saved = await registryOf(ctx).saveDraft(chipId, chip);
+    if (typeof saved.version === "number") noteSavedDraft(chipId, saved.version);
+    return saved;
+  }),
+
+  preview: procedure.input(safeId).query(({ ctx, input }) => previewOf(registryOf(ctx), input.id)),
+  previewFile: procedure
+    .input(safeId.extend({ which: z.enum(["own", "review"]) }))
+    .query(({ ctx, input }) => registryOf(ctx).previewFile(input.id, input.which)),
+  makePreview: procedure
+    .input(safeId)
+    .mutation(async ({ ctx, input }) => ({ result: await startPreviewRun(registryOf(ctx), input.id) })),
+  makeReviewSample: procedure.input(safeId.extend({ version })).mutation(async ({ ctx, input }) => {
+    await makeReviewSample(registryOf(ctx), input.id, input.version);
+    return { started: true } as const;
+  }),
+  reviewSampleStatus: procedure.input(safeId).query(({ input }) => reviewSampleStatus(input.id)),
+  uploadReviewSample: procedure
+    .input(
+      safeId.extend({
+        contentType: z.enum(["text/markdown", "text/html", "image/png", "image/jpeg", "application/pdf"]),
+        base64: words,
+      }),
+    )
+    .mutation(async ({ ctx, input: { id: chipId, ...file } }) => {
+      await registryOf(ctx).uploadReviewSample(chipId, { ...file, seconds: null });
+      return OK;
+    }),
+  reviewSampleFile: procedure
+    .input(safeId.extend({ version }))
+    .query(({ ctx, input }) => registryOf(ctx).reviewSampleFile(input.id, input.version)),
+
+  submitDraft: procedure.input(id).mutation(async ({ ctx, input }) => {
+    await registryOf(ctx).submit(input.id);
+    return OK;
+  }),
+  publishSubmission: procedure.input(id.extend({ reviewHash: words })).mutation(async ({ ctx, input }) => {
+    await registryOf(ctx).publishVersion(input.id, input.reviewHash);
+    return OK;
+  }),
+  rejectSubmission: procedure
+    .input(
+      id.extend({
+        note: text.trim().min(1, "Say why, so the author can act on it."),
+        reviewHash: words,
+      }),
+    )
+    .mutation(async ({ ctx, input }) => {
+      await registryOf(ctx).reject(input.id, input.note, input.reviewHash);
+      return OK;
+    }),
+});

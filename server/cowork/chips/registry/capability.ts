@@ -1,0 +1,59 @@
+import { isAbsolute, resolve, sep } from "node:path";
+import { z } from "zod";
+
+const texts = z.array(z.string());
+const flag = z.boolean().nullish();
+
+/** A skill of the organization as the team's registry lists it. Whatever else the registry says goes to the page. */
+export const capabilitySchema = z.looseObject({
+  id: z.string(),
+  label: z.string(),
+  family: z.string().nullish(),
+  description: z.string().nullish(),
+  briefGuidance: z.string().nullish(),
+  /** Absent while nothing is published. */
+  version: z.number().nullish(),
+  /** Null for the default tools. */
+  tools: texts.nullish(),
+  dependsOn: z.array(z.object({ id: z.string(), version: z.number() })).nullish(),
+  inputs: z
+    .array(
+      z.looseObject({
+        id: z.string(),
+        label: z.string(),
+        type: z.string(),
+        options: texts.nullish(),
+        required: flag,
+      }),
+    )
+    .nullish(),
+  result: z
+    .looseObject({
+      formats: texts,
+      destinations: texts,
+      sections: z.array(z.object({ title: z.string(), content: z.string() })).default([]),
+      layout: z.string().nullish(),
+    })
+    .nullish(),
+  groupId: z.string().nullish(),
+  sortOrder: z.number().nullish(),
+  sampleSummary: z.string().nullish(),
+  hasSkill: flag,
+  enabled: flag,
+  orgEnabled: flag,
+  userEnabled: flag,
+});
+
+export type Capability = z.infer<typeof capabilitySchema>;
+
+export const capabilityFileSchema = z.object({ path: z.string(), content: z.string() });
+
+/** A text file of a skill, its path relative to the skill's folder. */
+export type CapabilityFile = z.infer<typeof capabilityFileSchema>;
+
+/** Whether a path leads to something below a folder, and not to the folder itself. */
+export function isStrictlyInside(root: string, relPath: string): boolean {
+  if (isAbsolute(relPath) || relPath.includes("\0")) return false;
+  const top = resolve(root);
+  return resolve(top, relPath).startsWith(top.endsWith(sep) ? top : top + sep);
+}

@@ -1,0 +1,103 @@
+import { randomUUID } from "node:crypto";
+import { lstat, mkdir } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { brandVoiceLines } from "../../../../common/brand/brand-voice.js";
+import { isPlainName } from "../../../../common/plain-name.js";
+import { writeWorkspaceFile } from "../../../agents/session/workspace-files.js";
+import { assertPlainName } from "../../../lib/plain-name.js";
+import { currentBrand } from "../../../store/brand/current-brand.js";
+import { ensureDir } from "../../../store/json-file.js";
+import { getChipRunsDir } from "../../../store/paths.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { isStrictlyInside } from "../registry/capability.js";
+import type { CapabilityClient } from "../registry/capability-client.js";
+import type { ChipSnapshot } from "./chip.js";
+import type { InputFile } from "./chip-form-request.js";
+
+/** A skill as the agent finds it in the run folder. */
+export interface SkillEntry {
+  id: string;
+  version: number;
+  dir: string;
+  hasSkillMd: boolean;
+}
+
+/** The folder that holds what a run is given. Nothing is made yet. */
+export function chipRunDir(runId: string = randomUUID()): string {
+  return join(getChipRunsDir(), assertPlainName(runId, "run"));
+}
+
+/** Writes the skill of a chip and those that it builds on, or none of them when one can't be had or is unsafe. */
+export async function materializeChipSkills(
+  client: Pick<CapabilityClient, "versionFiles">,
+  { id, version, dependsOn }: Pick<ChipSnapshot, "id" | "version" | "dependsOn">,
+  runDir: string,
+): Promise<SkillEntry[]> {
+  const wanted = [{ id, version }, ...dependsOn];
+  const unsafe = wanted.find((entry) => !isPlainName(entry.id));
+  if (unsafe) throw new Error(`unsafe capability id: ${unsafe.id}`);
+  const fetched = await mapSideBySide(wanted, FILES_AT_ONCE, async (entry) => {
+    const dir = join(runDir, "skills", entry.id);
+    const files = await client.versionFiles(entry.id, entry.version);
+    const outside = files.find(({ path }) => !isStrictlyInside(dir, path));
+    if (outside) throw new Error(`unsafe path in capability ${entry.id}: ${outside.path}`);
+    return { ...entry, dir, files };
+  });
+  const skills = fetched.filter(({ files }) => files.length > 0);
+  const files = skills.flatMap(({ dir, files }) =>
+    files.map(({ path, content }) => ({ path: join(dir, path), content })),
+  );
+  if (files.length > 0) await ensureDir(runDir);
+  await mapSideBySide(files, FILES_AT_ONCE, async ({ path, content }) => {
+    await mkdir(dirname(path), { recursive: true });
+    await writeWorkspaceFile(path, content);
+  });
+  return skills.map(({ files: own, ...entry }) => ({
+    ...entry,
+    hasSkillMd: own.some(({ path }) => path === "SKILL.md"),
+  }));
+}
+
+/** Writes how the organization wants to sound; null when it has not said so. */
+export async function writeBrandFolder(runDir: string): Promise<string | null> {
+  const voice = brandVoiceLines(currentBrand().voice);
+  if (voice.length === 0) return null;
+  const folder = await ownFolder(runDir, "brand");
+  const text = [
+    "# Writing rules",
+    "",
+    "The organization's writing rules. They still hold on client work:",
+    ...voice,
+    "",
+  ];
+  await writeWorkspaceFile(join(folder, "voice.md"), text.join("\n"));
+  return folder;
+}
+
+export async function writeInputFiles(runDir: string, files: readonly InputFile[]): Promise<void> {
+  if (files.length === 0) return;
+  await ensureDir(runDir);
+  const input = await ownFolder(runDir, "input");
+  for (const { relPath, bytes } of files) {
+    const path = resolve(runDir, relPath);
+    if (!isStrictlyInside(runDir, relPath) || !path.startsWith(join(input, "/"))) {
+      throw new Error(`unsafe input path: ${relPath}`);
+    }
+    await mkdir(dirname(path), { recursive: true });
+    await assertRealFolder(dirname(path), "input");
+    await writeWorkspaceFile(path, bytes);
+  }
+}
+
+async function ownFolder(runDir: string, kind: "brand" | "input"): Promise<string> {
+  await ensureDir(runDir);
+  await assertRealFolder(runDir, kind);
+  const folder = join(runDir, kind);
+  await mkdir(folder, { recursive: true });
+  await assertRealFolder(folder, kind);
+  return folder;
+}
+
+async function assertRealFolder(path: string, kind: string): Promise<void> {
+  if (!(await lstat(path)).isDirectory()) throw new Error(`unsafe ${kind} folder: ${path}`);
+}

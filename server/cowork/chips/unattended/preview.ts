@@ -1,0 +1,62 @@
+import type { JsonObject } from "../../../../common/json.js";
+import { errorMessage, log, logWarning } from "../../../lib/log.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { Capability } from "../registry/capability.js";
+import type { CapabilityClient } from "../registry/capability-client.js";
+import { chipGuidance, findChip, isChipTurnedOff, snapshotOf } from "../run/chip.js";
+import { runChipUnattended } from "./run-unattended.js";
+import { type ChipSample, sampleOf, sampleRequestText } from "./sample.js";
+
+/** What the registry says of a chip's preview, and whether this machine could make one. */
+export async function previewOf(
+  client: CapabilityClient,
+  id: string,
+): Promise<JsonObject & { canMake: boolean }> {
+  const [state, chip] = await Promise.all([client.previewState(id), findChip(client, id)]);
+  const canMake = chip !== null && !isChipTurnedOff(chip) && chip.hasSkill === true;
+  return { ...state, canMake: canMake && sampleOf(state.sample) !== null };
+}
+
+/** Makes a chip's preview behind the answer, unless another machine is at it. */
+export async function startPreviewRun(
+  client: CapabilityClient,
+  id: string,
+): Promise<"no-sample" | "busy" | "started"> {
+  const chip = await findChip(client, id);
+  if (!chip?.version) throw new RpcError("NOT_FOUND", "That chip isn't available.");
+  if (isChipTurnedOff(chip)) throw new RpcError("PRECONDITION_FAILED", "This chip is switched off.");
+  if (chip.hasSkill !== true) {
+    throw new RpcError("PRECONDITION_FAILED", "This chip has no skill yet, so it can't make a preview.");
+  }
+  const sample = sampleOf((await client.previewState(id)).sample);
+  if (!sample) return "no-sample";
+  if ((await client.claimPreview(id)) === "busy") return "busy";
+  void makePreview(client, chip, chip.version, sample);
+  return "started";
+}
+
+/** Whatever comes of it, the registry learns of it: else no other machine could ever try. */
+async function makePreview(
+  client: CapabilityClient,
+  chip: Capability,
+  version: number,
+  sample: ChipSample,
+): Promise<void> {
+  const { id, label } = chip;
+  try {
+    const run = {
+      chip: snapshotOf(chip, version),
+      label,
+      guidance: chipGuidance(chip),
+      request: sampleRequestText(sample),
+    };
+    const { file, seconds, reason } = await runChipUnattended(run, { client });
+    if (file) return await client.uploadPreview(id, { ...file, seconds });
+    log("preview", `${id} run made nothing: ${reason ?? "no reason given"}`);
+  } catch (error) {
+    logWarning("preview", `${id} run failed: ${errorMessage(error)}`);
+  }
+  await client.failPreview(id).catch((error: unknown) => {
+    logWarning("preview", `${id} could not be marked failed: ${errorMessage(error)}`);
+  });
+}

@@ -1,0 +1,123 @@
+import type { JsonObject } from "../../../../common/json.js";
+import { isObject } from "../../../../common/json.js";
+import { errorMessage } from "../../../lib/log.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { CapabilityClient } from "../registry/capability-client.js";
+import { type ChipSnapshot, chipGuidance, findChip } from "../run/chip.js";
+import { runChipUnattended, type UnattendedRun } from "./run-unattended.js";
+import { sampleRequestText } from "./sample.js";
+
+/** What this process knows of the samples that it makes for reviewers. A restart forgets it. */
+interface SampleState {
+  savedVersions: Set<number>;
+  /** Counts the drafts that were saved. */
+  generation: number;
+  isMaking: boolean;
+  isDone: boolean;
+  error: string | null;
+}
+
+const states = new Map<string, SampleState>();
+
+function stateOf(id: string): SampleState {
+  const state = states.get(id) ?? {
+    savedVersions: new Set<number>(),
+    generation: 0,
+    isMaking: false,
+    isDone: false,
+    error: null,
+  };
+  states.set(id, state);
+  return state;
+}
+
+export function noteSavedDraft(id: string, version: number): void {
+  const state = stateOf(id);
+  state.savedVersions.add(version);
+  Object.assign(state, { generation: state.generation + 1, error: null, isDone: false });
+}
+
+export function reviewSampleStatus(id: string): { making: boolean; error: string | null; done: boolean } {
+  const { isMaking = false, error = null, isDone = false } = states.get(id) ?? {};
+  return { making: isMaking, error, done: isDone };
+}
+
+const refused = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
+
+/** Shows reviewers what a chip makes that is not published yet. The run goes on behind the answer. */
+export async function makeReviewSample(
+  client: CapabilityClient,
+  id: string,
+  version: number,
+): Promise<"started"> {
+  const unsaved = refused("Save the chip first, then make its review sample.");
+  if (!states.get(id)?.savedVersions.has(version)) throw unsaved;
+  const state = stateOf(id);
+  const { generation } = state;
+  const [submissions, published] = await Promise.all([client.submissions(), findChip(client, id)]);
+  const submission = submissions.find((entry) => entry.capabilityId === id && entry.version === version);
+  if (!submission) throw unsaved;
+  if (textOf(submission.reviewSampleRefusal)) throw refused(textOf(submission.reviewSampleRefusal));
+  const { sampleSummary, sampleInput } = submission;
+  if (typeof sampleSummary !== "string" || !sampleSummary || !isObject(sampleInput)) {
+    throw refused("Add a sample request, save, then make its review sample.");
+  }
+  const chip = submittedChip(submission, id, version, published ?? {});
+  if (chip.dependsOn.length === 0) {
+    const files = await client.versionFiles(id, version);
+    if (!files.some(({ path }) => path === "SKILL.md")) {
+      throw refused("This chip has no skill yet, so it can't make a preview.");
+    }
+  }
+  if (state.isMaking) return "started";
+  Object.assign(state, { isMaking: true, error: null, isDone: false });
+  const request = sampleRequestText({ summary: sampleSummary, input: sampleInput });
+  const run = { chip, label: chip.label, guidance: chipGuidance(chip), request };
+  void make(client, state, generation, run);
+  return "started";
+}
+
+function submittedChip(
+  { label, tools, dependsOn }: JsonObject,
+  id: string,
+  version: number,
+  published: { description?: string | null; briefGuidance?: string | null },
+): ChipSnapshot {
+  const needed = Array.isArray(dependsOn) ? dependsOn : [];
+  return {
+    id,
+    version,
+    label: textOf(label) || id,
+    description: published.description ?? null,
+    briefGuidance: published.briefGuidance ?? null,
+    tools: Array.isArray(tools) ? tools.filter((tool) => typeof tool === "string") : null,
+    dependsOn: needed.flatMap((entry: unknown) =>
+      isObject(entry) && typeof entry.id === "string" && typeof entry.version === "number"
+        ? [{ id: entry.id, version: entry.version }]
+        : [],
+    ),
+  };
+}
+
+async function make(
+  client: CapabilityClient,
+  state: SampleState,
+  generation: number,
+  run: UnattendedRun,
+): Promise<void> {
+  try {
+    const { file, seconds, reason } = await runChipUnattended(run, { client });
+    if (state.generation !== generation) {
+      state.error = "The chip changed while its review sample was being made. Make it again.";
+    } else if (file) {
+      await client.uploadReviewSample(run.chip.id, { ...file, seconds });
+      state.isDone = true;
+    } else state.error = reason || "The Agent could not make a review sample. Try again.";
+  } catch (error) {
+    state.error = errorMessage(error);
+  } finally {
+    state.isMaking = false;
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");

@@ -1,0 +1,88 @@
+import { chmodSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { openPlace, type Place } from "../../../test/bench/index.js";
+import { docxText, pdfText } from "../../lib/documents/document-text.js";
+import { buildWordDocument } from "../../lib/documents/word-document.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { type DeliveryPorts, deliverChipResult } from "./deliver-result.js";
+import { printHtmlToPdf } from "./print-pdf.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+});
+
+it("makes a Word file in which each entry of a list has a line of its own", async () => {
+  const body = "## Points\n\n- one\n- two\n\n#### four\n\n#tag";
+  const bytes = await buildWordDocument({ title: "Plan", body, description: "End" });
+  expect(await docxText(bytes)).toBe("Plan\nPoints\n- one\n- two\n#### four\n#tag\nEnd");
+});
+
+describe("a PDF", () => {
+  const chrome = (script: string) => {
+    const path = join(place.binDir, "google-chrome");
+    writeFileSync(path, `#!/bin/sh\n${script}\n`);
+    chmodSync(path, 0o755);
+  };
+
+  it("is printed without the page's scripts, and an earlier one stays when that fails", async () => {
+    const target = join(place.home, "output/result.pdf");
+    chrome('exec /usr/bin/chromium --no-sandbox "$@"');
+    const html = `<!doctype html><html><body><p id=a>Still</p><script>document.body.textContent="Ran"</script>`;
+    expect(await printHtmlToPdf(html, target)).toEqual({ ok: true });
+    const printed = readFileSync(target);
+    expect(await pdfText(printed)).toContain("Still");
+    chrome("exit 1");
+    expect(await printHtmlToPdf(html, target)).toEqual({ error: "The PDF couldn't be made." });
+    expect(readFileSync(target)).toEqual(printed);
+    expect(readdirSync(place.tmpDir).filter((name) => name.startsWith("coworker-pdf-"))).toEqual([]);
+  });
+
+  it("needs a Chrome", async () => {
+    const printed = await printHtmlToPdf("x", join(place.home, "a.pdf"), null);
+    expect(printed).toEqual({ error: "Making a PDF needs Google Chrome on this computer." });
+  });
+});
+
+describe("a delivery", () => {
+  const ports = (more: Partial<DeliveryPorts> = {}): DeliveryPorts => ({
+    exportDoc: async () => ({ status: "local", localPath: "/a.docx" }),
+    exportSheet: async () => ({ status: "failed" }),
+    printPdf: async () => ({ ok: true }),
+    gmailConnected: async () => true,
+    createDraft: async () => "d1",
+    record: async () => {},
+    ...more,
+  });
+  const missing = async () => {
+    throw new RpcError("NOT_FOUND", "That file isn't there anymore.");
+  };
+
+  it("refuses a draft before any file is read while Gmail is not connected", async () => {
+    const read = async () => {
+      throw new Error("was read");
+    };
+    const choice = { format: "pdf", destination: "gmail-draft" } as const;
+    const delivery = { choice, title: "T", workspacePath: "/w", read };
+    const outcome = await deliverChipResult(delivery, ports({ gmailConnected: async () => false }));
+    expect(outcome).toEqual({ error: "Connect Gmail in Settings to save drafts." });
+  });
+
+  it("takes a page into a draft with its text, and says when there is no page yet", async () => {
+    const drafts: unknown[] = [];
+    const choice = { format: "page", destination: "gmail-draft" } as const;
+    const read = async (path: string) =>
+      path.endsWith(".html") ? Buffer.from("<h1>Hi</h1><p>You") : missing();
+    const createDraft = async (draft: unknown) => `d${drafts.push(draft)}`;
+    const delivery = { choice, title: "T", workspacePath: "/w", read };
+    expect(await deliverChipResult(delivery, ports({ createDraft }))).toEqual({
+      kind: "gmail-draft",
+      draftId: "d1",
+    });
+    expect(drafts).toEqual([{ subject: "Hi", body: "# Hi\n\nYou", bodyHtml: "<h1>Hi</h1><p>You" }]);
+    expect(await deliverChipResult({ ...delivery, read: missing }, ports())).toEqual({
+      error: "The run hasn't written output/result.html yet.",
+    });
+  });
+});

@@ -1,0 +1,167 @@
+import { createHash } from "node:crypto";
+import { basename, extname, join } from "node:path";
+import { type ResultChoice, resultChoiceOf, resultFilePath } from "../../../common/cowork/results.js";
+import { isObject } from "../../../common/json.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { signatureOf } from "../../lib/atomic-write.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { CoworkerItem, CoworkerLinks } from "../../store/cowork/records.js";
+import type { CoworkContext } from "../context.js";
+import { linkedCard } from "../items/items.js";
+import { guardWorkspacePath, readRunFile } from "../transcript/run-files.js";
+import { type DeliveryResult, deliverChipResult, type ExportRecord, headingOf } from "./deliver-result.js";
+import {
+  type DocumentToExport,
+  type ExportedDocument,
+  exportToGoogleDoc,
+  exportToGoogleSheet,
+} from "./google-documents.js";
+import { htmlToMarkdown } from "./html-to-markdown.js";
+import { isGmailConnected, saveDraft } from "./mail-drafts.js";
+import { printHtmlToPdf } from "./print-pdf.js";
+
+const MAX_DOCUMENT_BYTES = 1_000_000;
+
+function joined<T>(running: Map<string, Promise<T>>, key: string, start: () => Promise<T>): Promise<T> {
+  const known = running.get(key);
+  if (known) return known;
+  const work = start().finally(() => running.delete(key));
+  running.set(key, work);
+  return work;
+}
+
+/** A delivery takes minutes, and a window that is opened again asks for it once more. */
+const deliveries = new Map<string, Promise<DeliveryResult>>();
+const exportsUnderWay = new Map<string, Promise<void>>();
+const savedFiles = new Map<string, Promise<{ url: string } | { docx: string }>>();
+
+export async function deliverRunResult(
+  ctx: CoworkContext,
+  { itemId }: { itemId: string },
+): Promise<DeliveryResult> {
+  const { item, session } = await runOf(ctx, itemId);
+  const choice = choiceOf(item);
+  if (!choice) throw new RpcError("BAD_REQUEST", "This run has no result to deliver.");
+  const file = join(session.workspacePath, resultFilePath(choice.format));
+  const content = await signatureOf(file).catch(() => null);
+  return joined(deliveries, `${itemId} ${content}`, () => deliver(ctx, item, session, choice));
+}
+
+async function deliver(
+  ctx: CoworkContext,
+  item: Readonly<CoworkerItem>,
+  { workspacePath }: Readonly<SessionRecord>,
+  choice: ResultChoice,
+): Promise<DeliveryResult> {
+  const read = (path: string, maxBytes: number) => readRunFile(workspacePath, path, maxBytes);
+  const result = await deliverChipResult(
+    { choice, title: item.title, workspacePath, read },
+    {
+      exportDoc: exportToGoogleDoc,
+      exportSheet: exportToGoogleSheet,
+      printPdf: printHtmlToPdf,
+      gmailConnected: () => isGmailConnected(ctx),
+      createDraft: (draft) => saveDraft(ctx, draft),
+      record: (made) => extendLinks(ctx, item.id, withExport(made)),
+    },
+  );
+  if ("error" in result) throw new RpcError("PRECONDITION_FAILED", result.error);
+  await extendLinks(ctx, item.id, () => ({ delivered: result }));
+  return result;
+}
+
+function choiceOf({ input }: Readonly<CoworkerItem>): ResultChoice | null {
+  if (!isObject(input) || typeof input.chipId !== "string" || !isObject(input.result)) return null;
+  return resultChoiceOf(input.result.format, input.result.destination);
+}
+
+/** The item of a run and the session that carried it out. */
+async function runOf(ctx: CoworkContext, itemId: string) {
+  const gone = new RpcError("NOT_FOUND", "That run isn't there anymore.");
+  const item = await (await ctx.getCoworkerStore()).get(itemId);
+  const card = item && linkedCard(item.links);
+  if (!card) throw gone;
+  const session = await (await ctx.getSessionManager(card.slug)).get(card.cardId);
+  if (!session) throw gone;
+  return { item, session };
+}
+
+/** Adds to what an item is connected to, and keeps what others add meanwhile. */
+async function extendLinks(
+  ctx: CoworkContext,
+  itemId: string,
+  more: (links: CoworkerLinks) => CoworkerLinks,
+): Promise<void> {
+  const items = await ctx.getCoworkerStore();
+  await items.update(itemId, ({ links = {} }) => ({ links: { ...links, ...more(links) } }));
+}
+
+const withExport =
+  (made: ExportRecord) =>
+  ({ exports }: CoworkerLinks) => ({ exports: [...(Array.isArray(exports) ? exports : []), made] });
+
+const recordOf = (made: ExportedDocument): ExportRecord =>
+  made.status === "exported" ? { kind: "gdoc", ref: made.docUrl } : { kind: "docx", ref: made.localPath };
+
+/** Goes on behind the answer; the item says for how long. */
+export async function exportGoogleDoc(
+  ctx: CoworkContext,
+  request: { id: string; draft?: { title: string; body: string }; folderId?: string },
+): Promise<{ started: true }> {
+  const { id, draft, folderId } = request;
+  const item = await (await ctx.getCoworkerStore()).get(id);
+  if (!item) throw new RpcError("NOT_FOUND", "Item not found");
+  const output = isObject(item.output) ? item.output : {};
+  const title = draft?.title || textOf(output.title) || item.title;
+  const body = draft ? draft.body : textOf(output.body);
+  if (!body) throw new RpcError("BAD_REQUEST", "Only a finished deliverable can be exported.");
+
+  const document = { title, body, folderId };
+  const key = `${id} ${createHash("sha256").update(JSON.stringify(document)).digest("hex")}`;
+  if (exportsUnderWay.has(key)) return { started: true };
+  await extendLinks(ctx, id, () => ({ exportingGdoc: true }));
+  void joined(exportsUnderWay, key, () => exportBehind(ctx, id, document));
+  return { started: true };
+}
+
+async function exportBehind(ctx: CoworkContext, id: string, document: DocumentToExport): Promise<void> {
+  try {
+    const made = withExport(recordOf(await exportToGoogleDoc(document)));
+    await extendLinks(ctx, id, (links) => ({ ...made(links), exportingGdoc: false }));
+  } catch (error) {
+    logWarning("cowork", `the document of ${id} could not be exported: ${errorMessage(error)}`);
+    await extendLinks(ctx, id, () => ({ exportingGdoc: false })).catch(() => undefined);
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
+export async function saveRunFileToDocs(
+  ctx: CoworkContext,
+  { itemId, path }: { itemId: string; path: string },
+): Promise<{ url: string } | { docx: string }> {
+  const item = await (await ctx.getCoworkerStore()).get(itemId);
+  if (!item || !linkedCard(item.links)) throw new RpcError("NOT_FOUND", "That run isn't there anymore.");
+  if (!isObject(item.input) || !textOf(item.input.chipId)) {
+    throw new RpcError("BAD_REQUEST", "Only a chip run's files can be saved to Google Docs.");
+  }
+  const { workspacePath } = (await runOf(ctx, itemId)).session;
+  const file = guardWorkspacePath(workspacePath, path);
+  const extension = extname(file).toLowerCase();
+  if (extension !== ".md" && extension !== ".html") {
+    throw new RpcError("BAD_REQUEST", "Only .md and .html files can be saved to Google Docs.");
+  }
+  const bytes = await readRunFile(workspacePath, file, MAX_DOCUMENT_BYTES, "Google Docs");
+  const text = bytes.toString("utf8");
+  const { title, body } =
+    extension === ".html" ? htmlToMarkdown(text) : { title: headingOf(text), body: text };
+  if (!body.trim()) throw new RpcError("BAD_REQUEST", "That file has nothing to save.");
+  const document = { title: title || basename(file, extname(file)), body };
+  const content = createHash("sha256").update(text).digest("hex");
+  return joined(savedFiles, `${itemId} ${file} ${content}`, async () => {
+    const made = await exportToGoogleDoc(document);
+    await extendLinks(ctx, itemId, withExport(recordOf(made)));
+    return made.status === "exported" ? { url: made.docUrl } : { docx: made.localPath };
+  });
+}

@@ -1,0 +1,47 @@
+import { existsSync, readdirSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { ensureDir } from "../../store/json-file.js";
+import { startChipRunCard } from "./chip-run-card.js";
+
+it("takes all of it back when the board can't keep a chip's tools, or the project can't be made", async () => {
+  const { dataDir } = openPlace({ apply: true });
+  const ctx = createServerContext(defaultConfig());
+  const getBoard = ctx.getBoardManager;
+  ctx.getBoardManager = async (slug) => {
+    const board = await getBoard(slug);
+    const forgetful = Object.create(board);
+    forgetful.createCard = ({ tools: _, ...input }: Parameters<typeof board.createCard>[0]) =>
+      board.createCard(input);
+    return forgetful;
+  };
+  const start = () =>
+    startChipRunCard(ctx, {
+      title: "Plan",
+      tools: ["Read"],
+      chipId: "plan",
+      itemInput: {},
+      async prepare(folder) {
+        await ensureDir(folder);
+        await writeFile(join(folder, "a"), "a");
+        return "Go";
+      },
+    });
+  const leavesNothing = async () => {
+    expect(readdirSync(join(dataDir, "chip-runs"))).toEqual([]);
+    expect(await (await ctx.getCoworkerStore()).list()).toEqual([]);
+  };
+  await expect(start()).rejects.toThrow("This server can't run chips yet. Update it first.");
+  expect(await (await getBoard("cowork")).getCards()).toEqual([]);
+  await leavesNothing();
+  ctx.registry.listWithSlugs = async () => {
+    throw new Error("unreadable");
+  };
+  await expect(start()).rejects.toThrow("unreadable");
+  await leavesNothing();
+  expect(existsSync(join(dataDir, "cowork-repo/README.md"))).toBe(true);
+});

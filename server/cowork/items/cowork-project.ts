@@ -1,0 +1,46 @@
+import { COWORK_BASE_REF, COWORK_PROJECT_NAME } from "../../../common/cowork/cowork-project.js";
+import { addExcludeEntries } from "../../agents/git/exclude.js";
+import { ensureBranch, seedRepository } from "../../agents/git/seed-repository.js";
+import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
+import { withNamedLock } from "../../store/named-lock.js";
+import { getCoworkRepoDir } from "../../store/paths.js";
+import type { ProjectRegistry } from "../../store/projects/project-registry.js";
+
+const SEED = {
+  files: {
+    "README.md":
+      "# Cowork handoffs\n\nScratch workspace for Cowork chats and skill results continued in Claude Code.\n",
+  },
+  message: "seed cowork repo",
+};
+
+/** Never somebody's work: a run's checklist and the agent's own folder. */
+const EXCLUDED = [".chip-status.md", ".claude/"];
+
+/** Gives the slug of the project on whose board Cowork's cards lie, and makes it with its repository when needed. */
+export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> {
+  return withNamedLock("cowork-project", async () => {
+    const folder = getCoworkRepoDir();
+    const first = await seedRepository(folder, SEED);
+    await ensureBranch(folder, COWORK_BASE_REF, first);
+    // Without them a run only shows a few files too many.
+    await addExcludeEntries(folder, EXCLUDED).catch(() => undefined);
+    return (await findProject(registry)) ?? register(registry, folder);
+  });
+}
+
+async function findProject(registry: ProjectRegistry): Promise<string | null> {
+  const projects = await registry.listWithSlugs();
+  return projects.find(({ repoPath }) => isCoworkRepo(repoPath))?.slug ?? null;
+}
+
+/** The user may have a project of that name. */
+async function register(registry: ProjectRegistry, folder: string): Promise<string> {
+  const taken = new Set(registry.slugsInUse().map((slug) => slug.toLowerCase()));
+  let slug = "cowork";
+  for (let count = 2; taken.has(slug); count++) slug = `cowork-${count}`;
+  const { id } = await registry.add(folder, COWORK_PROJECT_NAME, null, slug);
+  const made = await registry.resolveSlug(id);
+  if (!made) throw new Error("Could not resolve Cowork project slug");
+  return made;
+}

@@ -1,0 +1,173 @@
+import { isObject } from "../../../common/json.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../store/context.js";
+import type { CoworkerItem } from "../../store/cowork/records.js";
+import type { CoworkContext } from "../context.js";
+
+export interface DevRequest {
+  targetProjectId: string;
+  title: string;
+  description: string;
+  neededBy: string;
+  requesterName: string;
+  createTeamworkTask: boolean;
+}
+
+export type Notification =
+  | { status: "skipped"; reason: "notifications-off" | "teamwork-not-configured" }
+  | { status: "created"; taskId: string; taskUrl: string; note?: "no-assignees" }
+  | { status: "failed"; reason: string };
+
+const DAY_MS = 86_400_000;
+
+/** Puts a request on the board of a team's project, and announces it in Teamwork where the project wants that. */
+export async function createDevRequest(
+  ctx: CoworkContext,
+  request: DevRequest,
+): Promise<{ item: Readonly<CoworkerItem>; notification: Notification }> {
+  const cloud = ctx.getCloudConfig();
+  if (!cloud) throw new RpcError("BAD_REQUEST", "Cloud sync must be enabled to send dev requests.");
+  const project = (await ctx.registry.list()).find(({ id }) => id === request.targetProjectId);
+  if (!project) throw new RpcError("BAD_REQUEST", "Unknown project.");
+  if (!project.cloudSynced) {
+    throw new RpcError(
+      "BAD_REQUEST",
+      "Pick a cloud-synced project — dev requests need it to reach the team.",
+    );
+  }
+  const slug = await ctx.registry.resolveSlug(project.id);
+  if (!slug) throw new RpcError("INTERNAL_SERVER_ERROR", "Could not resolve project slug.");
+
+  const cardId = await submit(cloud, slug, request);
+  const items = await ctx.getCoworkerStore();
+  const links = { boardCardId: cardId, boardProjectSlug: slug };
+  const item = await items.create({
+    type: "dev",
+    title: `\u{1F6E0} ${request.title}`,
+    input: request,
+    status: "handed-off",
+    links,
+  });
+  const notification = await announce(ctx, { project, slug, cardId, request, cloud });
+  if (notification.status !== "created") return { item, notification };
+  const { taskId: teamworkTaskId, taskUrl: teamworkTaskUrl } = notification;
+  const linked = await items.update(item.id, { links: { ...links, teamworkTaskId, teamworkTaskUrl } });
+  return { item: linked, notification };
+}
+
+async function submit(cloud: CloudAccess, targetProjectSlug: string, request: DevRequest): Promise<string> {
+  const { title, description, neededBy, requesterName } = request;
+  const body = { targetProjectSlug, title, description, neededBy, requesterName };
+  const response = await cloudFetch(cloud, requestsUrl(cloud), jsonRequest("POST", body));
+  if (!response.ok) throw new Error(`Dev request submit failed: ${response.status}`);
+  const answer: unknown = await response.json();
+  if (isObject(answer) && typeof answer.cardId === "string") return answer.cardId;
+  throw new Error("The team cloud took the dev request, but did not say which card it made.");
+}
+
+const requestsUrl = ({ workersUrl }: CloudAccess) => `${withoutTrailingSlashes(workersUrl)}/api/requests`;
+
+interface Announcement {
+  project: ProjectMeta;
+  slug: string;
+  cardId: string;
+  request: DevRequest;
+  cloud: CloudAccess;
+}
+
+/** The request stands whatever becomes of this. */
+async function announce(ctx: CoworkContext, announcement: Announcement): Promise<Notification> {
+  const { project, slug, cardId, request, cloud } = announcement;
+  const plan = devRequestNotificationPlan(project, { ...request, now: new Date() });
+  if (!plan.create) return { status: "skipped", reason: plan.reason };
+  const { create: _, ...task } = plan;
+  try {
+    const card = { slug, cardId, cardTitle: request.title, cardPrompt: request.description };
+    const made = await ctx.syncCardToTeamwork({ workersUrl: cloud.workersUrl, ...card, ...task });
+    if (!made) return { status: "skipped", reason: "teamwork-not-configured" };
+    await noteOnCard(ctx, slug, cardId, { teamworkTicketId: made.id, teamworkTicketTitle: request.title });
+    const note = plan.assigneeUserIds.length === 0 ? { note: "no-assignees" as const } : {};
+    return { status: "created", taskId: String(made.id), taskUrl: made.url, ...note };
+  } catch (error) {
+    logWarning("coworker.createDevRequest", `teamwork task failed: ${errorMessage(error)}`);
+    return { status: "failed", reason: errorMessage(error) || "Teamwork task failed" };
+  }
+}
+
+/** Whoever mirrors the board later must find the task, or the card gets a second one. */
+async function noteOnCard(
+  ctx: CoworkContext,
+  slug: string,
+  cardId: string,
+  ticket: { teamworkTicketId: number; teamworkTicketTitle: string },
+): Promise<void> {
+  try {
+    await (await ctx.getBoardManager(slug)).updateCard(cardId, ticket);
+  } catch (error) {
+    logWarning("coworker.createDevRequest", `card ${cardId} lacks its task: ${errorMessage(error)}`);
+  }
+}
+
+type NotificationPlan =
+  | { create: false; reason: "notifications-off" | "teamwork-not-configured" }
+  | {
+      create: true;
+      tasklistId: number;
+      assigneeUserIds: number[];
+      dueDays: number;
+      workflowId?: number;
+      stageId?: number;
+    };
+
+export function devRequestNotificationPlan(
+  project: Pick<
+    ProjectMeta,
+    | "teamworkTasklistId"
+    | "teamworkDefaultAssigneeIds"
+    | "teamworkDefaultWorkflowId"
+    | "teamworkDefaultStageId"
+  >,
+  { createTeamworkTask, neededBy, now }: { createTeamworkTask: boolean; neededBy: string; now: Date },
+): NotificationPlan {
+  if (!createTeamworkTask) return { create: false, reason: "notifications-off" };
+  const { teamworkTasklistId: tasklistId, teamworkDefaultAssigneeIds: assigneeUserIds = [] } = project;
+  if (!tasklistId) return { create: false, reason: "teamwork-not-configured" };
+  const { teamworkDefaultWorkflowId: workflowId, teamworkDefaultStageId: stageId } = project;
+  return {
+    create: true,
+    tasklistId,
+    assigneeUserIds,
+    dueDays: daysUntil(neededBy, now),
+    ...(workflowId && stageId ? { workflowId, stageId } : {}),
+  };
+}
+
+function daysUntil(date: string, now: Date): number {
+  const days = Math.ceil((Date.parse(date) - now.getTime()) / DAY_MS);
+  return Number.isNaN(days) ? 1 : Math.max(days, 1);
+}
+
+/** Where the team stands with requests, by the card that each became. */
+export async function requestStatus(
+  ctx: CoworkContext,
+  { cardIds }: { cardIds: string[] },
+): Promise<Record<string, string>> {
+  const cloud = ctx.getCloudConfig();
+  if (!cloud) return {};
+  const response = await cloudFetch(cloud, requestsUrl(cloud));
+  if (!response.ok) throw new Error(`Dev request list failed: ${response.status}`);
+  const answer: unknown = await response.json();
+  const requests = isObject(answer) && Array.isArray(answer.requests) ? answer.requests : [];
+  const asked = new Set(cardIds);
+  return Object.fromEntries(
+    requests.flatMap((request: unknown) => {
+      if (!isObject(request) || typeof request.cardId !== "string" || typeof request.status !== "string")
+        return [];
+      return asked.has(request.cardId) ? [[request.cardId, request.status]] : [];
+    }),
+  );
+}

@@ -1,0 +1,124 @@
+import { beforeEach, expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace, openTeamCloud } from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { devRequestNotificationPlan } from "./dev-requests.js";
+import { repairItems } from "./repairs.js";
+
+let ctx: ServerContext;
+let app: ReturnType<typeof createAppCaller>["coworker"];
+beforeEach(() => {
+  openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  app = createAppCaller(ctx).coworker;
+});
+
+it("archives a project of 100 items, finds it by one item's text, and restores it whole", async () => {
+  const items = await ctx.getCoworkerStore();
+  const { id: projectId } = await app.createProject({ name: "Bakery" });
+  for (let n = 0; n < 100; n++) {
+    const { id } = await items.create({
+      type: "chat",
+      title: `Chat ${n}`,
+      input: n === 42 ? "sourdough" : "",
+    });
+    await items.update(id, { projectId });
+  }
+  await app.removeProject({ id: projectId, items: "archive" });
+  expect(await app.listItems()).toEqual([]);
+  expect(await app.listArchivedProjects({ query: "SOURdough" })).toMatchObject([
+    { id: projectId, itemCount: 100 },
+  ]);
+  expect(await app.listArchivedItems({ query: "sourdough" })).toMatchObject([
+    { title: "Chat 42", snippet: "sourdough" },
+  ]);
+  expect(await app.restoreProject({ id: projectId })).toEqual({ ok: true, restoredItems: 100 });
+  expect(await app.listItems()).toHaveLength(100);
+
+  await app.removeProject({ id: projectId, items: "move-to-main" });
+  expect((await app.listItems()).filter((item) => item.projectId)).toEqual([]);
+  const [item] = await app.listItems();
+  await expect(app.assignItem({ id: item?.id ?? "", projectId })).rejects.toThrow("Project not found");
+});
+
+it("renames an item together with its card, and alone when the card is out of reach", async () => {
+  await ctx.registry.add("", "Shop");
+  const board = await ctx.getBoardManager("shop");
+  const card = await board.createCard({
+    title: "A",
+    prompt: "",
+    columnId: "backlog",
+    isolation: "worktree",
+    baseRef: "",
+  });
+  const items = await ctx.getCoworkerStore();
+  const make = (boardCardId: string) =>
+    items.create({ type: "chat", title: "A", input: {}, links: { boardProjectSlug: "shop", boardCardId } });
+  for (const { id } of [await make(card.id), await make("gone")]) {
+    expect(await app.renameItem({ id, title: " B " })).toMatchObject({ title: "B" });
+  }
+  expect(await board.getCard(card.id)).toMatchObject({ title: "B" });
+  await expect(app.renameItem({ id: "none", title: "B" })).rejects.toMatchObject({ code: "NOT_FOUND" });
+});
+
+it("says no longer that an item exports when its server was killed", async () => {
+  const items = await ctx.getCoworkerStore();
+  const make = () =>
+    items.create({ type: "chat", title: "A", input: {}, links: { exportingGdoc: true, kept: 1 } });
+  const { id: left } = await make();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  const start = new Date();
+  const { id: current } = await make();
+  await repairItems(ctx, start);
+  expect((await items.get(left))?.links).toEqual({ exportingGdoc: false, kept: 1 });
+  expect((await items.get(current))?.links).toMatchObject({ exportingGdoc: true });
+});
+
+const now = new Date("2026-05-01T12:00:00Z");
+const project = { teamworkTasklistId: 7, teamworkDefaultWorkflowId: 1 };
+it.each([
+  ["a word", "soon", 1],
+  ["36 hours ahead", "2026-05-03", 2],
+  ["in the past", "2026-04-01", 1],
+])("a request that is needed by %s gets its days", (_, neededBy, dueDays) => {
+  expect(devRequestNotificationPlan(project, { createTeamworkTask: true, neededBy, now })).toEqual({
+    create: true,
+    tasklistId: 7,
+    assigneeUserIds: [],
+    dueDays,
+  });
+});
+
+it("puts a dev request on the team's board, whatever becomes of its Teamwork task", async () => {
+  const cloud = await openTeamCloud();
+  ctx.getCloudConfig = () => ({ workersUrl: cloud.url, apiToken: cloud.token });
+  ctx.config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
+  cloud.addProject("shop");
+  const { id: targetProjectId } = await ctx.registry.add("", "Shop");
+  await ctx.registry.updateMeta("shop", { cloudSynced: true, teamworkTasklistId: 7 });
+  const request = {
+    targetProjectId,
+    title: "Fix it",
+    description: "All of it",
+    neededBy: "soon",
+    requesterName: "Ada",
+  };
+
+  expect((await app.createDevRequest(request)).notification).toEqual({
+    status: "skipped",
+    reason: "teamwork-not-configured",
+  });
+  ctx.syncCardToTeamwork = async () => {
+    throw new Error("Teamwork API error: 500");
+  };
+  const failed = await app.createDevRequest(request);
+  expect(failed.notification).toEqual({ status: "failed", reason: "Teamwork API error: 500" });
+  ctx.syncCardToTeamwork = async () => ({ id: 5, url: "https://tw.test/5" });
+  expect(await app.createDevRequest(request)).toMatchObject({
+    notification: { status: "created", taskId: "5", note: "no-assignees" },
+    item: { status: "handed-off", links: { boardCardId: "r3", teamworkTaskId: "5" } },
+  });
+  expect(await app.requestStatus({ cardIds: ["r1", "x"] })).toEqual({ r1: "open" });
+});

@@ -1,0 +1,18 @@
+import type { CoworkerItem, Patch } from "../../store/cowork/records.js";
+import type { CoworkContext } from "../context.js";
+
+/** What the work of a server that was killed still says of an item. */
+const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null)[] = [
+  ({ links }) => (links?.exportingGdoc === true ? { links: { ...links, exportingGdoc: false } } : null),
+];
+
+/** The page is open by now, so only items count that nobody has changed since this server started. */
+export async function repairItems(
+  ctx: Pick<CoworkContext, "getCoworkerStore">,
+  serverStart: Date,
+): Promise<void> {
+  const items = await ctx.getCoworkerStore();
+  for (const repair of REPAIRS) {
+    await items.repair((item) => (Date.parse(item.updatedAt) < serverStart.getTime() ? repair(item) : null));
+  }
+}

@@ -1,0 +1,86 @@
+import { basename } from "node:path";
+import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
+import type { SessionState } from "../../../common/records/session.js";
+import { agentTranscriptPath } from "../../agents/agent/transcripts.js";
+import { shownState } from "../../agents/session/shown-state.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
+import type { CoworkContext } from "../context.js";
+import { type ChangedFile, listChangedFiles } from "./changed-files.js";
+import { type ChipStatusItem, readChipStatus } from "./chip-status.js";
+import { parseTranscriptLines, type Turn } from "./parse-transcript.js";
+import { readTranscriptTail } from "./read-transcript-tail.js";
+import { guardWorkspacePath, readRunFile } from "./run-files.js";
+
+interface CardOf {
+  slug: string;
+  cardId: string;
+}
+
+const MAX_DOWNLOAD_BYTES = 50 * 1024 * 1024;
+
+export interface CoworkSessionTranscript {
+  status: SessionState | "none";
+  turns: Turn[];
+  offset: number;
+  /** What was shown is to be dropped: these turns begin anew. */
+  reset: boolean;
+  file: string;
+}
+
+/**
+ * What came to the conversation of a card since `offset`. With `file`, the name that came with that offset, another
+ * conversation in its place is read from its beginning.
+ */
+export async function sessionTranscript(
+  ctx: CoworkContext,
+  { slug, cardId, offset, file: seen }: CardOf & { offset: number; file?: string },
+): Promise<CoworkSessionTranscript> {
+  const nothing = { turns: [], offset, reset: false, file: "" };
+  try {
+    const session = await (await ctx.getSessionManager(slug)).get(cardId);
+    if (!session) return { status: "none", ...nothing };
+    const status = shownState(ctx, session);
+    const path = await agentTranscriptPath(session);
+    if (!path) return { status, ...nothing };
+    const file = basename(path, ".jsonl");
+    const isOther = Boolean(seen) && seen !== file;
+    const tail = await readTranscriptTail(path, isOther ? 0 : offset);
+    const turns = parseTranscriptLines(tail.lines, offset);
+    return { status, turns, offset: tail.offset, reset: tail.reset || isOther, file };
+  } catch {
+    return { status: "none", ...nothing };
+  }
+}
+
+export async function sessionStatus(
+  ctx: CoworkContext,
+  { slug, cardId }: CardOf,
+): Promise<{ status: SessionState | "none"; files: ChangedFile[]; todos: ChipStatusItem[] | null }> {
+  try {
+    const session = await (await ctx.getSessionManager(slug)).get(cardId);
+    if (!session) return { status: "none", files: [], todos: null };
+    const { workspacePath } = session;
+    const project = await ctx.registry.get(slug);
+    // What the agent committed is its work as well.
+    const since = project && isCoworkRepo(project.repoPath) ? `refs/heads/${COWORK_BASE_REF}` : "HEAD";
+    const [files, todos] = await Promise.all([
+      listChangedFiles(workspacePath, { since }),
+      readChipStatus(workspacePath),
+    ]);
+    return { status: shownState(ctx, session), files, todos };
+  } catch {
+    return { status: "none", files: [], todos: null };
+  }
+}
+
+export async function downloadSessionFile(
+  ctx: CoworkContext,
+  { slug, cardId, path }: CardOf & { path: string },
+): Promise<{ filename: string; base64: string }> {
+  const session = await (await ctx.getSessionManager(slug)).get(cardId);
+  if (!session) throw new RpcError("NOT_FOUND", "Session not found");
+  const file = guardWorkspacePath(session.workspacePath, path);
+  const bytes = await readRunFile(session.workspacePath, file, MAX_DOWNLOAD_BYTES);
+  return { filename: basename(file), base64: bytes.toString("base64") };
+}

@@ -1,0 +1,30 @@
+import { spawn } from "node:child_process";
+import { killGroup } from "./child-start.js";
+import { untilServerStops } from "./until-server-stops.js";
+
+/**
+ * Runs Chrome without a window until it ends, and gives whether it ended well. Its helpers live on after it and write
+ * into its profile, so the whole group is ended in any case, also when the server stops.
+ */
+export function runChrome(
+  chrome: string,
+  args: readonly string[],
+  { timeoutMs }: { timeoutMs: number },
+): Promise<boolean> {
+  return untilServerStops(undefined, (stop) => {
+    return new Promise((resolve) => {
+      const child = spawn(chrome, args, { stdio: "ignore", detached: process.platform !== "win32" });
+      const end = (isGood: boolean) => {
+        clearTimeout(limit);
+        stop.removeEventListener("abort", cancel);
+        if (!killGroup(child.pid, process.platform)) child.kill("SIGKILL");
+        resolve(isGood);
+      };
+      const cancel = () => end(false);
+      const limit = setTimeout(cancel, timeoutMs);
+      stop.addEventListener("abort", cancel, { once: true });
+      child.once("error", cancel);
+      child.once("exit", (code) => end(code === 0));
+    });
+  });
+}

@@ -1,0 +1,17 @@
+import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
+import type { Card } from "../../../common/records/board.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { getCoworkRepoDir } from "../paths.js";
+
+/** Whether a project's folder is the repository that Cowork keeps for itself, whatever the project is called. */
+export function isCoworkRepo(repoPath: string): boolean {
+  return repoPath === getCoworkRepoDir();
+}
+
+/** Whether a card carries out what Cowork asked for: what it makes is nobody's code, and is merged nowhere. */
+export function isCoworkCard(
+  { repoPath }: Pick<ProjectMeta, "repoPath">,
+  card: Pick<Card, "baseRef"> | null,
+): boolean {
+  return isCoworkRepo(repoPath) && card?.baseRef === COWORK_BASE_REF;
+}

@@ -1,0 +1,89 @@
+import type { CloudHandler, Route } from "./cloud-http.js";
+
+interface SkillFile {
+  path: string;
+  content: string;
+}
+
+/** The team's registry of skills, and the requests to its developers. */
+export interface CloudRegistry {
+  /** Each with its family, as the list gives it. */
+  chips: { id: string; family: string; [fact: string]: unknown }[];
+  /** Files by "<id>@<version>". */
+  versions: Map<string, SkillFile[]>;
+  /** What a preview is made from, by chip. */
+  samples: Map<string, { summary: string; input: Record<string, unknown> }>;
+  /** Chips whose preview a machine is making. */
+  claims: Set<string>;
+  previews: Map<string, unknown>;
+  failedPreviews: string[];
+  requests: { cardId: string; status: string; [fact: string]: unknown }[];
+}
+
+export function newCloudRegistry(): CloudRegistry {
+  return {
+    chips: [],
+    versions: new Map(),
+    samples: new Map(),
+    claims: new Set(),
+    previews: new Map(),
+    failedPreviews: [],
+    requests: [],
+  };
+}
+
+export function registryRoutes(registry: CloudRegistry): [Route, CloudHandler][] {
+  const release = (id = "") => registry.claims.delete(id);
+  return [
+    [
+      "GET /api/capabilities",
+      ({ query }) => ({
+        json: { capabilities: registry.chips.filter(({ family }) => family === query.family) },
+      }),
+    ],
+    [
+      "GET /api/capabilities/*/files",
+      ({ query }, id) => {
+        const files = registry.versions.get(`${id}@${query.version}`);
+        return files ? { json: { files } } : { status: 404, json: { error: "No such version." } };
+      },
+    ],
+    [
+      "GET /api/capabilities/*/preview",
+      (_, id = "") => ({ json: { sample: registry.samples.get(id) ?? null } }),
+    ],
+    [
+      "POST /api/capabilities/*/preview/claim",
+      (_, id = "") => {
+        if (registry.claims.has(id)) return { status: 409, json: { error: "busy" } };
+        registry.claims.add(id);
+        return { json: {} };
+      },
+    ],
+    [
+      "PUT /api/capabilities/*/preview",
+      ({ body }, id = "") => {
+        release(id);
+        registry.previews.set(id, body);
+        return { json: {} };
+      },
+    ],
+    [
+      "POST /api/capabilities/*/preview/fail",
+      (_, id = "") => {
+        release(id);
+        registry.failedPreviews.push(id);
+        return { json: {} };
+      },
+    ],
+    ["GET /api/requests", () => ({ json: { requests: registry.requests } })],
+    [
+      "POST /api/requests",
+      ({ body }) => {
+        const cardId = `r${registry.requests.length + 1}`;
+        registry.requests.push({ ...Object(body), cardId, status: "open" });
+        return { json: { cardId } };
+      },
+    ],
+  ];
+}

@@ -1,0 +1,165 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { agentEvent, agentLog, releaseAgent, runProgram, steerAgent } from "../bench/index.js";
+import { type CoworkSite, openCowork } from "./cowork-page.js";
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+
+const GUIDANCE = [
+  "write: .chip-status.md - [x] Read it",
+  "append: .chip-status.md - [~] Write it",
+  "write: output/result.html <h1>Plan</h1><ul><li>one</li><li>two</li></ul>",
+  "reply: Here it is.",
+].join("\n");
+
+/** Publishes a chip whose own guidance tells the stand-in agent what to do. */
+function publish({ cloud }: CoworkSite, more: Record<string, unknown> = {}): void {
+  const { registry } = cloud;
+  registry.chips = [
+    {
+      id: "plan",
+      family: "marketing",
+      label: "Plan",
+      version: 2,
+      hasSkill: true,
+      briefGuidance: GUIDANCE,
+      tools: null,
+      dependsOn: [{ id: "base", version: 1 }],
+      inputs: [
+        { id: "client", label: "Client", type: "text", required: true },
+        { id: "brief", label: "Brief", type: "file" },
+        { id: "logo", label: "Logo", type: "file" },
+      ],
+      result: {
+        formats: ["google-doc", "pdf", "page"],
+        destinations: ["google-drive", "app", "gmail-draft"],
+      },
+      ...more,
+    },
+  ];
+  registry.versions.set("plan@2", [{ path: "SKILL.md", content: "How to plan." }]);
+  registry.versions.set("base@1", [{ path: "notes/a.md", content: "Basics." }]);
+}
+
+const request = (client: string, format = "google-doc", destination = "google-drive") => ({
+  chipId: "plan",
+  values: { client },
+  files: [
+    { fieldId: "brief", name: "brief.txt", base64: base64(`Secrets of ${client}`) },
+    { fieldId: "logo", name: "logo.png", base64: base64("png") },
+  ],
+  result: { format, destination },
+});
+
+it("runs a chip in a folder of its own, shut in, and takes its result to Google or into a Word file", async () => {
+  const site = await openCowork();
+  publish(site);
+  const { place, serve } = site;
+  const { api } = await serve();
+  const first = await api.coworker.runChip.mutate(request("Ada"));
+  const start = await agentEvent(place.agentDir, "start", ({ terminal }) => terminal === true);
+  const args = Array.isArray(start.args) ? start.args.map(String) : [];
+  expect(args).toEqual(expect.arrayContaining(["--restricted", "--strict-mcp-config"]));
+  expect(args).not.toContain("--dangerously-skip-permissions");
+  expect(start.env).not.toContain("VOXBURY_API_TOKEN");
+  const runDir = args[args.indexOf("--add-dir") + 1] ?? "";
+  expect(readFileSync(join(runDir, "input/brief/brief.txt"), "utf8")).toBe("Secrets of Ada");
+  const settings = JSON.parse(readFileSync(args[args.indexOf("--settings") + 1] ?? "", "utf8"));
+  expect(settings.permissions.deny).toContain(`Edit(/${runDir}/**)`);
+  expect(settings.permissions.blockReadsOutsideWorkingDirectories).toBe(true);
+
+  const status = (card: typeof first) => api.coworker.sessionStatus.query(card);
+  await eventually(async () => (await status(first)).todos).toEqual([
+    { content: "Read it", status: "completed" },
+    { content: "Write it", status: "in_progress" },
+  ]);
+  await eventually(async () => (await status(first)).files.map(({ name }) => name)).toContain("result.html");
+  const { itemId } = first;
+  const docUrl = "https://docs.google.com/document/d/1";
+  steerAgent(place.agentDir, { printAnswers: [{ match: "Google Doc", answer: { docUrl, ok: true } }] });
+  const [made, joined] = await Promise.all([
+    api.coworker.deliverRunResult.mutate({ itemId }),
+    api.coworker.deliverRunResult.mutate({ itemId }),
+  ]);
+  expect([made, joined]).toEqual([
+    { kind: "drive", url: docUrl },
+    { kind: "drive", url: docUrl },
+  ]);
+  expect(agentLog(place.agentDir).filter(({ event }) => event === "print")).toHaveLength(1);
+
+  steerAgent(place.agentDir, {
+    printAnswers: [{ answer: { docUrl: "https://docs.google.com.evil.test/1" } }],
+  });
+  const local = await api.coworker.deliverRunResult.mutate({ itemId });
+  expect(local).toEqual({ kind: "docx", path: join(place.dataDir, "gdoc-exports/plan.docx") });
+
+  // The next client's run must begin with nothing of this one.
+  const before = await api.coworker.sessionTranscript.query(first);
+  await api.session.approve.mutate({ slug: first.slug, taskId: first.cardId });
+  expect(existsSync(runDir)).toBe(false);
+  publish(site, { briefGuidance: "run: ls -R > listing.txt\nreply: Looked." });
+  const second = await api.coworker.runChip.mutate(request("Bob"));
+  await eventually(async () => (await status(second)).files.map(({ name }) => name)).toContain("listing.txt");
+  const listing = readFileSync(join(place.worktreeDir, second.cardId, "listing.txt"), "utf8");
+  expect(listing).not.toContain("result.html");
+
+  // Upkeep and the command both remove worktrees of completed cards; these are all that is left of a run.
+  expect((await runProgram(place, ["worktrees", "--apply"])).stdout).toContain("Cowork shows what it holds");
+  expect(await api.coworker.sessionTranscript.query(first)).toMatchObject({ turns: before.turns });
+  const [page] = (await status(first)).files.filter(({ name }) => name === "result.html");
+  const { base64: bytes } = await api.coworker.downloadSessionFile.query({
+    ...first,
+    path: page?.path ?? "",
+  });
+  expect(Buffer.from(bytes, "base64").toString()).toContain("<h1>Plan</h1>");
+});
+
+it("leaves nothing of a chip that can't run", async () => {
+  const site = await openCowork();
+  const { cloud, place } = site;
+  const { api } = await site.serve();
+  const refusal = () => api.coworker.runChip.mutate(request("Ada")).catch((error: Error) => error.message);
+  for (const [more, sentence] of [
+    [{ orgEnabled: false }, "This chip is switched off."],
+    [{ version: null }, "This chip has no published version."],
+    [{ inputs: [{ id: "x", label: "X", type: "text" }] }, "There is no field called client."],
+    [{ tools: ["Bash"] }, "Chips can't use that tool yet."],
+    [{ dependsOn: [{ id: "..", version: 1 }] }, "unsafe capability id: .."],
+  ] as const) {
+    publish(site, more);
+    expect(await refusal()).toBe(sentence);
+  }
+  publish(site);
+  const accept = cloud.replace("GET /api/capabilities/base/files", { status: 500 });
+  expect(await refusal()).toMatch(/^Capability registry returned 500/);
+  accept();
+  cloud.registry.versions.set("base@1", [{ path: "../../x", content: "" }]);
+  expect(await refusal()).toBe("unsafe path in capability base: ../../x");
+
+  expect(await api.coworker.listItems.query()).toEqual([]);
+  const runs = join(place.dataDir, "chip-runs");
+  expect(existsSync(runs) ? readdirSync(runs) : []).toEqual([]);
+});
+
+it("makes a chip's preview on one machine, and leaves nothing of the run", async () => {
+  const site = await openCowork();
+  publish(site);
+  const { registry } = site.cloud;
+  registry.samples.set("plan", { summary: "A plan for a bakery", input: {} });
+  const { api } = await site.serve();
+  const { place } = site;
+  publish(site, { briefGuidance: "until: go\nwrite: output/result.md # Bakery" });
+  expect(await api.capabilities.makePreview.mutate({ id: "plan" })).toEqual({ result: "started" });
+  expect(await api.capabilities.makePreview.mutate({ id: "plan" })).toEqual({ result: "busy" });
+  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
+  releaseAgent(place.agentDir, "go");
+  await eventually(() => registry.previews.get("plan")).toMatchObject({
+    contentType: "text/markdown",
+    base64: base64("# Bakery\n"),
+  });
+  for (const folder of ["chip-runs", "chip-settings"]) {
+    await eventually(() => readdirSync(join(place.dataDir, folder))).toEqual([]);
+  }
+});

@@ -1,0 +1,49 @@
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { AppRouter } from "../../server/api/app-router.js";
+import {
+  makeRepo,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  runProgram,
+  startServer,
+  type TeamCloud,
+} from "../bench/index.js";
+
+export type Api = ReturnType<typeof createTRPCClient<AppRouter>>;
+
+export interface CoworkSite {
+  place: Place;
+  /** A repository of the user's own. */
+  own: string;
+  cloud: TeamCloud;
+  serve(): Promise<{ api: Api; stop(): Promise<unknown>; kill(): Promise<unknown> }>;
+}
+
+/** A machine of a team, whose user lets git sign each commit, and refuse it by a hook of theirs. */
+export async function openCowork(): Promise<CoworkSite> {
+  const place = openPlace();
+  // As somebody who has worked here before the rules came.
+  const own = await makeRepo({ place, at: `${place.home}/own` });
+  const cloud = await openTeamCloud();
+  const hooks = join(place.home, "hooks");
+  mkdirSync(hooks);
+  writeFileSync(join(hooks, "pre-commit"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  const rules = `[core]\n\thooksPath = ${hooks}\n\texcludesFile = ${hooks}/ignored\n[commit]\n\tgpgSign = true\n`;
+  appendFileSync(join(place.home, ".gitconfig"), rules);
+  writeFileSync(join(hooks, "ignored"), "*.md\n");
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  return {
+    place,
+    own,
+    cloud,
+    async serve() {
+      const server = await startServer(place);
+      const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+      return { api, stop: server.stop, kill: server.kill };
+    },
+  };
+}

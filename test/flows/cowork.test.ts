@@ -1,0 +1,81 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { docxText } from "../../server/lib/documents/document-text.js";
+import { agentEvent, agentLog, git, releaseAgent, steerAgent } from "../bench/index.js";
+import { type Api, openCowork } from "./cowork-page.js";
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
+
+/** Follows a conversation as the page does, and gives what it shows. */
+function follow(card: { slug: string; cardId: string }) {
+  let at = { offset: 0, file: "" };
+  let texts: string[] = [];
+  return async (api: Api) => {
+    const { turns, reset, offset, file } = await api.coworker.sessionTranscript.query({ ...card, ...at });
+    at = { offset, file };
+    const said = turns.flatMap(({ blocks }) =>
+      blocks.flatMap((block) => ("text" in block ? [block.text] : [])),
+    );
+    texts = reset ? said : [...texts, ...said];
+    return texts;
+  };
+}
+
+it("hands chats to agents of their own and shows what they say, once", async () => {
+  const { place, own, serve } = await openCowork();
+  const server = await serve();
+  const { api } = server;
+  await api.project.add.mutate({ repoPath: own, name: "Cowork" });
+  const chat = (title: string) =>
+    api.coworker.continueWithClaude.mutate({ title, prompt: `reply: ${title} is done.` });
+  const [first, second] = await Promise.all([chat("One"), chat("Two")]);
+
+  const projects = await api.project.list.query();
+  expect(projects.filter(({ name }) => name === "Cowork")).toHaveLength(2);
+  expect([first.slug, second.slug]).toEqual(["cowork-2", "cowork-2"]);
+  const repo = join(place.dataDir, "cowork-repo");
+  expect(await git(repo, "log", "--all", "--format=%s")).toBe("seed cowork repo");
+
+  const look = follow(first);
+  await eventually(() => look(api)).toEqual(["reply: One is done.", "One is done."]);
+  await eventually(() => follow(second)(api)).toContain("Two is done.");
+  await server.stop();
+
+  const again = await serve();
+  expect(await look(again.api)).toEqual(["reply: One is done.", "One is done."]);
+  const { slug, cardId: taskId } = first;
+  // The server first finds the agents again that outlived the last one.
+  const clear = async () =>
+    (await again.api.session.sendText.mutate({ slug, taskId, text: "/clear" })).delivered;
+  await eventually(clear).toBe(true);
+  await agentEvent(place.agentDir, "command-typed", ({ name }) => name === "clear");
+  await again.api.session.sendText.mutate({ slug, taskId, text: "reply: Fresh." });
+  await eventually(() => look(again.api)).toEqual(["reply: Fresh.", "Fresh."]);
+  expect(
+    agentLog(place.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
+  ).toHaveLength(2);
+});
+
+it("lets an item be exported again after the server was killed at it", async () => {
+  const { place, serve } = await openCowork();
+  const server = await serve();
+  const { itemId: id } = await server.api.coworker.continueWithClaude.mutate({ title: "Plan", prompt: "x" });
+  const draft = { title: "Plan", body: "- one\n- two" };
+  steerAgent(place.agentDir, {
+    printAnswers: [{ match: "Google Doc", orders: ["until: never"], answer: "" }],
+  });
+  await server.api.coworker.exportGoogleDoc.mutate({ id, draft });
+  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
+  await server.kill();
+  releaseAgent(place.agentDir, "never");
+
+  const { api } = await serve();
+  const links = async () => (await api.coworker.listItems.query()).find((item) => item.id === id)?.links;
+  await eventually(links).toMatchObject({ exportingGdoc: false });
+  steerAgent(place.agentDir, { printAnswers: [{ match: "Google Doc", fail: "no Drive" }] });
+  await api.coworker.exportGoogleDoc.mutate({ id, draft });
+  const ref = join(place.dataDir, "gdoc-exports/plan.docx");
+  await eventually(links).toMatchObject({ exportingGdoc: false, exports: [{ kind: "docx", ref }] });
+  expect(await docxText(readFileSync(ref))).toBe("Plan\n- one\n- two");
+});
