@@ -12,11 +12,13 @@ import { memoryFileRows } from "./memory-files.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
 import { terminalRows } from "./terminal.js";
+import { ticketRow } from "./ticket.js";
 
 /** In the order of the table. */
 export const rows: readonly Row[] = [
   ...commandRows,
   ...boardRows,
+  ticketRow,
   focusSpawnRow,
   ...focusFolderRows,
   ...gitRows,

@@ -466,6 +466,38 @@ export const COMMANDS: readonly CommandRow[] = [
     },
   },
   {
+    path: "marrowby-card-mcp",
+    description:
+      "Run the MCP stdio server with which a card's agent names its ticket and proposes its time entry",
+    options: [
+      { flags: "--slug <slug>", description: "Project slug", isRequired: true },
+      { flags: "--task-id <taskId>", description: "Card id", isRequired: true },
+    ],
+    isService: true,
+    isHidden: true,
+    async load(config) {
+      const { runMarrowbyCardMcp } = await import("../mcp/tickets/run-card-mcp.js");
+      return ({ slug, taskId }) => runMarrowbyCardMcp(slug, taskId, config);
+    },
+  },
+  {
+    path: "marrowby-mcp",
+    description: "Run the MCP stdio proxy for Marrowby's own tools (used by spawned sessions)",
+    options: [
+      {
+        flags: "--url <url>",
+        description: "Marrowby's MCP endpoint, as <Marrowby address>/mcp",
+        isRequired: true,
+      },
+    ],
+    isService: true,
+    isHidden: true,
+    async load() {
+      const { runMarrowbyMcp } = await import("../mcp/tickets/run-proxy.js");
+      return ({ url }) => runMarrowbyMcp(url);
+    },
+  },
+  {
     path: "gmail-draft-mcp",
     description: "Run the Gmail drafts MCP server (stdio); it saves drafts and can't send",
     isHidden: true,

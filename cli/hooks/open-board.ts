@@ -8,6 +8,11 @@ import { openContext } from "../open-context.js";
 import { printError } from "../output.js";
 import { startUp } from "../start-up.js";
 
+/** The agent waits for its hook, for 5 s at most from the start of this process to its end. */
+const END_BY_MS = 4_600;
+const SHORTEST_FOLLOW_UP_MS = 1_000;
+const LEFT_OVERS_MS = 100;
+
 export interface WatchedBoard {
   board: BoardStore;
   idle(): Promise<void>;
@@ -27,7 +32,10 @@ export async function openWatchedBoard(
   return {
     board: await getBoardManager(slug),
     async idle() {
-      await Promise.allSettled([ticketSync.idle(), timeAutoLog.idle()]);
+      const limit = Math.max(SHORTEST_FOLLOW_UP_MS, END_BY_MS - performance.now());
+      await Promise.allSettled([ticketSync.idle(limit), timeAutoLog.idle(limit)]);
+      // What still waits for an answer or a lock would keep this process, and so the agent.
+      setTimeout(() => process.exit(), LEFT_OVERS_MS).unref();
     },
   };
 }

@@ -60,6 +60,13 @@ export const appConfigSchema = z.looseObject({
   marrowbyBaseUrl: text,
   marrowbyApiToken: text,
   marrowbyIssuedToken: text,
+  teamworkSiteUrl: text,
+  teamworkApiKey: text,
+  clockifyApiKey: text,
+  clockifyWorkspaceId: text,
+  timeDestination: z.enum(["teamwork", "clockify", "marrowby"]).optional(),
+  /** By project slug. */
+  timeAutoLog: z.record(z.string(), z.boolean()).optional(),
   studioExportsDir: text,
   studioDesignsDir: text,
   rirorazServerPath: text,

@@ -54,8 +54,10 @@ export interface SessionRecord {
   claudeSessionCapturedAt: string | null;
   interruptedAt?: string;
   tmuxSocket?: string;
-  /** The card's `totalTimeMs` when this record was made. */
+  /** The card's `totalTimeMs` when its time began that is not logged yet. */
   cardTimeMsAtStart?: number;
+  /** When that was, where an earlier session of the card has left its time to this one. */
+  timeStartedAt?: string;
   backgroundWork?: BackgroundWork;
   brainTokenFingerprint?: string;
   mcpTransport?: "http" | "stdio";

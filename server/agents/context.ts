@@ -17,7 +17,7 @@ export interface AgentsContext extends StoreContext {
   isClosing?: boolean;
   getFocusStore(): Promise<FocusLinks>;
   ticketSync: TicketFollower;
-  timeAutoLog: { idle(): Promise<void> };
+  timeAutoLog: TimeLogger;
   brain: BrainServices;
   scope: ScopeServices;
   teamwork: TeamworkServices;
@@ -47,11 +47,28 @@ export interface FocusSessionLink {
   lastSpawnedAt?: string | null;
 }
 
+/** Keeps the tickets of cards in step. All but the last return at once and work on the card's own chain. */
 export interface TicketFollower {
-  /** Returns at once and works on the card's own chain. */
+  /** An agent has come under a terminal of this process. */
+  agentCame(slug: string, board: BoardStore, cardId: string): void;
+  /** Boards tell their moves by themselves; this is for a card that stands where its work would have moved it. */
+  cardMoved(slug: string, board: BoardStore, cardId: string, columnId: string): void;
   sessionPaused(slug: string, board: BoardStore, cardId: string): void;
-  /** Resolves when nothing is under way: a short command waits for it before it ends. */
-  idle(): Promise<void>;
+  /**
+   * Resolves when nothing is under way: a short command waits for it before it ends. What is not through within the
+   * limit is cut off, and told on its card.
+   */
+  idle(limitMs?: number): Promise<void>;
+}
+
+export interface TimeLogger {
+  /** As above. */
+  idle(limitMs?: number): Promise<void>;
+  loggedFromDialog(
+    slug: string,
+    cardId: string,
+    destination: "teamwork" | "clockify" | "marrowby",
+  ): Promise<void>;
 }
 
 export type BrainSyncPhase = "start" | "heartbeat" | "end" | "sync-now";

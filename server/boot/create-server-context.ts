@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { TerminalManager } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
-import { withTicketSync } from "../integrations/tickets/ticket-status-sync.js";
+import { withTicketSync } from "../integrations/tickets/with-ticket-sync.js";
 import { withTimeAutoLog } from "../integrations/time/time-auto-log.js";
 import { signatureOf } from "../lib/atomic-write.js";
 import { once } from "../lib/once.js";
@@ -17,7 +17,7 @@ import { createServices } from "./services.js";
 
 /** Reads nothing and starts nothing: the server makes one for its whole life, each command its own. */
 export function createServerContext(config: AppConfig): ServerContext {
-  const services = createServices(config);
+  const services = createServices(config, () => context);
   const { ticketSync, timeAutoLog } = services;
   const registry = new ProjectRegistry(async () => config.cloud?.workersUrl);
   const slugs = new Map<string, string>();

@@ -16,14 +16,14 @@ type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" 
  * The members of the context whose bodies lie in the feature rooms. Nothing is read or started here, and what
  * costs time to load is loaded when somebody asks for it.
  */
-export function createServices(config: AppConfig) {
+export function createServices(config: AppConfig, context: () => AgentsContext) {
   const getBlueprintStore = once(async () => {
     const { BlueprintStore } = await import("../lab/store/blueprint-store.js");
     return new BlueprintStore();
   });
   const forAgents = {
     ...createCloudServices(),
-    ...createIntegrationServices(),
+    ...createIntegrationServices(context),
     designs: createDesignServices(config),
     lab: createLabServices(getBlueprintStore),
     chips: createChipServices(),

@@ -10,6 +10,8 @@ import { checkpointRunningSessions } from "./checkpoint.js";
 
 /** How long the notes for the next start may take. */
 export const CHECKPOINT_CAP_MS = 3_000;
+/** How long other services have for what follows the last moves of cards. */
+const FOLLOW_UP_LIMIT_MS = 2_500;
 /** How long programs get to end after they have lost their terminal. */
 export const KILL_GRACE_MS = 4_000;
 
@@ -36,6 +38,8 @@ export async function shutDown(
   const notes = Promise.all([
     attempt("brain load stop", stopRuns),
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),
+    attempt("ticket sync", () => ctx.ticketSync.idle(FOLLOW_UP_LIMIT_MS)),
+    attempt("time log", () => ctx.timeAutoLog.idle(FOLLOW_UP_LIMIT_MS)),
     // An agent whose terminal is detached would look as if it had ended its turn.
     attempt("focus stop", async () => (await ctx.getFocusWorkspace()).close()),
   ]);

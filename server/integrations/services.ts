@@ -1,53 +1,86 @@
 import type { AgentsContext } from "../agents/context.js";
+import { platformCloudConfig } from "../store/cloud/platform-cloud-config.js";
 import {
-  downloadDriveFile,
-  exportDriveFileText,
-  getDriveFileMeta,
-  searchDriveFiles,
-} from "./drive/drive-files.js";
-import { getMessagesMetadata } from "./gmail/gmail-batch.js";
-import { createGmailDraft } from "./gmail/gmail-drafts.js";
-import { getGmailMessage, getGmailThread, listGmailMessages } from "./gmail/gmail-messages.js";
-import { headerValue, messageBodyText } from "./gmail/mail-text.js";
-import { readCredentials } from "./mail/google-credentials.js";
-import { getGmailAccessToken } from "./mail/google-token.js";
-import { composeMimeMessage } from "./mail/mime-message.js";
+  type MarrowbyCredentials,
+  marrowbyCredentials,
+  storedMarrowbyCredentials,
+} from "../store/tokens/marrowby.js";
+import { googleServices } from "./google-services.js";
 import { getTask } from "./task-sources/get-task.js";
 import { applyTeamworkColumnTransition } from "./teamwork/column-transition.js";
-import { getMyTeamworkIdentity, getTeamworkConfig, teamworkFetch } from "./teamwork/teamwork-client.js";
+import { getMyTeamworkIdentitySoon, getTeamworkConfig, teamworkFetch } from "./teamwork/teamwork-client.js";
 import { TicketStatusSync } from "./tickets/ticket-status-sync.js";
 import { TimeAutoLog } from "./time/time-auto-log.js";
 
-/** What the life of a session needs of ticket, task and time services. */
-export function createIntegrationServices(): Pick<AgentsContext, "teamwork" | "taskSources" | "google"> & {
+/** A move of a card is not followed until the team cloud has answered. */
+const STATUS_MAP_LIMIT_MS = 2_500;
+
+/** What the life of a session needs of ticket, task and time services. Their clients load when there is something to send. */
+export function createIntegrationServices(context: () => AgentsContext): Pick<
+  AgentsContext,
+  "teamwork" | "taskSources" | "google"
+> & {
   ticketSync: TicketStatusSync;
   timeAutoLog: TimeAutoLog;
 } {
+  /** Only the server's own copy of the settings is kept up to date. */
+  const credentials = async (): Promise<MarrowbyCredentials | null> =>
+    context().port === 0 ? storedMarrowbyCredentials() : marrowbyCredentials(context().config);
+
+  const ticketSync = new TicketStatusSync({
+    credentials,
+    terminals: () => context().terminalManager,
+    async statusMap(slug, ticketKey, signal) {
+      const [{ readProjectLinkResult }, { statusMapForTicket }] = await Promise.all([
+        import("./tickets/project-link.js"),
+        import("./tickets/status-map.js"),
+      ]);
+      const cloud = platformCloudConfig(context().config);
+      const read = await readProjectLinkResult(cloud, slug, { timeoutMs: STATUS_MAP_LIMIT_MS, signal });
+      if (read.state === "unreadable") throw new Error(read.reason);
+      return read.state === "linked" ? statusMapForTicket(read.link, ticketKey) : null;
+    },
+  });
+
+  const timeAutoLog = new TimeAutoLog({
+    marrowby: credentials,
+    sessions: (slug) => context().getSessionManager(slug),
+    async isOn(slug) {
+      const { isAutoLogOn, readTimeConfig } = await import("./time/time-settings.js");
+      return isAutoLogOn((await readTimeConfig()).stored, slug);
+    },
+    async facts(slug, signal) {
+      const { readTimeConfig, timeDestinationFacts } = await import("./time/time-settings.js");
+      const [{ stored }, marrowby, project] = await Promise.all([
+        readTimeConfig(),
+        credentials(),
+        context().registry.get(slug),
+      ]);
+      return timeDestinationFacts({ slug, project, config: context().config, stored, marrowby, signal });
+    },
+    async teamworkProjectId(slug) {
+      return (await context().registry.get(slug))?.teamworkProjectId ?? null;
+    },
+    async agent(slug, cardId) {
+      const { cardAgent } = await import("./time/card-agent.js");
+      return cardAgent(context(), slug, cardId);
+    },
+    async teamwork(entry, signal) {
+      const { postTeamworkTimelog } = await import("./teamwork/log-time.js");
+      return postTeamworkTimelog(entry, signal);
+    },
+  });
+
   return {
-    ticketSync: new TicketStatusSync(),
-    timeAutoLog: new TimeAutoLog(),
+    ticketSync,
+    timeAutoLog,
     teamwork: {
       getTeamworkConfig,
-      me: getMyTeamworkIdentity,
+      me: getMyTeamworkIdentitySoon,
       teamworkFetch,
       applyTeamworkColumnTransition,
     },
     taskSources: { getTask },
-    google: {
-      getGmailAccessToken,
-      readCredentials,
-      composeMimeMessage,
-      createGmailDraft,
-      listGmailMessages,
-      getMessagesMetadata,
-      getGmailMessage,
-      getGmailThread,
-      headerValue,
-      messageBodyText,
-      searchDriveFiles,
-      getDriveFileMeta,
-      exportDriveFileText,
-      downloadDriveFile,
-    },
+    google: googleServices,
   };
 }

@@ -7,6 +7,8 @@ export const ENDPOINTS = {
   marrowby: "https://marrowby.invalid",
   /** Identity service; setting `quellanBaseUrl` or QUELLAN_BASE_URL. */
   quellan: "https://quellan.invalid",
+  /** Time tracker; PLENARA_CLOCKIFY_API_URL. */
+  clockify: "https://api.clockify.me/api/v1",
   /** The page where the user signs in to Google; PLENARA_GOOGLE_ACCOUNTS_URL. */
   googleAccounts: "https://accounts.google.com",
   /** Google's tokens, mail and files; PLENARA_GOOGLE_OAUTH_URL, PLENARA_GMAIL_URL, PLENARA_DRIVE_URL. */

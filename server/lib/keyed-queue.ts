@@ -16,6 +16,11 @@ export class KeyedQueue {
     return result;
   }
 
+  /** Resolves when nothing is left, also of what was added meanwhile. */
+  async idle(): Promise<void> {
+    while (this.tails.size > 0) await Promise.all(this.tails.values());
+  }
+
   isBusy(key: string): boolean {
     return this.tails.has(key);
   }

@@ -45,6 +45,8 @@ export const CLI_COMMANDS: readonly string[] = [
   "memory-mcp",
   "docs-mcp",
   "gmail-draft-mcp",
+  "marrowby-card-mcp",
+  "marrowby-mcp",
 ];
 
 export function hasCliCommand(path: string): boolean {

@@ -6,6 +6,7 @@ import {
   matchRoute,
   type Route,
 } from "./cloud-http.js";
+import { ticketTokenRoutes } from "./marrowby.js";
 import { filePlace } from "./place.js";
 import type { TeamCloud } from "./team-cloud.js";
 
@@ -30,16 +31,12 @@ export async function openIdentityService(cloud: TeamCloud): Promise<IdentitySer
   const issued = new Map<string, string>();
   const requests: CloudRequest[] = [];
 
-  const routes: [Route, (request: CloudRequest) => CloudReply][] = [
+  const routes: [Route, (request: CloudRequest) => CloudReply | Promise<CloudReply>][] = [
     ["GET /oauth/authorize", authorize],
     ["POST /oauth/token", exchange],
     ["POST /api/provisioned-credentials", provision],
     ["GET /api/organizations", () => ({ json: { organizations: service.organizations } })],
-    [
-      "POST /api/v1/auth/quellan/token",
-      () => ({ status: 201, json: { data: { plain_text_token: "ticket-token" } } }),
-    ],
-    ["DELETE /api/v1/integration/token", () => ({ status: 204 })],
+    ...ticketTokenRoutes,
   ];
 
   function authorize({ query }: CloudRequest): CloudReply {

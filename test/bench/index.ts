@@ -24,6 +24,7 @@ export {
   steerAgent,
 } from "../stand-ins/claude/control.js";
 export { expectPageError, openBrowser, openPage, type PageOptions } from "./browser.js";
+export { type ClockifyService, openClockify } from "./clockify.js";
 export type { CloudProject, CloudRow } from "./cloud-board.js";
 export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
@@ -35,6 +36,7 @@ export { makeDocx, makePdf } from "./documents.js";
 export { type GoogleAccount, openGoogleAccount } from "./google.js";
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
 export { type IdentityService, openIdentityService } from "./identity-service.js";
+export { type MarrowbyService, openMarrowby } from "./marrowby.js";
 export { GREETING, type McpClient, openMcpClient, readMessages } from "./mcp-client.js";
 export { type LocalModel, openLocalModel } from "./model-server.js";
 export { openPerson, type Person, type PersonOptions } from "./person.js";
@@ -60,3 +62,4 @@ export {
 } from "./stand-ins.js";
 export { openTeamCloud, type TeamCloud } from "./team-cloud.js";
 export { fillTeam, type TeamData } from "./team-data.js";
+export { openTeamwork, TEAMWORK_PROJECT, TEAMWORK_WORKFLOW, type TeamworkService } from "./teamwork.js";

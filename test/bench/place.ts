@@ -250,6 +250,7 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
     TMPDIR: paths.tmpDir,
     PLENARA_STAND_IN_DIR: paths.agentDir,
     PLENARA_CLAUDE_API_URL: NOWHERE,
+    PLENARA_CLOCKIFY_API_URL: NOWHERE,
     PLENARA_CLAUDE_INSTALL_URL: NOWHERE,
     PLENARA_GITHUB_API_URL: NOWHERE,
     PLENARA_GOOGLE_ACCOUNTS_URL: NOWHERE,

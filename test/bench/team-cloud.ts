@@ -37,6 +37,8 @@ export interface TeamCloud {
   auditEvents: unknown[];
   /** What was put under any other path, by that path; a test may also put it there first. */
   documents: Map<string, unknown>;
+  /** Answers to a project's link with the ticket service know no statuses, as those of an older cloud. */
+  forgetsStatusMap: boolean;
   /** All requests, refused ones too, oldest first. */
   requests: CloudRequest[];
   /** The requests to one route. */
@@ -72,6 +74,15 @@ export async function openTeamCloud(): Promise<TeamCloud> {
         if (!Array.isArray(events)) return { status: 400, json: { error: "events must be a list" } };
         auditEvents.push(...events);
         return { json: { accepted: events.length } };
+      },
+    ],
+    [
+      "PUT /api/projects/*/marrowby",
+      ({ path, body }) => {
+        const { statusMap, ...link } = { ...Object(documents.get(path)), ...Object(body) };
+        const kept = cloud.forgetsStatusMap ? link : { ...link, statusMap };
+        documents.set(path, kept);
+        return { json: kept };
       },
     ],
     ...boardRoutes(projects),
@@ -119,6 +130,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     orgConnections: { upstream: "unconfigured", connections: {} },
     auditEvents,
     documents,
+    forgetsStatusMap: false,
     requests,
     requestsTo: (route) => requests.filter((request) => matchRoute(route, request)),
     replace(route, reply) {

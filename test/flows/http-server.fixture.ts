@@ -30,12 +30,13 @@ export async function openHttpServer(
 export function contextFor(config: AppConfig): ServerContext {
   const terminalManager = new TerminalManager();
   filePlace().onClose(() => terminalManager.killAll());
-  return {
+  const ctx: ServerContext = {
     ...createServerContext(config),
-    ...createServices(config),
+    ...createServices(config, () => ctx),
     terminalManager,
     port: 0,
     getCoworkerStore: async () => new CoworkerStore(getDataDir()),
     getCoworkerProjectStore: async () => new CoworkerProjectStore(getDataDir()),
   };
+  return ctx;
 }

@@ -6,10 +6,11 @@ import { showToast } from "../kit/toast-store.js";
 import { moveCard, reorderCards, trashCard } from "../shell/cards/move-card.js";
 import type { ListedCard } from "../shell/cards/types.js";
 import { completeCard } from "../shell/completion/complete-card.js";
-import { TeamworkLogTimeDialog, type TimeLogResult } from "../shell/completion/teamwork-log-time-dialog.js";
 import { mustLogTime } from "../shell/completion/time-log-gate.js";
 import { tellUnmergedMove } from "../shell/completion/unmerged-move.js";
 import { askInDialog } from "../shell/page-dialogs.js";
+import { LogTimeDialog } from "../shell/time/log-time-dialog.js";
+import type { TimeLogResult } from "../shell/time/types.js";
 
 /** Takes all cards of the board, also those that a search hides: they keep their places. */
 export function dropCard(slug: string, cards: readonly ListedCard[], drop: Drop): void {
@@ -29,7 +30,7 @@ async function moveAndLogTime(slug: string, card: ListedCard, toColumnId: string
   tellUnmergedMove(answer, () => completeCard(slug, card.id, { gate: async () => false }));
   if (!(await mustLogTime(slug, card))) return;
   const logged = await askInDialog<TimeLogResult | null>((answer) => (
-    <TeamworkLogTimeDialog
+    <LogTimeDialog
       slug={slug}
       cardId={card.id}
       onSubmitted={answer}

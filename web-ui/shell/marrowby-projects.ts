@@ -1,3 +1,4 @@
+import { TICKET_KEY_PATTERN } from "../../common/tickets.js";
 import { isRecord, readStoredJson, writeStored } from "./stored.js";
 
 export interface MarrowbyProject {
@@ -7,7 +8,6 @@ export interface MarrowbyProject {
 }
 
 const MAX_RECENT = 5;
-const PROJECT_KEY = /^[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*$/;
 
 const storageKey = (boardSlug: string) => `marrowby:recentProjects:${boardSlug}`;
 
@@ -36,6 +36,6 @@ export function marrowbyProjectLabel({ key, name, account }: MarrowbyProject): s
 function projectOf(entry: unknown): MarrowbyProject | null {
   if (!isRecord(entry)) return null;
   const { key, name, account } = entry;
-  if (typeof key !== "string" || !PROJECT_KEY.test(key) || typeof name !== "string") return null;
+  if (typeof key !== "string" || !TICKET_KEY_PATTERN.test(key) || typeof name !== "string") return null;
   return { key, name, account: typeof account === "string" ? account : null };
 }

@@ -27,7 +27,8 @@ export function followAgent(
   workspace: string | null,
   origin: AgentOrigin,
 ): void {
-  const { cardId, sessions, board } = place;
+  const { slug, cardId, sessions, board } = place;
+  ctx.ticketSync.agentCame(slug, board, cardId);
   if (workspace) startHeartbeat(ctx, place, workspace);
   ctx.terminalManager.onExit(cardId, ({ exitCode }) => {
     stopSessionIdWatcher(cardId);

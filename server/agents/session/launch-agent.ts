@@ -26,7 +26,7 @@ export async function launchAgent(
   session: CardSession,
   { workspace, command, prompts, origin }: Launch,
 ): Promise<boolean> {
-  const { cardId, card, project, board, sessions } = session;
+  const { slug, cardId, card, project, board, sessions } = session;
   const { agent, args, env, newSessionId } = command;
   await endIfStopped(ctx, session);
   // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
@@ -52,7 +52,10 @@ export async function launchAgent(
   // Before anything is typed: what a quick agent reports of its turn must not be overwritten.
   await sessions.setState(cardId, "running", { pid: ctx.terminalManager.getPid(cardId) ?? null });
   await endIfStopped(ctx, session);
-  const isThere = isInProgress(card.columnId) || (await moveCardToInProgress(board, cardId));
+  const stays = isInProgress(card.columnId);
+  // Its ticket may have gone back while nobody worked on the card.
+  if (stays) ctx.ticketSync.cardMoved(slug, board, cardId, card.columnId);
+  const isThere = stays || (await moveCardToInProgress(board, cardId));
   invalidateActiveSessionCards(project.id);
   void deliverPrompts(ctx, session);
   return isThere;

@@ -130,6 +130,9 @@ it("leaves cards to the session in Focus that works on them", async () => {
       message: "This card is managed by a Focus session — unlink it in Focus first",
     });
   }
+  // Focus links it to the task that its time is logged on.
+  const updates = { teamworkTicketId: 7 };
+  expect(await call.updateCard({ ...card, updates })).toMatchObject(updates);
   expect(await site.board.getCards()).toHaveLength(2);
 });
 

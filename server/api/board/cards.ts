@@ -71,7 +71,9 @@ export async function updateCard(
     notesBase?: string;
   },
 ): Promise<CardView> {
-  await assertNotFocusManaged(ctx, [cardId]);
+  // Focus itself links the card to the task that its time is logged on.
+  const isTaskLink = Object.keys(updates).join() === "teamworkTicketId";
+  if (!isTaskLink) await assertNotFocusManaged(ctx, [cardId]);
   const board = await ctx.getBoardManager(slug);
   const { columnId, ...fields } = updates;
   if (columnId !== undefined) await moveOnUpdate(ctx, { slug, cardId, columnId });

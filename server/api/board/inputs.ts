@@ -6,6 +6,7 @@ import {
   linkedTaskSchema,
   sourceEmailSchema,
 } from "../../../common/records/board.js";
+import { TICKET_KEY_PATTERN } from "../../../common/tickets.js";
 import { isDesignSlug } from "../../agents/designs/design-output.js";
 
 const text = z.string().optional();
@@ -60,10 +61,7 @@ const work = {
   mcps: texts,
 };
 
-const issueKey = z
-  .string()
-  .max(60)
-  .regex(/^[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*$/, "That is no key of the ticket service.");
+const issueKey = z.string().max(60).regex(TICKET_KEY_PATTERN, "That is no key of the ticket service.");
 const issueTitle = z.string().max(255).optional();
 
 export const cardCreation = project.extend({

@@ -63,12 +63,13 @@ async function movableCard(ctx: ServerContext, from: BoardStore, cardId: string)
 /** Copies a card whole, or not at all. */
 async function copyCard(from: BoardStore, to: BoardStore, card: Readonly<Card>): Promise<string> {
   // Repositories are those of its old project.
-  const { id, repos: _repos, repoBaseRefs: _refs, ...fields } = card;
-  const columnId = await columnFor(to, card.columnId);
+  const { id, columnId: earlierColumn, repos: _repos, repoBaseRefs: _refs, ...fields } = card;
+  const columnId = await columnFor(to, earlierColumn);
   const copy = await to.createCard({ ...fields, columnId });
   const assets = getCardAssetsDir(to.slug, copy.id);
   try {
-    await to.updateCard(copy.id, { ...fields, columnId });
+    // Without its column: the copy stands there already, and whoever follows moves would see another one.
+    await to.updateCard(copy.id, fields);
     await copyFolder(getCardAssetsDir(from.slug, id), assets);
     return copy.id;
   } catch (error) {

@@ -26,6 +26,8 @@ export async function mirrorCard(
   slug: string,
   project: LinkedProject,
   card: Readonly<Card>,
+  /** For one of many. */
+  options: { waitsForQuota?: boolean } = {},
 ): Promise<{ card: Readonly<Card>; task: TeamworkTask } | null> {
   const { teamworkDefaultAssigneeIds: ids, teamworkDefaultAssigneeId: id } = project;
   const task = await syncCardToTeamwork({
@@ -39,6 +41,7 @@ export async function mirrorCard(
     dueDays: project.teamworkDefaultDueDays ?? DEFAULT_DUE_DAYS,
     workflowId: project.teamworkDefaultWorkflowId,
     stageId: project.teamworkDefaultStageId,
+    ...options,
   });
   if (!task) return null;
   const assignee = project.teamworkDefaultAssigneeNames?.join(", ") || project.teamworkDefaultAssigneeName;
@@ -68,7 +71,7 @@ export async function mirrorCardByHand(
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Card not found");
   if (card.teamworkTicketId) return { id: card.teamworkTicketId, url: null, alreadyLinked: true };
-  const mirrored = await mirrorCard(ctx, slug, project, card);
+  const mirrored = await mirrorCard(ctx, slug, project, card, { waitsForQuota: true });
   if (!mirrored) {
     throw new RpcError(
       "PRECONDITION_FAILED",

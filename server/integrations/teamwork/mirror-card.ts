@@ -1,3 +1,7 @@
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { type CreatedTask, createTeamworkTask } from "./create-task.js";
+import { getTeamworkConfig } from "./teamwork-client.js";
+
 export interface CardToMirror {
   /** The team cloud's address, if there is one. */
   workersUrl: string | null;
@@ -7,12 +11,53 @@ export interface CardToMirror {
   cardPrompt: string;
   tasklistId: number;
   assigneeUserIds?: number[];
+  /** From today; 0 for a task without a date. */
   dueDays?: number;
   workflowId?: number;
   stageId?: number;
+  /** For one of many cards: more are sent at once than the service takes in a minute. */
+  waitsForQuota?: boolean;
 }
 
+const DEFAULT_DUE_DAYS = 14;
+const MAX_PROMPT_CHARACTERS = 1_500;
+
 /** Makes a task for a card; null when Teamwork is not set up on this machine. */
-export async function syncCardToTeamwork(_card: CardToMirror): Promise<{ id: number; url: string } | null> {
-  return null;
+export async function syncCardToTeamwork(card: CardToMirror): Promise<CreatedTask | null> {
+  const site = await getTeamworkConfig();
+  if (!site) return null;
+  const { cardTitle: title, dueDays = DEFAULT_DUE_DAYS, waitsForQuota, ...task } = card;
+  return createTeamworkTask(
+    site,
+    {
+      ...task,
+      title,
+      description: teamworkTaskDescription(card),
+      dueDate: dueDays > 0 ? dayIn(dueDays) : undefined,
+    },
+    { waitsForQuota, onStageFailure: (id) => `task ${id} created but stage move failed` },
+  );
+}
+
+export function teamworkTaskDescription({
+  workersUrl,
+  slug,
+  cardId,
+  cardPrompt,
+}: Pick<CardToMirror, "workersUrl" | "slug" | "cardId" | "cardPrompt">): string {
+  const link = workersUrl && `View in Plenara: ${withoutTrailingSlashes(workersUrl)}/open/${slug}/${cardId}`;
+  const isCut = cardPrompt.length > MAX_PROMPT_CHARACTERS;
+  return [
+    ...(link ? [link, ""] : []),
+    ...(cardPrompt ? [cardPrompt.slice(0, MAX_PROMPT_CHARACTERS)] : []),
+    ...(isCut ? ["", "[... truncated, see Plenara for full prompt]"] : []),
+  ].join("\n");
+}
+
+/** YYYYMMDD in local time. */
+function dayIn(days: number): string {
+  const date = new Date();
+  date.setDate(date.getDate() + days);
+  const two = (value: number) => String(value).padStart(2, "0");
+  return `${date.getFullYear()}${two(date.getMonth() + 1)}${two(date.getDate())}`;
 }

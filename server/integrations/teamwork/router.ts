@@ -1,37 +1,44 @@
 import { z } from "zod";
 import { procedure, router } from "../procedures.js";
-import type * as records from "./records.js";
+import * as connection from "./connection.js";
+import { estimateHumanTime } from "./estimate-human-time.js";
 import { getMyTeamworkIdentity } from "./teamwork-client.js";
-import { getTaskAssignees, isConfigured, notConfigured } from "./teamwork-procedures.js";
+import * as teamwork from "./teamwork-procedures.js";
 
 const id = z.number();
 const ids = z.array(id).optional();
 const amount = z.number().min(0);
 const text = z.string();
-const project = z.object({ projectId: id });
+const inProject = z.object({ projectId: id });
 
 export const teamworkRouter = router({
-  isConfigured: procedure.query(() => isConfigured()),
+  isConfigured: procedure.query(() => connection.isConfigured()),
+  getTaskAssignees: procedure
+    .input(z.object({ taskId: id }))
+    .query(({ input }) => teamwork.getTaskAssignees(input)),
   getMe: procedure.query(() => getMyTeamworkIdentity()),
-  getTaskAssignees: procedure.input(z.object({ taskId: id })).query(() => getTaskAssignees()),
+  configure: procedure
+    .input(z.object({ siteUrl: text, apiKey: text }))
+    .mutation(({ input }) => connection.configure(input)),
+  disconnect: procedure.mutation(() => connection.disconnect()),
 
   searchTickets: procedure
     .input(z.object({ query: text }))
-    .query((): Promise<records.TeamworkTicket[]> => notConfigured()),
+    .query(({ input }) => teamwork.searchTickets(input)),
   getTicketDetail: procedure
     .input(z.object({ ticketId: id }))
-    .query((): Promise<records.TeamworkTicketDetail> => notConfigured()),
-  listProjects: procedure.query((): Promise<records.TeamworkProject[]> => notConfigured()),
-  listTasklists: procedure.input(project).query((): Promise<records.TeamworkTasklist[]> => notConfigured()),
+    .query(({ input }) => teamwork.getTicketDetail(input)),
+  listProjects: procedure.query(() => teamwork.listProjects()),
+  listTasklists: procedure.input(inProject).query(({ input }) => teamwork.listTasklists(input)),
   listTasksInTasklist: procedure
     .input(z.object({ tasklistId: id }))
-    .query((): Promise<records.TeamworkTask[]> => notConfigured()),
+    .query(({ input }) => teamwork.listTasksInTasklist(input)),
   ensureInboxTasklist: procedure
-    .input(project)
-    .mutation((): Promise<records.TeamworkTasklist & { created: boolean }> => notConfigured()),
-  listProjectStages: procedure.input(project).query((): Promise<records.TeamworkStage[]> => notConfigured()),
-  listProjectUsers: procedure.input(project).query((): Promise<records.TeamworkMember[]> => notConfigured()),
-  listUsers: procedure.query((): Promise<records.TeamworkMember[]> => notConfigured()),
+    .input(inProject)
+    .mutation(({ input }) => teamwork.ensureInboxTasklist(input)),
+  listProjectStages: procedure.input(inProject).query(({ input }) => teamwork.listProjectStages(input)),
+  listProjectUsers: procedure.input(inProject).query(({ input }) => teamwork.listProjectUsers(input)),
+  listUsers: procedure.query(() => teamwork.listUsers()),
 
   createTask: procedure
     .input(
@@ -45,7 +52,7 @@ export const teamworkRouter = router({
         stageId: id.optional(),
       }),
     )
-    .mutation((): Promise<{ id: number; url: string }> => notConfigured()),
+    .mutation(({ input }) => teamwork.createTask(input)),
   logTime: procedure
     .input(
       z.object({
@@ -63,8 +70,11 @@ export const teamworkRouter = router({
         cardId: text.optional(),
       }),
     )
-    .mutation((): Promise<{ ok: true; timeEntryId: number | null }> => notConfigured()),
+    .mutation(({ ctx, input }) => teamwork.logTime(ctx, input)),
   postTaskComment: procedure
     .input(z.object({ ticketId: id, body: text.min(1), notify: z.boolean().default(true) }))
-    .mutation((): Promise<{ ok: true }> => notConfigured()),
+    .mutation(({ input }) => teamwork.postTaskComment(input)),
+  estimateHumanTime: procedure
+    .input(z.object({ title: text, prompt: text, claudeMinutes: amount }))
+    .mutation(({ input }) => estimateHumanTime(input)),
 });

@@ -1,28 +1,162 @@
+import { isObject, parseJson } from "../../../common/json.js";
 import type { TeamworkPerson } from "../../agents/context.js";
+import { askService, NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
+import { wait } from "../../lib/wait.js";
+import { readJsonFile } from "../../store/json-file.js";
+import { getConfigPath } from "../../store/paths.js";
 
-/** The site and the key that the user entered; null until both are there. */
-export async function getTeamworkConfig(): Promise<{ siteUrl: string; apiKey: string } | null> {
-  return null;
+/** The user's site and key. */
+export interface TeamworkSite {
+  siteUrl: string;
+  apiKey: string;
 }
 
+/** Null until both are there. */
+export async function getTeamworkConfig(): Promise<TeamworkSite | null> {
+  const stored = await readJsonFile<unknown>(getConfigPath());
+  const { teamworkSiteUrl: siteUrl, teamworkApiKey: apiKey } = isObject(stored) ? stored : {};
+  if (typeof siteUrl !== "string" || typeof apiKey !== "string") return null;
+  return siteUrl && apiKey ? { siteUrl, apiKey } : null;
+}
+
+const LIMIT_MS = 10_000;
+const QUOTA_LIMIT_MS = 60_000;
 /** The service takes the key as user name and looks at no password. */
 const NO_PASSWORD = "x";
 
-export async function teamworkFetch(siteUrl: string, apiKey: string, path: string): Promise<unknown> {
-  const credentials = Buffer.from(`${apiKey}:${NO_PASSWORD}`).toString("base64");
-  const response = await fetch(`${siteUrl}/${path}`, {
-    headers: { authorization: `Basic ${credentials}`, "content-type": "application/json" },
-  });
-  if (!response.ok) throw new Error(`Teamwork API error: ${response.status}`);
-  return response.json();
+export interface TeamworkRequest {
+  method?: "GET" | "POST" | "PUT";
+  json?: unknown;
+  limitMs?: number;
+  signal?: AbortSignal | undefined;
+  /** Sends it once more when the service takes requests again, which can last a minute. */
+  waitsForQuota?: boolean | undefined;
 }
+
+/** Gives refusals, too. Fails with a `NoAnswerError` when there is no answer. */
+export async function askTeamwork(
+  { siteUrl, apiKey }: TeamworkSite,
+  path: string,
+  { waitsForQuota, limitMs = LIMIT_MS, ...request }: TeamworkRequest = {},
+): Promise<ServiceAnswer> {
+  const credentials = Buffer.from(`${apiKey}:${NO_PASSWORD}`).toString("base64");
+  const headers = { authorization: `Basic ${credentials}`, "content-type": "application/json" };
+  const send = () => askService(`${siteUrl}/${path}`, { ...request, headers, limitMs });
+  const answer = await send();
+  if (answer.status !== 429 || !waitsForQuota) return answer;
+  await wait(quotaPauseMs(answer.headers.get("x-rate-limit-reset"), Date.now()));
+  return send();
+}
+
+/** The service names the second from which it takes requests again, a minute away at most. */
+export function quotaPauseMs(resetSecond: string | null, now: number): number {
+  const pause = Number(resetSecond || Number.NaN) * 1000 - now;
+  return pause >= 0 && pause <= QUOTA_LIMIT_MS ? pause : QUOTA_LIMIT_MS;
+}
+
+export async function readTeamwork(
+  site: TeamworkSite,
+  path: string,
+  request: Omit<TeamworkRequest, "method" | "json"> = {},
+): Promise<unknown> {
+  const { ok, status, text } = await withoutSilence(askTeamwork(site, path, request));
+  if (!ok) throw new Error(`Teamwork API error: ${status}`);
+  return parseJson(text);
+}
+
+export function teamworkFetch(siteUrl: string, apiKey: string, path: string): Promise<unknown> {
+  return readTeamwork({ siteUrl, apiKey }, path);
+}
+
+/** Gives the answer, or an empty object for one that can't be read. */
+export async function postTeamwork(
+  site: TeamworkSite,
+  path: string,
+  json: unknown,
+  request: Pick<TeamworkRequest, "waitsForQuota" | "signal"> = {},
+): Promise<Record<string, unknown>> {
+  const { ok, status, text } = await withoutSilence(
+    askTeamwork(site, path, { ...request, method: "POST", json }),
+  );
+  if (!ok) throw new Error(`Teamwork POST ${path} failed: ${status} ${text.slice(0, 300)}`);
+  const answer = parseJson(text);
+  return isObject(answer) ? answer : {};
+}
+
+async function withoutSilence(answer: Promise<ServiceAnswer>): Promise<ServiceAnswer> {
+  try {
+    return await answer;
+  } catch (error) {
+    throw error instanceof NoAnswerError ? new Error(`Could not reach Teamwork: ${error.message}`) : error;
+  }
+}
+
+const IDENTITY_FRESH_MS = 300_000;
+/** Screens and the start of a card wait for this. */
+const IDENTITY_LIMIT_MS = 2_500;
 
 /** The person behind the key; null when the service is not set up or does not answer. */
-export async function getMyTeamworkIdentity(): Promise<TeamworkPerson | null> {
-  return null;
+export async function getMyTeamworkIdentity({ limitMs = LIMIT_MS } = {}): Promise<TeamworkPerson | null> {
+  const site = await getTeamworkConfig();
+  return site && askWhoIAm(site, limitMs);
 }
 
+async function askWhoIAm(
+  site: TeamworkSite,
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<TeamworkPerson | null> {
+  try {
+    const answer = await readTeamwork(site, "me.json", { limitMs, signal });
+    const person = isObject(answer) && isObject(answer.person) ? answer.person : {};
+    const id = parsePersonId(person.id);
+    if (id === null) return null;
+    people.set(placeOf(site), id);
+    const email = person["email-address"];
+    return { id, name: fullName(person), ...(typeof email === "string" && email && { email }) };
+  } catch {
+    return null;
+  }
+}
+
+/** `getMyTeamworkIdentity` for those who wait: it gives up earlier. */
+export function getMyTeamworkIdentitySoon(): Promise<TeamworkPerson | null> {
+  return getMyTeamworkIdentity({ limitMs: IDENTITY_LIMIT_MS });
+}
+
+/** By site and key: with another key, the user may be somebody else. */
+const identities = new Map<string, { askedAt: number; person: Promise<TeamworkPerson | null> }>();
+const people = new Map<string, number>();
+
+const placeOf = ({ siteUrl, apiKey }: TeamworkSite) => `${siteUrl} ${apiKey}`;
+
 /** The same, asked for at most every few minutes. */
-export function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | null> {
-  return getMyTeamworkIdentity();
+export async function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | null> {
+  const site = await getTeamworkConfig();
+  if (!site) return null;
+  const known = identities.get(placeOf(site));
+  if (known && Date.now() - known.askedAt < IDENTITY_FRESH_MS) return known.person;
+  const person = askWhoIAm(site, IDENTITY_LIMIT_MS);
+  identities.set(placeOf(site), { askedAt: Date.now(), person });
+  return person;
+}
+
+/** The id behind the key, asked for until it is known. */
+export async function myTeamworkPersonId(site: TeamworkSite, signal?: AbortSignal): Promise<number | null> {
+  return people.get(placeOf(site)) ?? (await askWhoIAm(site, LIMIT_MS, signal))?.id ?? null;
+}
+
+export function forgetTeamworkPeople(): void {
+  identities.clear();
+  people.clear();
+}
+
+export function fullName(person: Record<string, unknown>, first = "first-name", last = "last-name"): string {
+  return `${person[first] ?? ""} ${person[last] ?? ""}`.trim();
+}
+
+/** Ids come as numbers or as texts; null for anything else. */
+export function parsePersonId(value: unknown): number | null {
+  const id = typeof value === "string" && value.trim() ? Number.parseInt(value, 10) : value;
+  return typeof id === "number" && Number.isFinite(id) ? id : null;
 }

@@ -1,18 +1,235 @@
+import { isObject } from "../../../common/json.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { TeamworkAssignee } from "./records.js";
-import { getTeamworkConfig } from "./teamwork-client.js";
+import { markCardTimeLogged } from "../time/mark-card-logged.js";
+import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
+import { htmlToText } from "./html-to-text.js";
+import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
+import type {
+  TeamworkAssignee,
+  TeamworkMember,
+  TeamworkProject,
+  TeamworkStage,
+  TeamworkTask,
+  TeamworkTasklist,
+  TeamworkTicket,
+  TeamworkTicketDetail,
+} from "./records.js";
+import { listWorkflowStages } from "./task-changes.js";
+import {
+  askTeamwork,
+  fullName,
+  getTeamworkConfig,
+  myTeamworkPersonId,
+  parsePersonId,
+  postTeamwork,
+  readTeamwork,
+  type TeamworkSite,
+} from "./teamwork-client.js";
 
-export async function isConfigured(): Promise<{ configured: boolean; siteUrl: string }> {
-  const config = await getTeamworkConfig();
-  return { configured: config !== null, siteUrl: config?.siteUrl ?? "" };
+async function connectedSite(): Promise<TeamworkSite> {
+  const site = await getTeamworkConfig();
+  if (!site) throw new RpcError("PRECONDITION_FAILED", "Teamwork not configured");
+  return site;
+}
+
+/** Runs what only a connected site can do, and gives its failure a sentence. */
+async function atSite<T>(otherwise: string, task: (site: TeamworkSite) => Promise<T>): Promise<T> {
+  const site = await connectedSite();
+  try {
+    return await task(site);
+  } catch (error) {
+    throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || otherwise);
+  }
+}
+
+type Row = Record<string, unknown>;
+
+/** The rows of a list in an answer; none where there is no such list. */
+function rowsOf(answer: unknown, name: string): Row[] {
+  const rows = isObject(answer) ? answer[name] : undefined;
+  return Array.isArray(rows) ? rows.filter(isObject) : [];
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
+/** Rows without a number can't be chosen. */
+function withId<T>(rows: readonly Row[], read: (row: Row) => T): (T & { id: number })[] {
+  return rows.flatMap((row) => {
+    const id = parsePersonId(row.id);
+    return id === null ? [] : [{ ...read(row), id }];
+  });
 }
 
 /** Null when they can't be told, which is no reason to change anything. */
-export async function getTaskAssignees(): Promise<TeamworkAssignee[] | null> {
-  return null;
+export async function getTaskAssignees({ taskId }: { taskId: number }): Promise<TeamworkAssignee[] | null> {
+  const site = await getTeamworkConfig();
+  if (!site) return null;
+  try {
+    const answer = await readTeamwork(site, `projects/api/v3/tasks/${taskId}.json?include=users`);
+    const { task, included } = isObject(answer) ? answer : {};
+    const ids = isObject(task) ? task.assigneeUserIds : null;
+    if (!Array.isArray(ids)) return null;
+    const users = isObject(included) && isObject(included.users) ? included.users : {};
+    return ids.flatMap((value) => {
+      const id = parsePersonId(value);
+      if (id === null) return [];
+      const user = users[String(id)];
+      return { id, name: (isObject(user) && fullName(user, "firstName", "lastName")) || `User ${id}` };
+    });
+  } catch {
+    return null;
+  }
 }
 
-/** Answers everything that only a connected site could. */
-export async function notConfigured(): Promise<never> {
-  throw new RpcError("PRECONDITION_FAILED", "Teamwork not configured");
+/** The user's own tasks, as soon as it is known who they are. */
+export async function searchTickets({ query }: { query: string }): Promise<TeamworkTicket[]> {
+  const site = await connectedSite();
+  try {
+    const me = await myTeamworkPersonId(site);
+    const search = new URLSearchParams({ searchTerm: query, pageSize: "20" });
+    if (me !== null) search.set("responsible-party-ids", String(me));
+    const answer = await readTeamwork(site, `tasks.json?${search}`);
+    return withId(rowsOf(answer, "todo-items"), (row) => ({
+      title: textOf(row.content),
+      project: textOf(row["project-name"]),
+    }));
+  } catch {
+    return [];
+  }
+}
+
+export async function getTicketDetail({ ticketId }: { ticketId: number }): Promise<TeamworkTicketDetail> {
+  const site = await connectedSite();
+  const answer = await readTeamwork(site, `projects/api/v3/tasks/${ticketId}.json`);
+  const task = isObject(answer) && isObject(answer.task) ? answer.task : {};
+  return {
+    id: parsePersonId(task.id) ?? ticketId,
+    title: textOf(task.name),
+    description: htmlToText(textOf(task.description)),
+  };
+}
+
+export function listProjects(): Promise<TeamworkProject[]> {
+  return atSite("Failed to list projects", async (site) => {
+    const answer = await readTeamwork(site, "projects.json?status=active&pageSize=200&orderBy=name");
+    return withId(rowsOf(answer, "projects"), ({ name, company }) => ({
+      name: textOf(name),
+      company: (isObject(company) && textOf(company.name)) || null,
+    }));
+  });
+}
+
+interface InProject {
+  projectId: number;
+}
+
+async function readTasklists(site: TeamworkSite, projectId: number): Promise<TeamworkTasklist[]> {
+  const answer = await readTeamwork(site, `projects/${projectId}/tasklists.json`);
+  return withId(rowsOf(answer, "tasklists"), ({ name }) => ({ name: textOf(name) }));
+}
+
+export function listTasklists({ projectId }: InProject): Promise<TeamworkTasklist[]> {
+  return atSite("Failed to list tasklists", (site) => readTasklists(site, projectId));
+}
+
+export function listTasksInTasklist({ tasklistId }: { tasklistId: number }): Promise<TeamworkTask[]> {
+  return atSite("Failed to list tasks", async (site) => {
+    const query = "pageSize=200&filter=active&includeCompletedTasks=false";
+    const answer = await readTeamwork(site, `tasklists/${tasklistId}/tasks.json?${query}`);
+    const open = rowsOf(answer, "todo-items").filter(
+      ({ completed, status }) => completed !== true && status !== "completed" && status !== "deleted",
+    );
+    return withId(open, ({ content }) => ({ title: textOf(content) }));
+  });
+}
+
+const INBOX = "Inbox";
+
+export function ensureInboxTasklist({
+  projectId,
+}: InProject): Promise<TeamworkTasklist & { created: boolean }> {
+  return atSite("Failed to ensure Inbox tasklist", async (site) => {
+    const lists = await readTasklists(site, projectId);
+    const inbox = lists.find(({ name }) => name.trim().toLowerCase() === INBOX.toLowerCase());
+    if (inbox) return { ...inbox, created: false };
+    const list = { name: INBOX, description: "Tasks created from Plenara" };
+    const answer = await postTeamwork(site, `projects/${projectId}/tasklists.json`, { "todo-list": list });
+    const id = parsePersonId(answer.TASKLISTID ?? answer.tasklistId);
+    if (!id)
+      throw new Error("Teamwork did not say which tasklist it made. Look for it there, then try again.");
+    return { id, name: INBOX, created: true };
+  });
+}
+
+export function listProjectStages({ projectId }: InProject): Promise<TeamworkStage[]> {
+  return atSite("Failed to list workflow stages", async (site) => {
+    const answer = await readTeamwork(site, `projects/api/v3/projects/${projectId}/workflows.json`);
+    const workflowId = parsePersonId(rowsOf(answer, "workflows")[0]?.id);
+    if (workflowId === null) return [];
+    const stages = await listWorkflowStages(site, workflowId);
+    return stages
+      .sort((a, b) => a.displayOrder - b.displayOrder)
+      .map(({ id: stageId, name, color }) => ({ workflowId, stageId, name, color }));
+  });
+}
+
+async function readPeople(site: TeamworkSite, path: string): Promise<TeamworkMember[]> {
+  return withId(rowsOf(await readTeamwork(site, path), "people"), (person) => ({
+    name: fullName(person),
+    email: textOf(person["email-address"]) || null,
+  }));
+}
+
+export function listProjectUsers({ projectId }: InProject): Promise<TeamworkMember[]> {
+  return atSite("Failed to list project members", (site) =>
+    readPeople(site, `projects/${projectId}/people.json`),
+  );
+}
+
+export function listUsers(): Promise<TeamworkMember[]> {
+  return atSite("Failed to list users", (site) => readPeople(site, "people.json?pageSize=200&orderBy=name"));
+}
+
+/** Without other people the task is the user's. */
+export function createTask(task: NewTeamworkTask): Promise<CreatedTask> {
+  return atSite("Failed to create Teamwork task", async (site) => {
+    const me = task.assigneeUserIds ? null : await myTeamworkPersonId(site);
+    const people = me === null ? task : { ...task, assigneeUserIds: [me] };
+    return createTeamworkTask(site, people, {
+      onStageFailure: (id) => `createTask: stage-move to ${task.stageId} failed for new task ${id}`,
+    });
+  });
+}
+
+interface CardReference {
+  slug?: string | undefined;
+  cardId?: string | undefined;
+}
+
+export async function logTime(
+  ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
+  { slug, cardId, ...entry }: TimelogInput & CardReference,
+): Promise<LoggedToTeamwork> {
+  const logged = await postTeamworkTimelog(entry);
+  if (slug && cardId) await markCardTimeLogged(ctx, slug, cardId, "teamwork");
+  return logged;
+}
+
+export async function postTaskComment({
+  ticketId,
+  body,
+  notify,
+}: {
+  ticketId: number;
+  body: string;
+  notify: boolean;
+}): Promise<{ ok: true }> {
+  const site = await connectedSite();
+  const comment = { body, "content-type": "TEXT", notify: notify ? "all" : "" };
+  const path = `tasks/${ticketId}/comments.json`;
+  const { ok, status, text } = await askTeamwork(site, path, { method: "POST", json: { comment } });
+  if (ok) return { ok };
+  throw new RpcError("BAD_REQUEST", `Failed to post comment: ${status} ${text.slice(0, 200)}`.trim());
 }

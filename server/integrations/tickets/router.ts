@@ -1,33 +1,73 @@
 import { z } from "zod";
+import { MAX_TICKET_COMMENT_CHARACTERS, TICKET_KEY_PATTERN } from "../../../common/tickets.js";
 import { procedure, router } from "../procedures.js";
+import * as connection from "./connection.js";
+import { COLUMN_ID_PATTERN, MAX_STATUS_CHARACTERS } from "./status-map.js";
 import * as tickets from "./ticket-procedures.js";
 
 const text = z.string().optional();
 const slug = z.string();
-const key = z
-  .string()
-  .max(60)
-  .regex(/^[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*$/);
+const key = z.string().max(60).regex(TICKET_KEY_PATTERN);
 const project = z.object({ projectKey: key });
+const status = z.string().trim().min(1).max(MAX_STATUS_CHARACTERS).nullable();
+const statusMap = z.strictObject({
+  columns: z.record(z.string().regex(COLUMN_ID_PATTERN), status),
+  newCard: status.optional(),
+  paused: status.optional(),
+});
 
 export const marrowbyRouter = router({
-  projectLink: procedure.input(z.object({ slug })).query(() => tickets.projectLink()),
-  ticketSyncNotices: procedure.input(z.object({ slug })).query(() => tickets.ticketSyncNotices()),
-  dismissTicketSyncNotice: procedure
-    .input(z.object({ slug, cardId: z.string().min(1) }))
-    .mutation(() => tickets.dismissTicketSyncNotice()),
+  status: procedure.query(() => connection.status()),
+  connect: procedure
+    .input(z.object({ baseUrl: z.string(), apiToken: z.string().min(1) }))
+    .mutation(({ ctx, input }) => connection.connect(ctx, input)),
+  verify: procedure.mutation(() => connection.verify()),
+  disconnect: procedure.mutation(({ ctx }) => connection.disconnect(ctx)),
 
+  projectsForRepo: procedure
+    .input(z.object({ slug }))
+    .query(({ ctx, input }) => tickets.projectsForRepo(ctx, input)),
+  projectLink: procedure.input(z.object({ slug })).query(({ ctx, input }) => tickets.projectLink(ctx, input)),
+  setProjectLink: procedure
+    .input(
+      z.object({
+        slug,
+        enabled: z.boolean().optional(),
+        projectKey: key.nullish(),
+        projectName: z.string().max(200).nullish(),
+        statusMap: statusMap.nullish(),
+      }),
+    )
+    .mutation(({ ctx, input }) => tickets.setProjectLink(ctx, input)),
   searchProjects: procedure
     .input(z.object({ q: z.string().max(100).optional() }))
-    .query((): Promise<tickets.MarrowbyProject[]> => tickets.notConnected()),
-  projectStatuses: procedure.input(project).query((): Promise<{ name: string }[]> => tickets.notConnected()),
-  issues: procedure
-    .input(project.extend({ q: text }))
-    .query((): Promise<tickets.MarrowbyIssue[]> => tickets.notConnected()),
+    .query(({ input }) =>
+      connection.atMarrowby("Marrowby could not list projects", (client) => client.listProjects(input.q)),
+    ),
+  projectStatuses: procedure
+    .input(project)
+    .query(({ input }) =>
+      connection.atMarrowby("Marrowby could not list the project's statuses", (client) =>
+        client.listProjectStatuses(input.projectKey),
+      ),
+    ),
   createIssue: procedure
     .input(project.extend({ summary: z.string().trim().min(1).max(255) }))
-    .mutation((): Promise<Pick<tickets.MarrowbyIssue, "key" | "summary">> => tickets.notConnected()),
-  tags: procedure.query((): Promise<tickets.MarrowbyTag[]> => tickets.notConnected()),
+    .mutation(({ input }) =>
+      connection.atMarrowby("Marrowby could not create the ticket", (client) =>
+        client.createIssue(input.projectKey, input),
+      ),
+    ),
+  issues: procedure
+    .input(project.extend({ q: text }))
+    .query(({ input }) =>
+      connection.atMarrowby("Marrowby could not list tickets", (client) =>
+        client.searchIssues(input.projectKey, { q: input.q, statusCategory: "open" }),
+      ),
+    ),
+  tags: procedure.query(() =>
+    connection.atMarrowby("Marrowby could not list tags", (client) => client.listTags()),
+  ),
 
   logTimeEntry: procedure
     .input(
@@ -45,8 +85,21 @@ export const marrowbyRouter = router({
         sessionId: text,
       }),
     )
-    .mutation((): Promise<tickets.LoggedTime | tickets.TicketFailure> => tickets.notConnected()),
+    .mutation(({ ctx, input }) => tickets.logTimeEntry(ctx, input)),
   addIssueComment: procedure
-    .input(z.object({ issueKey: key, body: z.string().trim().min(1).max(4_000), slug: text, cardId: text }))
-    .mutation((): Promise<{ ok: true } | tickets.TicketFailure> => tickets.notConnected()),
+    .input(
+      z.object({
+        issueKey: key,
+        body: z.string().trim().min(1).max(MAX_TICKET_COMMENT_CHARACTERS),
+        slug: text,
+        cardId: text,
+      }),
+    )
+    .mutation(({ ctx, input }) => tickets.addIssueComment(ctx, input)),
+  ticketSyncNotices: procedure
+    .input(z.object({ slug }))
+    .query(({ ctx, input }) => tickets.ticketSyncNotices(ctx, input)),
+  dismissTicketSyncNotice: procedure
+    .input(z.object({ slug, cardId: z.string().min(1) }))
+    .mutation(({ ctx, input }) => tickets.dismissTicketSyncNotice(ctx, input)),
 });

@@ -1,3 +1,7 @@
+import { isObject, ownValue } from "../../../common/json.js";
+import { IN_PROGRESS_COLUMN, isInProgress } from "../../../common/records/columns.js";
+import { projectKeyOf } from "../../../common/tickets.js";
+
 /** Which status a ticket takes as its card goes through the board; null leaves it where it is. */
 export interface TicketStatusMap {
   /** By column id. */
@@ -9,7 +13,7 @@ export interface TicketStatusMap {
 }
 
 /** Holds for every project without a map of its own. */
-export const DEFAULT_STATUS_MAP: TicketStatusMap = {
+export const DEFAULT_STATUS_MAP = {
   columns: {
     backlog: "Planned",
     "in-progress": "In Progress",
@@ -19,4 +23,57 @@ export const DEFAULT_STATUS_MAP: TicketStatusMap = {
   },
   newCard: "To Do",
   paused: "Planned",
-};
+} satisfies TicketStatusMap;
+
+export const COLUMN_ID_PATTERN = /^[A-Za-z0-9_-]{1,100}$/;
+export const MAX_STATUS_CHARACTERS = 255;
+
+/** A map as the team cloud keeps it; null for one with any fault in its columns. */
+export function parseStatusMap(value: unknown): TicketStatusMap | null {
+  if (!isObject(value) || !isObject(value.columns)) return null;
+  const columns: [string, string | null][] = [];
+  for (const [id, given] of Object.entries(value.columns)) {
+    const status = statusOf(given);
+    if (!COLUMN_ID_PATTERN.test(id) || status === undefined) return null;
+    columns.push([id, status]);
+  }
+  const newCard = statusOf(value.newCard);
+  const paused = statusOf(value.paused);
+  return {
+    columns: Object.fromEntries(columns),
+    ...(newCard !== undefined && { newCard }),
+    ...(paused !== undefined && { paused }),
+  };
+}
+
+/** Undefined for what is no status. */
+function statusOf(value: unknown): string | null | undefined {
+  if (value === null) return null;
+  const name = typeof value === "string" ? value.trim() : "";
+  return name && name.length <= MAX_STATUS_CHARACTERS ? name : undefined;
+}
+
+/** A project's own map takes the place of the default one, also for columns that it does not name. */
+export function statusForColumn(map: TicketStatusMap | null, columnId: string): string | null {
+  if (map) return ownValue(map.columns, columnId) ?? null;
+  const columns: Record<string, string | null> = DEFAULT_STATUS_MAP.columns;
+  return ownValue(columns, isInProgress(columnId) ? IN_PROGRESS_COLUMN : columnId) ?? null;
+}
+
+export function newCardStatus(map: TicketStatusMap | null): string | null {
+  return map?.newCard === undefined ? DEFAULT_STATUS_MAP.newCard : map.newCard;
+}
+
+export function pausedStatus(map: TicketStatusMap | null): string | null {
+  return map?.paused === undefined ? DEFAULT_STATUS_MAP.paused : map.paused;
+}
+
+/** A ticket of another project goes by the default statuses: that one's workflow is not known here. */
+export function statusMapForTicket(
+  link: { projectKey: string | null; statusMap: TicketStatusMap | null },
+  ticketKey: string,
+): TicketStatusMap | null {
+  const { projectKey, statusMap } = link;
+  const isOther = projectKey && projectKeyOf(ticketKey).toLowerCase() !== projectKey.toLowerCase();
+  return isOther ? null : statusMap;
+}

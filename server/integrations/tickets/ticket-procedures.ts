@@ -1,22 +1,23 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
+import { cardAgent } from "../time/card-agent.js";
+import { markCardTimeLogged } from "../time/mark-card-logged.js";
+import { atMarrowby, orBadRequest, requireMarrowbyClient, status } from "./connection.js";
+import { remoteOf } from "./marrowby.js";
+import type { MarrowbyProject, MarrowbyTimeEntry } from "./marrowby-client.js";
+import { classifyMarrowbyError, MarrowbyError, type TicketFailure } from "./marrowby-error.js";
+import { readNotices, removeNotice, type TicketSyncNotice } from "./notices.js";
+import {
+  type LinkPatch,
+  type MarrowbyProjectLink,
+  readProjectLinkResult,
+  unreadableLink,
+  writeProjectLink,
+} from "./project-link.js";
 import { DEFAULT_STATUS_MAP, type TicketStatusMap } from "./status-map.js";
-
-export interface MarrowbyProject {
-  key: string;
-  name: string;
-  account?: string;
-}
-
-export interface MarrowbyIssue {
-  key: string;
-  summary: string;
-  status: string;
-}
-
-export interface MarrowbyTag {
-  id: number;
-  name: string;
-}
 
 /** Which project of the ticket service a board belongs to. */
 export interface ProjectLinkView {
@@ -31,55 +32,122 @@ export interface ProjectLinkView {
   defaultStatusMap: TicketStatusMap;
 }
 
-/** A ticket, or its time, that could not follow its card. */
-export interface TicketSyncNotice {
-  issueKey: string;
-  message: string;
-  at: string;
-  kind: "status" | "time" | "both";
-}
-
-/** What the ticket service made of a time entry or a comment; its dialogs act on the kind of a failure. */
-export type TicketFailure = {
-  ok: false;
-  kind:
-    | "overlap"
-    | "unreachable"
-    | "unauthorized"
-    | "forbidden"
-    | "not_found"
-    | "conflict"
-    | "invalid"
-    | "failed";
-  message: string;
-  overlaps?: unknown[];
-  fieldErrors?: Record<string, unknown>;
+export type LoggedTime = {
+  ok: true;
+  /** The service had the entry already, and keeps it as it was. */
+  replayed: boolean;
+  entryId: number | string;
+  loggedSeconds: number;
 };
 
-export type LoggedTime = { ok: true; replayed: boolean; entryId: number; loggedSeconds: number };
+interface OfProject {
+  slug: string;
+}
 
-export async function projectLink(): Promise<ProjectLinkView> {
-  return {
-    connected: false,
-    shared: false,
-    enabled: false,
-    projectKey: null,
-    projectName: null,
-    statusMap: null,
-    defaultStatusMap: DEFAULT_STATUS_MAP,
-  };
+type LinkContext = Pick<AgentsContext, "registry" | "config">;
+
+export async function projectLink(ctx: LinkContext, { slug }: OfProject): Promise<ProjectLinkView> {
+  const { configured: connected } = await status();
+  const cloud = platformCloudConfig(ctx.config);
+  const read = await readProjectLinkResult(cloud, await slugOf(ctx, slug));
+  // Who does not use the ticket service need not hear of it.
+  if (read.state === "unreadable" && connected) {
+    throw new RpcError("BAD_REQUEST", unreadableLink(read.reason).message);
+  }
+  const shared = read.state === "linked";
+  const { enabled, projectKey, projectName, statusMap } = shared ? read.link : NO_LINK;
+  const defaultStatusMap = DEFAULT_STATUS_MAP;
+  return { connected, shared, enabled, projectKey, projectName, statusMap, defaultStatusMap };
+}
+
+const NO_LINK: MarrowbyProjectLink = { enabled: false, projectKey: null, projectName: null, statusMap: null };
+
+export async function setProjectLink(
+  ctx: LinkContext,
+  { slug, ...patch }: OfProject & LinkPatch,
+): Promise<MarrowbyProjectLink> {
+  const project = await slugOf(ctx, slug);
+  const saving = writeProjectLink(platformCloudConfig(ctx.config), project, patch);
+  return orBadRequest("Voxbury did not save the Marrowby link", saving);
+}
+
+/** What the service knows of the repository that the project's folder came from. */
+export async function projectsForRepo(
+  ctx: Pick<AgentsContext, "registry">,
+  { slug }: OfProject,
+): Promise<{ remote: string | null; projects: MarrowbyProject[] }> {
+  return atMarrowby("Marrowby could not resolve the project", async (client) => {
+    const remote = await remoteOf((await ctx.registry.get(slug))?.repoPath);
+    return { remote, projects: remote ? await client.resolveProject(remote) : [] };
+  });
 }
 
 /** By card id. */
-export async function ticketSyncNotices(): Promise<Record<string, TicketSyncNotice>> {
-  return {};
+export async function ticketSyncNotices(
+  ctx: Pick<AgentsContext, "registry">,
+  { slug }: OfProject,
+): Promise<Record<string, TicketSyncNotice>> {
+  return readNotices(await slugOf(ctx, slug));
 }
 
-export async function dismissTicketSyncNotice(): Promise<{ ok: true }> {
+export async function dismissTicketSyncNotice(
+  ctx: Pick<AgentsContext, "registry">,
+  { slug, cardId }: OfProject & { cardId: string },
+): Promise<{ ok: true }> {
+  await removeNotice(await slugOf(ctx, slug), cardId);
   return { ok: true };
 }
 
-/** Answers everything that only the ticket service could. */
-export async function notConnected(): Promise<never> {
-  throw new RpcError("PRECONDITION_FAILED", "Marrowby is not connected. Connect it in Settings.");
+interface OfCard {
+  slug?: string | undefined;
+  cardId?: string | undefined;
+}
+
+type TimeContext = Pick<AgentsContext, "registry" | "getBoardManager" | "getSessionManager" | "timeAutoLog">;
+
+/** A refusal is an answer here: the dialog shows it beside the fields. */
+export async function logTimeEntry(
+  ctx: TimeContext,
+  { slug, ...entry }: Omit<MarrowbyTimeEntry, "agent"> & OfCard,
+): Promise<LoggedTime | TicketFailure> {
+  const client = await requireMarrowbyClient();
+  const { cardId } = entry;
+  const agent = slug && cardId ? await cardAgent(ctx, slug, cardId) : undefined;
+  try {
+    // The user did something else while the agent worked.
+    const allowOverlap = entry.allowOverlap || agent !== undefined;
+    const { entry: stored, replayed } = await client.logTimeEntry({ ...entry, allowOverlap, agent });
+    if (slug && cardId) await markCardTimeLogged(ctx, slug, cardId, "marrowby");
+    return { ok: true, replayed, entryId: stored.id, loggedSeconds: stored.time_spent.seconds };
+  } catch (error) {
+    return classifyMarrowbyError(error);
+  }
+}
+
+/** A gateway that gives up says nothing about what became of the comment. */
+const GATEWAY_FAILURES = [502, 503, 504];
+
+export async function addIssueComment(
+  ctx: Pick<AgentsContext, "getSessionManager">,
+  { issueKey, body, slug, cardId }: { issueKey: string; body: string } & OfCard,
+): Promise<{ ok: true } | TicketFailure> {
+  const client = await requireMarrowbyClient();
+  try {
+    await client.addComment(issueKey, body);
+  } catch (error) {
+    const isLost = error instanceof MarrowbyError && GATEWAY_FAILURES.includes(error.status);
+    const { kind, message } = classifyMarrowbyError(error);
+    return { ok: false, kind: isLost ? "unreachable" : kind, message };
+  }
+  if (slug && cardId) {
+    const posted = { issueKey, at: new Date().toISOString() };
+    await ctx
+      .getSessionManager(slug)
+      .then((sessions) => sessions.setTicketCommentPosted(cardId, posted))
+      .catch((error: unknown) => {
+        const what = "comment posted, but the session did not record it";
+        logWarning("marrowby", `${slug}/${cardId}: ${what}: ${errorMessage(error)}`);
+      });
+  }
+  return { ok: true };
 }

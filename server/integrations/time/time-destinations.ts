@@ -1,6 +1,23 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { updateConfig } from "../../store/config.js";
+import {
+  chooseTimeDestination,
+  configuredTimeDestinations,
+  type GlobalDestination,
+  globalTimeDestination,
+  isAutoLogOn,
+  readTimeConfig,
+  type TimeDestination,
+  timeDestinationFacts,
+} from "./time-settings.js";
+
+/** Completing a card waits for the answer. */
+const LINK_LIMIT_MS = 2_500;
+
 /** Where the time of a card goes. */
 export interface CardTimeDestination {
-  destination: "teamwork" | "clockify" | "marrowby" | null;
+  destination: TimeDestination | null;
   /** Logged without a question when the card is completed. */
   auto: boolean;
 }
@@ -15,13 +32,57 @@ export interface TimeDestinations {
   marrowbyUnknown: string | null;
 }
 
-export async function cardDestinations(): Promise<TimeDestinations> {
-  const nowhere: CardTimeDestination = { destination: null, auto: false };
-  return {
-    withTicket: nowhere,
-    withoutTicket: nowhere,
-    autoLog: false,
-    configUnreadable: false,
-    marrowbyUnknown: null,
+type Context = Pick<AgentsContext, "registry" | "config">;
+
+export async function cardDestinations(
+  ctx: Context,
+  { slug: key }: { slug: string },
+): Promise<TimeDestinations> {
+  const slug = await slugOf(ctx, key);
+  const { stored, isUnreadable } = await readTimeConfig();
+  const project = await ctx.registry.get(slug);
+  const facts = await timeDestinationFacts({
+    slug,
+    project,
+    config: ctx.config,
+    stored,
+    linkLimitMs: LINK_LIMIT_MS,
+  });
+  const autoLog = isAutoLogOn(stored, slug);
+  const forCard = (hasTicket: boolean): CardTimeDestination => {
+    const destination = chooseTimeDestination(facts, { hasTicket });
+    return { destination, auto: autoLog && (destination === "marrowby" || destination === "teamwork") };
   };
+  return {
+    withTicket: forCard(true),
+    withoutTicket: forCard(false),
+    autoLog,
+    configUnreadable: isUnreadable,
+    marrowbyUnknown: facts.marrowbyUnknown,
+  };
+}
+
+export async function destination(): Promise<GlobalDestination> {
+  const { stored } = await readTimeConfig();
+  return globalTimeDestination(stored, configuredTimeDestinations(stored));
+}
+
+/** One that is not set up yet counts as soon as it is. */
+export async function setDestination(choice: { destination: TimeDestination }): Promise<GlobalDestination> {
+  await updateConfig((config) => {
+    config.timeDestination = choice.destination;
+  });
+  return destination();
+}
+
+export async function setAutoLog(
+  ctx: Context,
+  { slug: key, enabled }: { slug: string; enabled: boolean },
+): Promise<{ autoLog: boolean }> {
+  const slug = await slugOf(ctx, key);
+  await updateConfig((config) => {
+    const { [slug]: _, ...others } = config.timeAutoLog ?? {};
+    config.timeAutoLog = enabled ? { ...others, [slug]: true } : others;
+  });
+  return { autoLog: enabled };
 }

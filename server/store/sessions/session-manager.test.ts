@@ -30,8 +30,9 @@ const stored = () => JSON.parse(readFileSync(getProjectSessionsPath("site"), "ut
 const store = (text: string) => writeFileSync(getProjectSessionsPath("site"), text);
 
 describe("create", () => {
-  it("keeps only the terminal's socket of an earlier record", async () => {
+  it("keeps of an earlier record only the terminal's socket, once its time is logged", async () => {
     await sessions.create("abcde", "/old", 7);
+    await sessions.setTimeLogged("abcde", { entryId: "e", destination: "marrowby", at: "now" });
     await sessions.setTmuxSocket("abcde", "pl-abcde");
     await sessions.setState("abcde", "running", { pid: 5 });
     const record = await sessions.create("abcde", "/new");
@@ -52,6 +53,17 @@ describe("create", () => {
     });
     expect(stored()).toEqual({ abcde: record });
     expect(await sessions.list()).toEqual(stored());
+  });
+
+  it("goes on with the time of an earlier session, until a card was completed", async () => {
+    const first = await sessions.create("abcde", "/old", 7);
+    await sessions.create("abcde", "/old", 50);
+    const third = await sessions.create("abcde", "/old", 90);
+    expect(third).toMatchObject({ cardTimeMsAtStart: 7, timeStartedAt: first.startedAt });
+    await sessions.setState("abcde", "completed");
+    const fresh = await sessions.create("abcde", "/old", 120);
+    expect(fresh).toMatchObject({ cardTimeMsAtStart: 120 });
+    expect(fresh).not.toHaveProperty("timeStartedAt");
   });
 
   it.each(["__proto__", "constructor", "toString"])("treats the id %s as any other", async (taskId) => {

@@ -6,6 +6,7 @@ import type {
   TimeLogDraft,
   TimeLogged,
 } from "../../../common/records/session.js";
+import { sessionTimeStart } from "../../../common/time/time-log.js";
 import type { LockTimes } from "../../lib/file-lock.js";
 import { logWarning } from "../../lib/log.js";
 import { UNCHANGED } from "../json-file.js";
@@ -83,7 +84,7 @@ export class SessionManager {
     return frozen(recordOf((await this.cache.read()) ?? {}, taskId) ?? null);
   }
 
-  /** A new record. Of an earlier one only the terminal's socket stays. */
+  /** A new record. Of an earlier one the terminal's socket stays, and the time that nobody has logged. */
   async create(
     taskId: string,
     workspacePath: string,
@@ -105,12 +106,14 @@ export class SessionManager {
       claudeSessionCapturedAt: null,
     };
     if (cardTimeMsAtStart !== undefined) record.cardTimeMsAtStart = cardTimeMsAtStart;
+    let made = record;
     await this.change((sessions) => {
-      const tmuxSocket = recordOf(sessions, taskId)?.tmuxSocket;
-      if (tmuxSocket !== undefined) record.tmuxSocket = tmuxSocket;
-      return { ...sessions, [taskId]: record };
+      const earlier = recordOf(sessions, taskId);
+      if (earlier?.tmuxSocket !== undefined) record.tmuxSocket = earlier.tmuxSocket;
+      made = earlier ? withOpenTime(record, earlier) : record;
+      return { ...sessions, [taskId]: made };
     });
-    return frozen(record);
+    return frozen(made);
   }
 
   async remove(taskId: string): Promise<void> {
@@ -261,6 +264,13 @@ export class SessionManager {
   private async update(change: (stored: SessionMap | null) => SessionMap | typeof UNCHANGED): Promise<void> {
     this.cache.keep(await updateProjectFile(this.slug, getProjectSessionsPath(this.slug), change));
   }
+}
+
+/** The card's hours before the restart are worked, too. */
+function withOpenTime(record: SessionRecord, earlier: SessionRecord): SessionRecord {
+  if (earlier.state === "completed" || earlier.timeLogged) return record;
+  const { cardTimeMsAtStart } = earlier;
+  return asStored({ ...record, cardTimeMsAtStart, timeStartedAt: sessionTimeStart(earlier) });
 }
 
 /** Own keys only: an id such as "constructor" must not find what every object has. */

@@ -1,8 +1,15 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { readJsonFile } from "../json-file.js";
+import { getConfigPath } from "../paths.js";
 import { bearer } from "./bearer.js";
-import { getMarrowbyToken, mintedTokenPresence } from "./minted-tokens.js";
+import {
+  getIssuedMarrowbyToken,
+  getMarrowbyToken,
+  mintedTokenPresence,
+  reloadMintedTokens,
+} from "./minted-tokens.js";
 
 /** The ticket service's address and a token for it. */
 export interface MarrowbyCredentials {
@@ -44,20 +51,37 @@ function textOf(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }
 
-/** Asks the ticket service to forget a token. Never fails: the caller forgets it in any case. */
-export async function revokeIssuedMarrowbyToken(config: MarrowbySettings, token: string): Promise<void> {
+/**
+ * What this machine stores at this moment, for processes that an agent has started: the token in their environment is
+ * refused after the user has connected anew, and counts only while the stored one can't be read.
+ */
+export async function storedMarrowbyCredentials(): Promise<MarrowbyCredentials | null> {
+  const config = (await readJsonFile<MarrowbySettings>(getConfigPath())) ?? {};
+  try {
+    await reloadMintedTokens();
+  } catch {
+    return marrowbyCredentials(config);
+  }
+  const apiToken = getIssuedMarrowbyToken();
+  return apiToken ? { baseUrl: marrowbyBaseUrl(config), apiToken } : pastedMarrowbyCredentials(config);
+}
+
+/** Asks the ticket service to forget a token. Never fails: the caller forgets it in any case. Whether it was told. */
+export async function revokeIssuedMarrowbyToken(config: MarrowbySettings, token: string): Promise<boolean> {
   const baseUrl = marrowbyBaseUrl(config);
-  if (!token || !baseUrl.startsWith("https://")) return;
+  if (!token || !baseUrl.startsWith("https://")) return false;
   try {
     const response = await fetch(`${baseUrl}/api/v1/integration/token`, {
       method: "DELETE",
       headers: { authorization: bearer(token), accept: "application/json" },
       signal: AbortSignal.timeout(REVOKE_LIMIT_MS),
     });
-    if (response.status !== 200 && response.status !== 204) warnNotRevoked(`HTTP ${response.status}`);
+    if (response.status === 200 || response.status === 204) return true;
+    warnNotRevoked(`HTTP ${response.status}`);
   } catch (error) {
     warnNotRevoked(errorMessage(error));
   }
+  return false;
 }
 
 function warnNotRevoked(reason: string): void {

@@ -91,6 +91,11 @@ export function getMarrowbyToken(): string {
   return store?.read(ITEMS.marrowby) || fromEnvironment("MARROWBY_API_TOKEN");
 }
 
+/** The same as this machine stores it: that of the environment is as old as the agent that started this process. */
+export function getIssuedMarrowbyToken(): string {
+  return store?.read(ITEMS.marrowby) ?? "";
+}
+
 function fromEnvironment(name: string): string {
   return process.env[name]?.trim() ?? "";
 }
@@ -102,6 +107,11 @@ export function mintedTokenPresence(): Record<MintedTokenKind, boolean> {
 
 export function mintedTokensReady(): boolean {
   return store?.isReady ?? false;
+}
+
+/** Whether it is known which tokens this machine stores. A process that never asks for any has none to learn of. */
+export function mintedTokensKnown(): boolean {
+  return store?.isKnown ?? true;
 }
 
 export function keychainAvailable(): boolean {

@@ -27,6 +27,8 @@ const RETIRED_ITEM = "publish-token";
 export class SecretStore {
   /** False until `open` has read the secrets, so also when the keychain was locked then. */
   isReady = false;
+  /** The same, also when only `reload` has read them. */
+  isKnown = false;
   readonly hasKeychain: boolean;
   private readonly items: SecretItems;
   private readonly configPath: string;
@@ -76,6 +78,7 @@ export class SecretStore {
     }
     this.cache = cache;
     this.isReady = true;
+    this.isKnown = true;
     return config;
   }
 
@@ -91,6 +94,7 @@ export class SecretStore {
       ),
     );
     for (const [name, secret] of secrets) this.cache.set(name, secret);
+    this.isKnown = true;
   }
 
   /** Loads secrets that only the keychain keeps, so that `read` knows them. */

@@ -8,9 +8,9 @@ import { useIsStarting } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { ScopeBadge } from "../../shell/scope-badge.js";
 import { MarksContext } from "../board-marks.js";
-import type { TicketNotice } from "../board-records.js";
 import type { CardFacts } from "../card-facts.js";
 import type { CardState } from "./card-state.js";
+import { NoticeBadge } from "./notice-badge.js";
 
 interface CardBadgesProps extends Pick<CardFacts, "session" | "notice" | "scope"> {
   card: ListedCard;
@@ -36,11 +36,7 @@ export function CardBadges(props: CardBadgesProps) {
         <Busy title="The imported ticket is being turned into an execution prompt.">Enhancing…</Busy>
       )}
       <SessionMemoryBadge fault={session?.memoryFault} />
-      {notice && (
-        <Badge tone="warn" title={notice.message}>
-          {noticeText(notice.kind)}
-        </Badge>
-      )}
+      <NoticeBadge notice={notice} />
       {isStarting ? <Busy>Starting…</Busy> : state.label && <StateBadge {...state} label={state.label} />}
       <ScopeBadge entry={scope} />
       {isSelected && (
@@ -73,9 +69,4 @@ function Busy({ title, children }: { title?: string; children: string }) {
       {children}
     </span>
   );
-}
-
-function noticeText(kind: TicketNotice["kind"]): string {
-  if (kind === "time") return "Time not logged";
-  return kind === "both" ? "Ticket not moved, time not logged" : "Ticket not moved";
 }

@@ -5,11 +5,19 @@ import { SurfaceCard } from "../../kit/surface-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useBoard } from "../board-context.js";
 import { MarksContext, useMarks } from "../board-marks.js";
+import type { TicketNotice } from "../board-records.js";
+import { NoticeBadge } from "./notice-badge.js";
 import { pressCard } from "./press-card.js";
 import { UpdatedAgo } from "./updated-ago.js";
 
+interface DoneCardProps {
+  card: ListedCard;
+  /** Most of the time that was not logged is that of completed cards. */
+  notice: TicketNotice | undefined;
+}
+
 /** A completed card: enough to find it again. */
-export const DoneCard = memo(function DoneCard({ card }: { card: ListedCard }) {
+export const DoneCard = memo(function DoneCard({ card, notice }: DoneCardProps) {
   const board = useBoard();
   const marks = useContext(MarksContext);
   const isMarked = useMarks(({ selected, source }) => source === card.id || selected.includes(card.id));
@@ -41,6 +49,11 @@ export const DoneCard = memo(function DoneCard({ card }: { card: ListedCard }) {
         <MonoText>{card.id}</MonoText>
         <UpdatedAgo updatedAt={card.updatedAt} />
       </p>
+      {notice && (
+        <p className="mt-1 flex">
+          <NoticeBadge notice={notice} />
+        </p>
+      )}
     </SurfaceCard>
   );
 });

@@ -51,7 +51,7 @@ export const BoardColumn = memo(function BoardColumn(props: BoardColumnProps) {
         )}
         <div className="mt-0.5 flex min-h-15 flex-1 flex-col gap-2 overflow-y-auto px-1.5 pt-1.5 pb-4">
           {isDone ? (
-            <DoneCards cards={cards} />
+            <DoneCards cards={cards} factsOf={factsOf} />
           ) : (
             cards.map((card) => (
               <BoardCard

@@ -3,10 +3,11 @@ import { Button } from "../../kit/button.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { newestCards, SHOWN_DONE_CARDS } from "../board-rules.js";
+import type { FactsOf } from "../card-facts.js";
 import { DoneCard } from "../cards/done-card.js";
 
 /** The latest few; the others on demand. */
-export function DoneCards({ cards }: { cards: readonly ListedCard[] }) {
+export function DoneCards({ cards, factsOf }: { cards: readonly ListedCard[]; factsOf: FactsOf }) {
   const [isExpanded, setExpanded] = useState(false);
   const hidden = cards.length - SHOWN_DONE_CARDS;
   const shown = hidden > 0 && !isExpanded ? newestCards(cards) : cards;
@@ -15,7 +16,7 @@ export function DoneCards({ cards }: { cards: readonly ListedCard[] }) {
       {shown.map((card) => (
         // It stays there, but one that was brought by keys keeps the focus.
         <DragItem key={card.id} id={card.id} label={card.title} disabled data-card={card.id}>
-          <DoneCard card={card} />
+          <DoneCard card={card} notice={factsOf(card).notice} />
         </DragItem>
       ))}
       {hidden > 0 && (

@@ -8,10 +8,12 @@ import { SavedSwitch } from "../dialog/saved-switch.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { GmailSettingsDialog } from "./gmail-settings-dialog.js";
 import { type IntegrationRecord, integrationsCatalogue, withIntegration } from "./integrations-catalogue.js";
+import { TeamworkSettingsDialog } from "./teamwork-settings-dialog.js";
 
 /** What a service needs beside its switch. */
 const optionDialogs: Partial<Record<IntegrationId, ComponentType<{ onClose: () => void }>>> = {
   gmail: GmailSettingsDialog,
+  teamwork: TeamworkSettingsDialog,
 };
 
 /** The services that the app may use. */

@@ -70,6 +70,7 @@ export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   mailgun: pane(() => import("../connections/client-notifications.js")),
   docs: pane(() => import("../knowledge/docs-corpus-view.js")),
   integrations: pane(() => import("../connections/integrations.js"), { needsConfig: true }),
+  timeTracking: pane(() => import("../connections/time-tracking.js")),
   about: pane(() => import("../about/about-version.js")),
   claudeCli: pane(() => import("../machine/claude-cli.js")),
   changelog: pane(() => import("../about/changelog-view.js")),

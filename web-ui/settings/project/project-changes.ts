@@ -1,7 +1,7 @@
 import { type RpcInputs, rpc } from "../../kit/rpc.js";
 import type { ProjectRecord } from "./groups.js";
 
-type ProjectChange = Omit<RpcInputs["project"]["updateMeta"], "slug">;
+export type ProjectChange = Omit<RpcInputs["project"]["updateMeta"], "slug">;
 
 /** Stores some fields of the project; null removes one. It resolves when the page has the new values. */
 export function useProjectChange({ id }: ProjectRecord): (change: ProjectChange) => Promise<unknown> {

@@ -82,7 +82,7 @@ interface BoardProps extends ProjectViewProps {
 
 function Board({ at, go, project, data, lastCard }: BoardProps) {
   const { sessionMap, cards, pendingCount } = data;
-  const [isSettingUp, setUp] = useState(false);
+  const [settingsTab, openSettings] = useState<"project" | "marrowby" | null>(null);
   const search = at.search?.slug === project ? at.search : null;
   useEffect(() => {
     if (search) return () => go.forgetSearch(search);
@@ -112,11 +112,13 @@ function Board({ at, go, project, data, lastCard }: BoardProps) {
           onToggleGit={go.toggleGit}
           onToggleMemory={go.toggleMemory}
           onToggleScope={go.toggleScope}
-          onOpenProjectSettings={() => setUp(true)}
+          onOpenProjectSettings={openSettings}
           memoryReview={<MemoryReviewButton count={pendingCount} />}
         />
       </ScreenBoundary>
-      {isSettingUp && <ProjectSettingsDialog slug={project} onClose={() => setUp(false)} />}
+      {settingsTab && (
+        <ProjectSettingsDialog slug={project} initialTab={settingsTab} onClose={() => openSettings(null)} />
+      )}
       <TerminalPanel
         slug={project}
         sessionMap={sessionMap}

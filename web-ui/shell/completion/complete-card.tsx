@@ -4,6 +4,8 @@ import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { askInDialog } from "../page-dialogs.js";
 import { completionClient } from "../session-procedures.js";
+import { LogTimeDialog } from "../time/log-time-dialog.js";
+import type { TimeLogResult } from "../time/types.js";
 import { whileCompleting, whileLoggingTime } from "./completing.js";
 import {
   handleCompletionOutcome,
@@ -11,7 +13,6 @@ import {
   showMergeNotice,
   showPushNotice,
 } from "./handle-outcome.js";
-import { TeamworkLogTimeDialog, type TimeLogResult } from "./teamwork-log-time-dialog.js";
 import { mustLogTime, type TimedCard } from "./time-log-gate.js";
 
 export interface CompleteCardOptions {
@@ -65,7 +66,12 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   if (answer === "cancelled") return null;
   if (answer === "skipped") return { slug, taskId };
   const input = { slug, taskId, markTeamworkComplete: answer.markTwComplete };
-  if (!waits) return input;
+  if (!waits) {
+    answer.work.catch((error: unknown) => {
+      showToast(`Time logging failed: ${errorSentence(error)}.`, "error", { sticky: true });
+    });
+    return input;
+  }
   try {
     await answer.work;
     return input;
@@ -84,7 +90,7 @@ export async function askForTime(
 ): Promise<TimeLogResult | "skipped" | "cancelled"> {
   const answer = await whileLoggingTime(cardId, () =>
     askInDialog<TimeLogResult | "skipped" | "cancelled">((give) => (
-      <TeamworkLogTimeDialog
+      <LogTimeDialog
         slug={slug}
         cardId={cardId}
         onSubmitted={give}

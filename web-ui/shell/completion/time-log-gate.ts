@@ -6,8 +6,6 @@ import { pageCache } from "../page-cache.js";
 import { needsManualTimeLog } from "../session-actions.js";
 import { useCardTimeDestinations } from "../session-procedures.js";
 
-const FRESH_MS = 30_000;
-
 type Destinations = RpcOutputs["time"]["cardDestinations"];
 
 /** As much of a card as decides where its time goes. */
@@ -58,7 +56,8 @@ export async function timeLogGateDecision(
 export async function mustLogTime(slug: string, card?: TimedCard | null): Promise<boolean> {
   const { cardDestinations } = pageCache.time;
   const { open, notLogged } = await timeLogGateDecision(
-    () => cardDestinations.fetch({ slug }, { staleTime: FRESH_MS }),
+    // Anew each time: the switch may have been changed in another window, and the server goes by what is stored.
+    () => cardDestinations.fetch({ slug }, { staleTime: 0 }),
     () => cardDestinations.getData({ slug }),
     card,
   );

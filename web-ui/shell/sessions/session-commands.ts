@@ -14,8 +14,6 @@ import type { ActiveSession } from "./session-snapshot.js";
  * own answer.
  */
 
-const FRESH_MS = 30_000;
-
 export async function renameSession(session: ActiveSession, title: string): Promise<void> {
   const { kind, projectSlug: slug, taskId } = session;
   try {
@@ -66,7 +64,7 @@ export function completeSession({ projectSlug: slug, taskId }: ActiveSession): P
 async function mustAskForTime(slug: string, cardId: string): Promise<boolean> {
   try {
     const [destinations, card] = await Promise.all([
-      pageCache.time.cardDestinations.fetch({ slug }, { staleTime: FRESH_MS }),
+      pageCache.time.cardDestinations.fetch({ slug }, { staleTime: 0 }),
       pageCache.board.getCard.fetch({ slug, cardId }),
     ]);
     return needsManualTimeLog(destinations, card ?? {});

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import { type GoogleAccount, openGoogleAccount, openPlace } from "../../../../test/bench/index.js";
-import { createIntegrationServices } from "../../../integrations/services.js";
+import { googleServices } from "../../../integrations/google-services.js";
 import type { BrainLoadItem } from "../item.js";
 import { gmailSource } from "./mail-source.js";
 import { Pacer } from "./pacer.js";
@@ -15,9 +15,8 @@ const domains = ["acme.test"];
 const at = Date.parse("2026-02-03T22:00:00Z");
 
 function source() {
-  const { google: services } = createIntegrationServices();
   const token = async () => "google-token";
-  return gmailSource({ google: services, token, pacer: new Pacer(1e9, 1e8) });
+  return gmailSource({ google: googleServices, token, pacer: new Pacer(1e9, 1e8) });
 }
 
 function addMail(id: string, body: string, headers: Record<string, string> = {}, labels?: string[]): void {

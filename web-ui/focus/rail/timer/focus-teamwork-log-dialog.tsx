@@ -1,5 +1,24 @@
-import { useEffect } from "react";
+import { skipToken } from "@tanstack/react-query";
+import { useState } from "react";
 import type { FocusCardLink, FocusSession } from "../../../../common/records/focus-session.js";
+import { roundUpToFiveMinutes, splitMinutes } from "../../../../common/time/clock.js";
+import { entriesStartDateTime } from "../../../../common/time/entries.js";
+import { Button } from "../../../kit/button.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { Field } from "../../../kit/field.js";
+import { Input, Textarea } from "../../../kit/input.js";
+import { Modal } from "../../../kit/modal.js";
+import { rpc, server } from "../../../kit/rpc.js";
+import { Switch } from "../../../kit/switch.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { HoursAndMinutes } from "../../../shell/time/hours-and-minutes.js";
+import { logToTeamwork } from "../../../shell/time/log-to-teamwork.js";
+import {
+  type TeamworkPlace,
+  TeamworkPlaceFields,
+  type TeamworkPlaceTexts,
+} from "../../../shell/time/teamwork-place.js";
 
 export interface FocusTeamworkLogDialogProps {
   session: FocusSession;
@@ -12,9 +31,134 @@ export interface FocusTeamworkLogDialogProps {
   onClose: (hasFailed?: boolean) => void;
 }
 
-/** Writes a session's time to the user's time tracker. As long as none can be connected, there is nothing to ask. */
-export function FocusTeamworkLogDialog({ onClose }: FocusTeamworkLogDialogProps) {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it answers once, as a person does.
-  useEffect(() => onClose(true), []);
-  return null;
+const MAX_TITLE = 255;
+
+const TEXTS: TeamworkPlaceTexts = {
+  project: ({ name, company }) => (company ? `${company} — ${name}` : name),
+  chooseProject: "Select a project…",
+  tasklist: "Tasklist (optional)",
+  task: "Task (optional)",
+  none: "— None —",
+  newTask: "+ Create a new task",
+};
+
+/** Writes a session's time to Teamwork, as one entry. */
+export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
+  const { session, entryIds, unloggedMs, cardContext, fromCompletion = false, onClose } = props;
+  const [opened] = useState(() =>
+    entriesStartDateTime(session.timeEntries, new Set(entryIds), Date.now(), unloggedMs),
+  );
+  const [place, setPlace] = useState<TeamworkPlace>({ projectId: null, tasklistId: null, task: "none" });
+  const [date, setDate] = useState(opened.date);
+  const [startTime, setStart] = useState(opened.time);
+  const [minutes, setMinutes] = useState(() => {
+    const rounded = roundUpToFiveMinutes(unloggedMs);
+    return rounded.hours * 60 + rounded.minutes;
+  });
+  const [description, setDescription] = useState(session.name);
+  const [isBillable, setBillable] = useState(true);
+  const [isComplete, setComplete] = useState(true);
+  const [isBusy, setBusy] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const cardInput = cardContext && { slug: cardContext.projectSlug, cardId: cardContext.cardId };
+  const { data: card } = rpc.board.getCard.useQuery(cardInput ?? skipToken);
+  const { projectId } = place;
+  const canLog = !isBusy && projectId !== null && minutes > 0;
+
+  const submit = async () => {
+    if (!canLog) return;
+    setBusy(true);
+    try {
+      const title = (card?.title || session.name || "Focus session").slice(0, MAX_TITLE);
+      const entry = {
+        ...place,
+        projectId,
+        newTask: { title, description },
+        card: cardInput,
+        minutes,
+        description,
+        date: date.trim() || opened.date,
+        startTime,
+        isBillable,
+        markTaskComplete: fromCompletion && isComplete,
+        marksCard: false,
+      };
+      // Should the entry be refused, the next try goes to the same task.
+      await logToTeamwork(entry, (task) => setPlace((before) => ({ ...before, task })));
+    } catch (error) {
+      showToast(errorSentence(error, "Failed to log time"), "error");
+      setFailed(true);
+      setBusy(false);
+      return;
+    }
+    await markLogged(session.id, entryIds, minutes);
+    onClose();
+  };
+  return (
+    <Modal
+      open
+      title="Log time to Teamwork"
+      isBusy={isBusy}
+      onClose={() => onClose(hasFailed)}
+      footer={
+        <>
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => onClose(hasFailed)}
+          >
+            Cancel
+          </Button>
+          <Button form="log-focus-time" variant="primary" size="sm" disabled={!canLog}>
+            {isBusy ? "Logging…" : "Log time"}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="log-focus-time"
+        className="flex flex-col gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <TeamworkPlaceFields value={place} onChange={setPlace} openTask="none" texts={TEXTS} />
+        <div className="grid grid-cols-2 gap-4">
+          <Field label="Date">
+            <Input type="date" value={date} onChange={({ target }) => setDate(target.value)} />
+          </Field>
+          <Field label="Start">
+            <Input type="time" value={startTime} onChange={({ target }) => setStart(target.value)} />
+          </Field>
+          <HoursAndMinutes minutes={minutes} onChange={setMinutes} />
+        </div>
+        <Field label="Description">
+          <Textarea rows={3} value={description} onChange={({ target }) => setDescription(target.value)} />
+        </Field>
+        <Switch label="Billable" checked={isBillable} onChange={setBillable} />
+        {fromCompletion && place.task !== "none" && (
+          <Switch label="Mark Teamwork task complete" checked={isComplete} onChange={setComplete} />
+        )}
+      </form>
+    </Modal>
+  );
+}
+
+/** The time is logged by now, so a failure here must not make anybody log it again. */
+async function markLogged(sessionId: string, entryIds: readonly string[], logged: number): Promise<void> {
+  if (entryIds.length > 0) {
+    try {
+      await server.focus.markEntriesLogged.mutate({ sessionId, entryIds: [...entryIds] });
+      const { hours, minutes } = splitMinutes(logged);
+      showToast(`Logged ${hours}h ${minutes}m to Teamwork`, "success");
+    } catch {
+      const advice = "don't log this time again.";
+      showToast(`Time was logged to Teamwork, but marking the entries failed — ${advice}`, "error");
+    }
+    void pageCache.focus.get.invalidate({ sessionId });
+  }
+  void pageCache.focus.list.invalidate();
 }

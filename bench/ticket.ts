@@ -1,0 +1,40 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { openMarrowby } from "../test/bench/marrowby.js";
+import { startServer } from "../test/bench/server.js";
+import { type Measured, type Row, sideBySide } from "./measure.js";
+import { apiOf, fillBoard, withSite } from "./site.js";
+
+const CARDS = 500;
+const RUNS = 15;
+/** What an answer over the internet takes. */
+const DELAY_MS = 300;
+
+function moveOfCard(): Promise<Measured> {
+  return withSite(async (site) => {
+    const marrowby = await openMarrowby();
+    marrowby.replace("* /**", { delayMs: DELAY_MS, json: { data: {} } });
+    const config = { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" };
+    writeFileSync(join(site.place.dataDir, "config.json"), JSON.stringify(config));
+    const [plain = "", linked = ""] = await fillBoard(site, CARDS);
+    const api = apiOf(await startServer(site.place));
+    await api.board.updateCard.mutate({
+      slug: "site",
+      cardId: linked,
+      updates: { marrowbyIssueKey: "SHOP-7" },
+    });
+    const columns = ["review", "backlog"];
+    let count = 0;
+    const move = (cardId: string) => () =>
+      api.board.moveCard.mutate({ slug: "site", cardId, toColumnId: columns[count++ % 4 < 2 ? 0 : 1] ?? "" });
+    return sideBySide(RUNS, move(plain), move(linked));
+  });
+}
+
+export const ticketRow: Row = {
+  path: "moving a card with a ticket",
+  tool: "moving one without",
+  unit: "ms",
+  aim: { more: 5 },
+  measure: moveOfCard,
+};

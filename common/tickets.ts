@@ -1,0 +1,18 @@
+/** What the ticket service takes for the key of a project or a ticket. */
+export const TICKET_KEY_PATTERN = /^[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*$/;
+
+/** A ticket's key as the service writes it: a project's key and a number. */
+const EXACT_TICKET_KEY = /^[A-Z0-9]+(?:-[A-Z0-9]+)*-[1-9]\d*$/;
+
+export const MAX_TICKET_COMMENT_CHARACTERS = 4_000;
+
+/** Null for a text that names no ticket. */
+export function parseTicketKey(text: string): string | null {
+  const key = text.trim().toUpperCase();
+  return EXACT_TICKET_KEY.test(key) ? key : null;
+}
+
+/** The project that a ticket belongs to: "ABC-DEF" for "ABC-DEF-12". */
+export function projectKeyOf(ticketKey: string): string {
+  return ticketKey.slice(0, Math.max(0, ticketKey.lastIndexOf("-")));
+}

@@ -1,0 +1,16 @@
+import type { SessionRecord } from "../records/session.js";
+
+const MAX_ENTRY_ID_CHARACTERS = 100;
+
+/**
+ * Names the time that was worked from a moment on. The ticket service takes one entry for each name, so whoever logs the
+ * same time once more changes nothing.
+ */
+export function timeLogEntryId(cardId: string, startedAt: string): string {
+  return `plenara-${cardId}-${startedAt}`.slice(0, MAX_ENTRY_ID_CHARACTERS);
+}
+
+/** When the time began that a session's entry is made for: a card that is started again goes on with what was not logged. */
+export function sessionTimeStart(session: Pick<SessionRecord, "startedAt" | "timeStartedAt">): string {
+  return session.timeStartedAt ?? session.startedAt;
+}

@@ -1,0 +1,37 @@
+import type { AppConfig } from "../../common/records/config.js";
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import { createToolServer, serveStdio } from "../tool-server.js";
+import { callMarrowbyCardTool, MARROWBY_CARD_TOOLS, type MarrowbyCardStore } from "./card-tools.js";
+
+/** Lets a card's agent name the ticket of its work, and propose what is said about it. A person decides later. */
+export function runMarrowbyCardMcp(slug: string, cardId: string, config: AppConfig): Promise<void> {
+  const store = createMarrowbyCardStore(slug, cardId, config);
+  return serveStdio(
+    createToolServer({
+      name: "plenara-marrowby-card",
+      version: "1.0.0",
+      tools: MARROWBY_CARD_TOOLS,
+      call: (name, args) => callMarrowbyCardTool(store, name, args),
+    }),
+  );
+}
+
+/** Works on the data directory, so that it does without the server. */
+export function createMarrowbyCardStore(slug: string, cardId: string, config: AppConfig): MarrowbyCardStore {
+  const context = createServerContext(config);
+  const now = () => new Date().toISOString();
+  return {
+    async setTicket(marrowbyIssueKey, marrowbyIssueTitle) {
+      const board = await context.getBoardManager(slug);
+      await board.updateCard(cardId, { marrowbyIssueKey, marrowbyIssueTitle });
+    },
+    async setDraft(description, tagIds) {
+      const sessions = await context.getSessionManager(slug);
+      return sessions.setTimeLogDraft(cardId, { description, tagIds, updatedAt: now() });
+    },
+    async setCommentDraft(text) {
+      const sessions = await context.getSessionManager(slug);
+      return sessions.setTicketCommentDraft(cardId, { text, updatedAt: now() });
+    },
+  };
+}

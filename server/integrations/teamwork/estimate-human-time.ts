@@ -1,0 +1,58 @@
+import { runClaude } from "../../agents/agent/agent-run.js";
+import { extractJson } from "../../agents/agent/headless-claude.js";
+
+export interface HumanTime {
+  hours: number;
+  minutes: number;
+  reasoning: string;
+}
+
+const LIMIT_MS = 30_000;
+const MAX_PROMPT_CHARACTERS = 4_000;
+const MAX_HOURS = 40;
+
+const SYSTEM_PROMPT =
+  "You estimate how long a senior human developer would take to complete a task, given its description and how long " +
+  "Claude took for it. Rule of thumb: Claude is 4-8x faster than a human on coding work. Adjust for complexity. " +
+  "Answer only with compact JSON of the keys hours, minutes and reasoning. minutes must be 0-59. Cap total at 40h.";
+
+/** A prompt can hold a client's words: the agent that reads it has no tools and no servers. */
+const SHUT_IN = ["--tools", "", "--setting-sources", "user", "--strict-mcp-config"];
+
+/** What a card's work would have cost a person. Always answers. */
+export async function estimateHumanTime(card: {
+  title: string;
+  prompt: string;
+  claudeMinutes: number;
+}): Promise<HumanTime> {
+  const { title, prompt, claudeMinutes } = card;
+  const input = [
+    `Title: ${title}`,
+    `Prompt: ${prompt.slice(0, MAX_PROMPT_CHARACTERS)}`,
+    `Claude work time: ${claudeMinutes} minutes`,
+    "Estimate human-equivalent time as JSON.",
+  ].join("\n");
+  const args = ["--print", ...SHUT_IN, "--output-format", "json", "--append-system-prompt", SYSTEM_PROMPT];
+  const { end, stdout } = await runClaude(args, { input, timeoutMs: LIMIT_MS });
+  const answer = end === "exited" ? extractJson(stdout) : null;
+  if (!answer || !("hours" in answer || "minutes" in answer)) return rough(claudeMinutes);
+  return {
+    hours: within(answer.hours, MAX_HOURS),
+    minutes: within(answer.minutes, 59),
+    reasoning: typeof answer.reasoning === "string" ? answer.reasoning : "",
+  };
+}
+
+function within(value: unknown, max: number): number {
+  const number = Math.round(Number(value ?? 0));
+  return Number.isFinite(number) ? Math.min(max, Math.max(0, number)) : 0;
+}
+
+function rough(claudeMinutes: number): HumanTime {
+  const minutes = Math.max(15, Math.round(claudeMinutes * 5));
+  return {
+    hours: Math.floor(minutes / 60),
+    minutes: minutes % 60,
+    reasoning: "AI estimate unavailable, used 5x heuristic on Claude runtime.",
+  };
+}

@@ -1,0 +1,124 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { openPlace, openTeamwork, steerAgent, type TeamworkService } from "../../../test/bench/index.js";
+import { updateConfig } from "../../store/config.js";
+import { configure, disconnect, isConfigured } from "./connection.js";
+import { estimateHumanTime } from "./estimate-human-time.js";
+import { htmlToText } from "./html-to-text.js";
+import { postTeamworkTimelog } from "./log-time.js";
+import { syncCardToTeamwork, teamworkTaskDescription } from "./mirror-card.js";
+import { quotaPauseMs } from "./teamwork-client.js";
+import { createTask, ensureInboxTasklist } from "./teamwork-procedures.js";
+
+let teamwork: TeamworkService;
+let agentDir: string;
+beforeEach(async () => {
+  agentDir = openPlace({ apply: true }).agentDir;
+  teamwork = await openTeamwork();
+  await configure({ siteUrl: `${teamwork.url}/`, apiKey: "ada-key" });
+});
+
+const card = {
+  ...{ workersUrl: null, slug: "shop", cardId: "abcde", cardTitle: "Homepage", cardPrompt: "Build" },
+  ...{ tasklistId: 50, workflowId: 30, stageId: 31 },
+};
+const entry = {
+  ...{ ticketId: 700, hours: 1, minutes: 5, description: "Built", date: "20260310", startTime: "09:30" },
+  ...{ isBillable: true, markTaskComplete: true },
+};
+
+describe("the site", () => {
+  it("gets the safe scheme, and no key without it", async () => {
+    await configure({ siteUrl: "acme.example.test/", apiKey: "k" });
+    expect(await isConfigured()).toEqual({ configured: true, siteUrl: "https://acme.example.test" });
+    await expect(configure({ siteUrl: "http://acme.example.test", apiKey: "k" })).rejects.toThrow("https://");
+    await disconnect();
+    expect(await isConfigured()).toEqual({ configured: false, siteUrl: "" });
+  });
+});
+
+describe("a task", () => {
+  it("is made in its stage, with a date and people", async () => {
+    const task = await syncCardToTeamwork({ ...card, assigneeUserIds: [1, 2] });
+    expect(task).toEqual({ id: 700, url: `${teamwork.url}/#/tasks/700` });
+    expect(teamwork.tasks.get(700)).toMatchObject({ stageId: 31, assignees: [1, 2], description: "Build" });
+  });
+
+  it("is a failure without a number, as is a new tasklist", async () => {
+    teamwork.replace("POST /tasklists/*/tasks.json", { json: {} });
+    teamwork.replace("POST /projects/*/tasklists.json", { json: {} });
+    await expect(createTask({ tasklistId: 50, title: "A" })).rejects.toThrow("which task it made");
+    await expect(ensureInboxTasklist({ projectId: 900 })).rejects.toThrow("which tasklist it made");
+  });
+
+  it("waits for the service to take requests again, when it is one of many", async () => {
+    teamwork.requestsLeft = 0;
+    await expect(syncCardToTeamwork(card)).rejects.toThrow("429");
+    expect(await syncCardToTeamwork({ ...card, waitsForQuota: true })).toMatchObject({ id: 700 });
+  });
+
+  it.each<[string | null, number]>([
+    ["1000", 10_000],
+    ["990", 0],
+    ["989", 60_000],
+    ["99999", 60_000],
+    [null, 60_000],
+  ])("pauses for no longer than a minute at %s", (second, pause) => {
+    expect(quotaPauseMs(second, 990_000)).toBe(pause);
+  });
+
+  it("says where its card is, and not all that it says", () => {
+    const text = teamworkTaskDescription({
+      ...card,
+      workersUrl: "https://c.test/",
+      cardPrompt: "x".repeat(1_600),
+    });
+    const [link, , prompt, , note] = text.split("\n");
+    expect(link).toBe("View in Plenara: https://c.test/open/shop/abcde");
+    expect(prompt).toHaveLength(1_500);
+    expect(note).toBe("[... truncated, see Plenara for full prompt]");
+  });
+});
+
+describe("time on a task", () => {
+  beforeEach(() => syncCardToTeamwork({ ...card, assigneeUserIds: [5] }));
+
+  it("is that of whoever has the key now, who joins its people", async () => {
+    await postTeamworkTimelog(entry);
+    await updateConfig((config) => {
+      config.teamworkApiKey = "bob-key";
+    });
+    expect(await postTeamworkTimelog(entry)).toEqual({ ok: true, timeEntryId: 2 });
+    expect(teamwork.entries).toMatchObject([
+      { userId: 1, date: "2026-03-10", time: "09:30:00", taskId: 700, projectId: 900 },
+      { userId: 2 },
+    ]);
+    expect(teamwork.tasks.get(700)?.assignees).toEqual([5, 1, 2]);
+  });
+
+  it("takes nobody off a task whose people are not told", async () => {
+    teamwork.replace("GET /projects/api/v3/tasks/*", { json: { task: { id: 700 } } });
+    await postTeamworkTimelog(entry);
+    expect(teamwork.tasks.get(700)?.assignees).toEqual([5]);
+  });
+
+  it.each([
+    [{ status: 500, text: "Out" }, "Failed to log time: 500 Out"],
+    [{ drop: true }, "Teamwork did not answer, so the entry may be there already"],
+  ])("that was refused with %j says so", async (reply, message) => {
+    teamwork.replace("POST /projects/api/v3/tasks/*/time.json", reply);
+    await expect(postTeamworkTimelog(entry)).rejects.toMatchObject({ code: "BAD_REQUEST", message });
+  });
+});
+
+it("estimates what a person would have needed, and always answers", async () => {
+  const work = { title: "Homepage", prompt: "Build it", claudeMinutes: 10 };
+  const answer = 'Sure: {"hours": 50, "minutes": 61.2, "reasoning": "Much"}';
+  steerAgent(agentDir, { printAnswers: [{ match: "Title: Homepage", answer }] });
+  expect(await estimateHumanTime(work)).toEqual({ hours: 40, minutes: 59, reasoning: "Much" });
+  steerAgent(agentDir, { printAnswers: [{ answer: "No idea." }] });
+  expect(await estimateHumanTime(work)).toMatchObject({ hours: 0, minutes: 50 });
+});
+
+it("reads a description as plain lines", () => {
+  expect(htmlToText("<p>A&nbsp;<b>b</b></p><P>c &amp; &amp;lt; d<br/>  e   f</P>")).toBe("A b\nc & < d\ne f");
+});

@@ -1,0 +1,65 @@
+import { errorMessage } from "../../lib/log.js";
+
+/** The ticket service refused, or did not answer: then the status is 0. */
+export class MarrowbyError extends Error {
+  override name = "MarrowbyError";
+
+  constructor(
+    message: string,
+    readonly status: number,
+    /** What is wrong with single fields. */
+    readonly errors: Readonly<Record<string, unknown>> = {},
+  ) {
+    super(message);
+  }
+}
+
+/** A failure as its dialogs take it: they act on the kind. */
+export interface TicketFailure {
+  ok: false;
+  kind:
+    | "overlap"
+    | "unreachable"
+    | "unauthorized"
+    | "forbidden"
+    | "not_found"
+    | "conflict"
+    | "invalid"
+    | "failed";
+  message: string;
+  overlaps?: unknown[];
+  fieldErrors?: Readonly<Record<string, unknown>>;
+}
+
+const KINDS: Readonly<Record<number, TicketFailure["kind"]>> = {
+  0: "unreachable",
+  401: "unauthorized",
+  403: "forbidden",
+  404: "not_found",
+  409: "conflict",
+  422: "invalid",
+};
+
+export const TOKEN_REFUSED = "Marrowby did not accept the token. Reconnect Marrowby in Settings.";
+
+export function classifyMarrowbyError(error: unknown): TicketFailure {
+  const message = errorMessage(error);
+  if (!(error instanceof MarrowbyError)) return { ok: false, kind: "failed", message };
+  const { status, errors } = error;
+  const { overlaps } = errors;
+  if (status === 409 && Array.isArray(overlaps)) return { ok: false, kind: "overlap", message, overlaps };
+  const kind = KINDS[status] ?? "failed";
+  if (kind === "unauthorized") return { ok: false, kind, message: TOKEN_REFUSED };
+  return { ok: false, kind, message, ...(kind === "invalid" && { fieldErrors: errors }) };
+}
+
+/** The first sentence that the service has for a field, if need be for a certain one. */
+export function firstFieldError(errors: Readonly<Record<string, unknown>>, first?: string): string | null {
+  const lists =
+    first && Object.hasOwn(errors, first) ? [errors[first], ...Object.values(errors)] : Object.values(errors);
+  for (const list of lists) {
+    const sentence: unknown = Array.isArray(list) ? list[0] : undefined;
+    if (typeof sentence === "string") return sentence;
+  }
+  return null;
+}

@@ -1,0 +1,41 @@
+import { appendCardNote } from "../../../common/card-note.js";
+import { errorMessage, log } from "../../lib/log.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import { type NoticeKind, writeNotice } from "./notices.js";
+
+export interface CardFailure {
+  slug: string;
+  board: BoardStore;
+  cardId: string;
+  issueKey: string;
+  message: string;
+}
+
+const TAGS: Record<NoticeKind, string> = { status: "marrowby-sync", time: "time-auto-log" };
+const AUTHORS: Record<NoticeKind, string> = { status: "Marrowby", time: "Time" };
+
+/** Tells a failure that came in the background: by a badge on its card, and in the card's notes. Never fails. */
+export async function noteOnCard(kind: NoticeKind, failure: CardFailure): Promise<void> {
+  const { slug, board, cardId, issueKey, message } = failure;
+  const tell = (text: string) => log(TAGS[kind], `${slug}/${cardId}: ${text}`, "warn");
+  tell(message);
+  // The id of a card that is gone may be given to another one, which has nothing to do with this.
+  const card = await board.getCard(cardId).catch(() => undefined);
+  if (card === null) return;
+  const now = new Date();
+  try {
+    await writeNotice(slug, cardId, kind, { issueKey, message, at: now.toISOString() });
+  } catch (error) {
+    tell(`notice not saved: ${errorMessage(error)}`);
+  }
+  // A ticket that can't follow says so at each move; hours that are missing are told each time.
+  const isKnown = (notes = "") => kind === "status" && notes.includes(message);
+  if (isKnown(card?.notes)) return;
+  try {
+    await board.changeNotes(cardId, (notes) =>
+      isKnown(notes) ? notes : appendCardNote(notes, message, now, AUTHORS[kind]),
+    );
+  } catch (error) {
+    tell(`note not saved: ${errorMessage(error)}`);
+  }
+}

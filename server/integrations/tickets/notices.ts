@@ -1,0 +1,95 @@
+import { mkdir, readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { isObject } from "../../../common/json.js";
+import { errorCode, isMissing } from "../../lib/file-error.js";
+import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
+import { getMarrowbyNoticesDir } from "../../store/paths.js";
+
+/** A ticket, or the time of a card, that could not follow the card. */
+export interface CardNotice {
+  /** Empty when the failure came before a ticket was known. */
+  issueKey: string;
+  message: string;
+  at: string;
+}
+
+export type NoticeKind = "status" | "time";
+
+export interface TicketSyncNotice extends CardNotice {
+  kind: NoticeKind | "both";
+}
+
+const ENDING = ".json";
+const USABLE_NAME = /^(?!\.\.?$)[A-Za-z0-9._-]+$/;
+
+/** Null for a name that may lead elsewhere. */
+function folderOf(slug: string, kind: NoticeKind): string | null {
+  if (!USABLE_NAME.test(slug)) return null;
+  return kind === "status" ? getMarrowbyNoticesDir(slug) : join(getMarrowbyNoticesDir(slug), "time");
+}
+
+function pathOf(slug: string, cardId: string, kind: NoticeKind): string | null {
+  const folder = folderOf(slug, kind);
+  return folder && USABLE_NAME.test(cardId) ? join(folder, `${cardId}${ENDING}`) : null;
+}
+
+/** Fails for a project that is gone: its folder must not come back. */
+export async function writeNotice(
+  slug: string,
+  cardId: string,
+  kind: NoticeKind,
+  notice: CardNotice,
+): Promise<void> {
+  const path = pathOf(slug, cardId, kind);
+  if (!path) return;
+  for (const folder of [folderOf(slug, "status"), folderOf(slug, kind)]) if (folder) await makeFolder(folder);
+  await updateJsonFile<CardNotice>(path, () => notice, { createFolder: false });
+}
+
+async function makeFolder(folder: string): Promise<void> {
+  await mkdir(folder, { mode: 0o700 }).catch((error: unknown) => {
+    if (errorCode(error) !== "EEXIST") throw error;
+  });
+}
+
+export async function removeNotice(
+  slug: string,
+  cardId: string,
+  kinds: readonly NoticeKind[] = ["status", "time"],
+): Promise<void> {
+  const paths = kinds.flatMap((kind) => pathOf(slug, cardId, kind) ?? []);
+  await Promise.all(paths.map((path) => rm(path, { force: true })));
+}
+
+/** By card id. */
+export async function readNotices(slug: string): Promise<Record<string, TicketSyncNotice>> {
+  const [ofStatus, ofTime] = await Promise.all([readFolder(slug, "status"), readFolder(slug, "time")]);
+  const notices = new Map<string, TicketSyncNotice>();
+  for (const [cardId, notice] of ofStatus) notices.set(cardId, { ...notice, kind: "status" });
+  for (const [cardId, notice] of ofTime) {
+    const status = notices.get(cardId);
+    if (!status) notices.set(cardId, { ...notice, kind: "time" });
+    else notices.set(cardId, { ...notice, message: `${status.message} ${notice.message}`, kind: "both" });
+  }
+  return Object.fromEntries(notices);
+}
+
+async function readFolder(slug: string, kind: NoticeKind): Promise<[cardId: string, CardNotice][]> {
+  const folder = folderOf(slug, kind);
+  if (!folder) return [];
+  const names = await readdir(folder).catch((error: unknown) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+  const files = names.filter((name) => name.endsWith(ENDING)).sort();
+  const found = await Promise.all(
+    files.map(async (name): Promise<[string, CardNotice][]> => {
+      const value = await readJsonFile<unknown>(join(folder, name));
+      if (!isObject(value) || typeof value.message !== "string") return [];
+      const { issueKey, message, at } = value;
+      const text = (given: unknown) => (typeof given === "string" ? given : "");
+      return [[name.slice(0, -ENDING.length), { issueKey: text(issueKey), message, at: text(at) }]];
+    }),
+  );
+  return found.flat();
+}

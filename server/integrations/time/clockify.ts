@@ -1,0 +1,122 @@
+import { z } from "zod";
+import { parseJson } from "../../../common/json.js";
+import { askService, NoAnswerError } from "../../lib/ask-service.js";
+import { ENDPOINTS } from "../../lib/endpoints.js";
+
+const LIMIT_MS = 10_000;
+
+const userSchema = z.looseObject({
+  id: z.string(),
+  name: z.string().nullish(),
+  email: z.string().nullish(),
+  activeWorkspace: z.string().nullish(),
+});
+const projectSchema = z.looseObject({
+  id: z.string(),
+  name: z.string(),
+  clientName: z.string().nullish(),
+  archived: z.boolean().optional(),
+});
+const entrySchema = z.looseObject({ id: z.string() });
+
+export type ClockifyUser = z.infer<typeof userSchema>;
+export type ClockifyProject = z.infer<typeof projectSchema>;
+
+export interface ClockifyEntry {
+  /** YYYY-MM-DD, in local time. */
+  date: string;
+  hours: number;
+  minutes: number;
+  /** HH:MM, in local time. */
+  startTime?: string | undefined;
+  description: string;
+  billable: boolean;
+}
+
+async function ask<T>(schema: z.ZodType<T>, apiKey: string, path: string, json?: unknown): Promise<T> {
+  const base = process.env.PLENARA_CLOCKIFY_API_URL || ENDPOINTS.clockify;
+  const method = json === undefined ? "GET" : "POST";
+  const headers = { "x-api-key": apiKey, "content-type": "application/json" };
+  const { ok, status, text } = await askService(`${base}${path}`, {
+    method,
+    headers,
+    json,
+    limitMs: LIMIT_MS,
+  }).catch((error: unknown) => {
+    // It would take the same entry twice.
+    if (error instanceof NoAnswerError && error.mayHaveArrived && method === "POST") {
+      throw new Error("Clockify did not answer, so the entry may be there already");
+    }
+    throw error instanceof NoAnswerError ? new Error(`Could not reach Clockify: ${error.message}`) : error;
+  });
+  if (!ok) {
+    const reason = text.trim() && ` ${text.slice(0, 200)}`;
+    throw new Error(`Clockify ${method} ${path} failed: ${status}${reason}`);
+  }
+  const answer = schema.safeParse(parseJson(text));
+  if (!answer.success) throw new Error("Clockify's answer could not be read");
+  return answer.data;
+}
+
+export function clockifyUser(apiKey: string): Promise<ClockifyUser> {
+  return ask(userSchema, apiKey, "/user");
+}
+
+export async function clockifyProjects(apiKey: string, workspaceId: string): Promise<ClockifyProject[]> {
+  const path = `/workspaces/${encodeURIComponent(workspaceId)}/projects?page-size=200&archived=false`;
+  const projects = await ask(z.array(projectSchema), apiKey, path);
+  return projects.filter(({ archived }) => archived !== true);
+}
+
+export interface LoggedToClockify {
+  id: string;
+  start: string;
+  end: string;
+  workspaceId: string;
+}
+
+export async function logToClockify(input: {
+  apiKey: string;
+  workspaceId?: string | undefined;
+  projectId?: string | undefined;
+  entry: ClockifyEntry;
+}): Promise<LoggedToClockify> {
+  const { apiKey, projectId, entry } = input;
+  const user = await clockifyUser(apiKey);
+  const workspaceId = input.workspaceId?.trim() || user.activeWorkspace;
+  if (!workspaceId) {
+    throw new Error("Clockify returned no active workspace for this key. Set a workspace in Settings.");
+  }
+  const { start, end } = toInterval(entry);
+  const path = `/workspaces/${encodeURIComponent(workspaceId)}/user/${encodeURIComponent(user.id)}/time-entries`;
+  const { billable, description } = entry;
+  const body = { start, end, billable, description, ...(projectId && { projectId }), type: "REGULAR" };
+  const { id } = await ask(entrySchema, apiKey, path, body);
+  return { id, start, end, workspaceId };
+}
+
+const MORNING = 9;
+
+/** A day without a time begins in the morning, and an entry without a day now. */
+export function toInterval(
+  entry: Pick<ClockifyEntry, "date" | "startTime" | "hours" | "minutes">,
+  now: Date = new Date(),
+): { start: string; end: string } {
+  const [year, month, day] = numbersOf(entry.date, "-", 3) ?? [];
+  const [hour = MORNING, minute = 0] = numbersOf(entry.startTime ?? "", ":", 2) ?? [];
+  const hasDay = year !== undefined && month !== undefined && day !== undefined;
+  const start = hasDay ? new Date(year, month - 1, day, hour, minute) : now;
+  const minutes = Math.max(0, Math.round(entry.hours * 60 + entry.minutes));
+  return { start: withoutMs(start), end: withoutMs(new Date(start.getTime() + minutes * 60_000)) };
+}
+
+function numbersOf(text: string, between: string, count: number): number[] | null {
+  const parts = text.split(between).slice(0, count);
+  return parts.length === count && parts.every((part) => /^\d+$/.test(part.trim()))
+    ? parts.map(Number)
+    : null;
+}
+
+function withoutMs(date: Date): string {
+  return date.toISOString().replace(/\.\d+Z$/, "Z");
+}

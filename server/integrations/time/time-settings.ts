@@ -1,0 +1,148 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import { type CloudSettings, platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
+import { readStateFile } from "../../store/json-file.js";
+import { getConfigPath } from "../../store/paths.js";
+import { type MarrowbyCredentials, marrowbyCredentials } from "../../store/tokens/marrowby.js";
+import { mintedTokensKnown } from "../../store/tokens/minted-tokens.js";
+
+export type TimeDestination = "teamwork" | "clockify" | "marrowby";
+
+type StoredConfig = Partial<AppConfig>;
+
+export const TIME_DESTINATIONS: readonly TimeDestination[] = ["teamwork", "clockify", "marrowby"];
+
+const LABELS: Record<TimeDestination, string> = {
+  teamwork: "Teamwork",
+  clockify: "Clockify",
+  marrowby: "Marrowby",
+};
+
+/** The stored configuration, which holds these settings before the server's own copy does. */
+export async function readTimeConfig(): Promise<{ stored: StoredConfig; isUnreadable: boolean }> {
+  try {
+    return { stored: (await readStateFile<StoredConfig>(getConfigPath())).value ?? {}, isUnreadable: false };
+  } catch {
+    return { stored: {}, isUnreadable: true };
+  }
+}
+
+/** The trackers that are set up. */
+export function configuredTimeDestinations(
+  stored: StoredConfig,
+  marrowby: MarrowbyCredentials | null = marrowbyCredentials(stored),
+): TimeDestination[] {
+  const isSetUp: Record<TimeDestination, boolean> = {
+    teamwork: hasText(stored.teamworkSiteUrl) && hasText(stored.teamworkApiKey),
+    clockify: hasText(stored.clockifyApiKey),
+    marrowby: marrowby !== null,
+  };
+  return TIME_DESTINATIONS.filter((destination) => isSetUp[destination]);
+}
+
+/** People edit the file by hand. */
+function hasText(value: unknown): boolean {
+  return typeof value === "string" && value.trim() !== "";
+}
+
+/** Which tracker gets the user's time, of those that are set up. */
+export interface GlobalDestination {
+  destination: TimeDestination | null;
+  available: TimeDestination[];
+  /** What is to be done when it is none. */
+  note: string;
+}
+
+export function globalTimeDestination(
+  { timeDestination: chosen }: StoredConfig,
+  available: TimeDestination[],
+): GlobalDestination {
+  const [only, ...others] = available;
+  if (!only) {
+    const note =
+      "No time tracker is set up. Add Teamwork, Clockify or Marrowby in Settings before logging time.";
+    return { destination: null, available, note };
+  }
+  if (others.length === 0) return { destination: only, available, note: "" };
+  const destination = available.find((name) => name === chosen) ?? null;
+  if (destination) return { destination, available, note: "" };
+  const [first, second, third] = available.map((name) => LABELS[name]);
+  const all = third
+    ? `${first}, ${second} and ${third} are all set up.`
+    : `Both ${first} and ${second} are set up.`;
+  return { destination, available, note: `${all} Choose which one receives your time in Settings.` };
+}
+
+/** What decides where the time of a project's cards goes. */
+export interface TimeDestinationFacts {
+  available: TimeDestination[];
+  globalDestination: TimeDestination | null;
+  /** Whether the board belongs to a project of the ticket service. */
+  marrowbyLinked: boolean;
+  teamworkTimeLogging: boolean;
+  /** Why it can't be told whether the ticket service is one; null when it can. */
+  marrowbyUnknown: string | null;
+}
+
+interface FactSources {
+  slug: string;
+  project: ProjectMeta | null;
+  config: Pick<AppConfig, "cloud">;
+  stored: StoredConfig;
+  marrowby?: MarrowbyCredentials | null;
+  linkLimitMs?: number;
+  signal?: AbortSignal;
+}
+
+export async function timeDestinationFacts(sources: FactSources): Promise<TimeDestinationFacts> {
+  const { slug, project, config, stored, linkLimitMs, signal } = sources;
+  const { marrowby = marrowbyCredentials(stored) } = sources;
+  const available = configuredTimeDestinations(stored, marrowby);
+  const link = marrowby
+    ? await readLink(platformCloudConfig(config), slug, { timeoutMs: linkLimitMs, signal })
+    : { isLinked: false, unknown: mintedTokensKnown() ? null : TOKEN_NOT_READ };
+  return {
+    available,
+    globalDestination: globalTimeDestination(stored, available).destination,
+    marrowbyLinked: link.isLinked,
+    teamworkTimeLogging: project !== null && teamworkFlags(project).timeLogging,
+    marrowbyUnknown: link.unknown,
+  };
+}
+
+const TOKEN_NOT_READ = "this machine's Marrowby sign-in token was not read yet";
+
+async function readLink(
+  cloud: CloudSettings | null,
+  slug: string,
+  options: { timeoutMs: number | undefined; signal: AbortSignal | undefined },
+): Promise<{ isLinked: boolean; unknown: string | null }> {
+  const { linkedProjectKey, readProjectLinkResult } = await import("../tickets/project-link.js");
+  const read = await readProjectLinkResult(cloud, slug, options);
+  if (read.state === "unreadable") {
+    const unknown = `the project's Marrowby link could not be read from Voxbury (${read.reason})`;
+    return { isLinked: false, unknown };
+  }
+  return { isLinked: read.state === "linked" && linkedProjectKey(read.link) !== null, unknown: null };
+}
+
+/** Where the time of one card goes. */
+export function chooseTimeDestination(
+  { available, globalDestination, marrowbyLinked, teamworkTimeLogging }: TimeDestinationFacts,
+  { hasTicket }: { hasTicket: boolean },
+): TimeDestination | null {
+  if (available.includes("marrowby") && (hasTicket || marrowbyLinked)) return "marrowby";
+  if (teamworkTimeLogging) {
+    if (globalDestination === "clockify") return "clockify";
+    return available.find((name) => name === "teamwork" || name === "clockify") ?? null;
+  }
+  return globalDestination === "marrowby" ? "marrowby" : null;
+}
+
+export function isAutoLogOn({ timeAutoLog }: StoredConfig, slug: string): boolean {
+  const projects: unknown = timeAutoLog;
+  return typeof projects === "object" && projects !== null && Object.hasOwn(projects, slug)
+    ? Reflect.get(projects, slug) === true
+    : false;
+}

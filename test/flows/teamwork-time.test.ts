@@ -1,0 +1,98 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import { expect, it, vi } from "vitest";
+import type { AppRouter } from "../../server/api/app-router.js";
+import {
+  openClockify,
+  openMarrowby,
+  openTeamwork,
+  startServer,
+  type TeamworkService,
+} from "../bench/index.js";
+import { cardOf, openBoard } from "./board-page.js";
+import { openSite, reaches, type Site } from "./session-server.js";
+
+// Each starts a server, a browser and agents.
+vi.setConfig({ testTimeout: 120_000 });
+
+async function serve(site: Site, config: object, env: Record<string, string> = {}) {
+  const path = join(site.place.dataDir, "config.json");
+  const before = JSON.parse(await readFile(path, "utf8").catch(() => "{}"));
+  await writeFile(path, JSON.stringify({ ...before, ...config }));
+  const { url } = await startServer(site.place, { env });
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  await api.project.updateMeta.mutate({ slug: "site", pushOnComplete: false });
+  return { api, page: await openBoard(url) };
+}
+
+const toTeamwork = (teamwork: TeamworkService) => ({
+  teamworkSiteUrl: teamwork.url,
+  teamworkApiKey: "ada-key",
+});
+
+it("mirrors cards as Teamwork tasks, and logs their time on one task however often it is tried", async () => {
+  const site = await openSite();
+  const teamwork = await openTeamwork();
+  const { api, page } = await serve(site, toTeamwork(teamwork));
+  await page.getByTitle("Project settings (task sources, Teamwork)").click();
+  const settings = page.getByRole("dialog", { name: "Project settings — Site" });
+  await settings.getByRole("button", { name: "Teamwork", exact: true }).click();
+  await settings.getByRole("switch", { name: "Teamwork enabled for this project" }).click();
+  await settings.getByRole("combobox", { name: /^Teamwork project/ }).click();
+  await page.getByRole("option", { name: /Shop/ }).click();
+  await settings.getByText("Sync existing cards").waitFor();
+  expect(teamwork.tasklists.map(({ name }) => name)).toContain("Inbox");
+  await page.keyboard.press("Escape");
+
+  const { id } = await api.board.createCard.mutate({
+    ...{ slug: "site", title: "Homepage", prompt: "reply: Done.", columnId: "backlog" },
+    ...{ isolation: "worktree", baseRef: "main", autoReview: true },
+  });
+  expect((await site.card(id))?.teamworkTicketId).toBe(700);
+
+  const other = await site.addCard({ title: "Basket", prompt: "reply: Done.", autoReview: true });
+  await api.session.start.mutate({ slug: "site", cardId: other });
+  await reaches(site, other, "review");
+  teamwork.replace("POST /projects/api/v3/tasks/*/time.json", {
+    status: 500,
+    text: "Out of order",
+    times: 1,
+  });
+  await cardOf(page, "Basket").click();
+  const complete = async (summary: string) => {
+    await page.getByRole("button", { name: "Complete", exact: true }).click();
+    const form = page.getByRole("dialog", { name: "Log time" });
+    await form.getByText(summary).waitFor();
+    await form.getByLabel("Minutes *").fill("15");
+    await form.getByLabel("Minutes *").press("Enter");
+  };
+  await complete('A new Teamwork task will be created from "Basket"');
+  await page
+    .getByText(/^Time logging failed, so the card was not completed: Failed to log time: 500/)
+    .waitFor();
+  await complete("Logging against existing task #701.");
+  await reaches(site, other, "done");
+  expect([...teamwork.tasks.values()].map(({ title }) => title)).toEqual(["Homepage", "Basket"]);
+  expect(teamwork.entries).toMatchObject([{ taskId: 701, minutes: 15, userId: 1 }]);
+  await expect.poll(() => teamwork.tasks.get(701)).toMatchObject({ isComplete: true, stageId: 33 });
+});
+
+it("lets one click decide between two trackers", async () => {
+  const site = await openSite();
+  const [marrowby, clockify] = await Promise.all([openMarrowby(), openClockify()]);
+  const config = { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" };
+  const { api, page } = await serve(site, config, { PLENARA_CLOCKIFY_API_URL: clockify.url });
+  await page.keyboard.press("Control+Shift+S");
+  const dialog = page.getByRole("dialog", { name: "Settings", exact: true });
+  await dialog.getByRole("button", { name: "Connections", exact: true }).click();
+  const key = dialog.getByLabel("API key");
+  await key.fill("clock-key");
+  await key.press("Enter");
+  await page.getByText("Connected to Clockify as Ada").waitFor();
+  const question = "Both Clockify and Marrowby are set up. Choose which one receives your time in Settings.";
+  await dialog.getByText(question).waitFor();
+  await dialog.getByRole("button", { name: "Clockify", exact: true }).click();
+  await dialog.getByText(question).waitFor({ state: "detached" });
+  expect(await api.time.destination.query()).toMatchObject({ destination: "clockify" });
+});

@@ -1,0 +1,17 @@
+import { Badge } from "../../kit/badge.js";
+import type { TicketNotice } from "../board-records.js";
+
+/** Something of the card that did not reach another service. */
+export function NoticeBadge({ notice }: { notice: TicketNotice | undefined }) {
+  if (!notice) return null;
+  return (
+    <Badge tone="warn" title={notice.message}>
+      {noticeText(notice.kind)}
+    </Badge>
+  );
+}
+
+function noticeText(kind: TicketNotice["kind"]): string {
+  if (kind === "time") return "Time not logged";
+  return kind === "both" ? "Ticket not moved, time not logged" : "Ticket not moved";
+}

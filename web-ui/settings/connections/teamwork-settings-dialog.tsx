@@ -1,0 +1,85 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+
+/** Where the user's Teamwork is, and the key to it. */
+export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
+  const cache = rpc.useUtils();
+  const { data: stored } = rpc.teamwork.isConfigured.useQuery();
+  const [typedUrl, setUrl] = useState<string | null>(null);
+  const [apiKey, setKey] = useState("");
+  const [isSaved, setSaved] = useState(false);
+  const siteUrl = typedUrl ?? stored?.siteUrl ?? "";
+  const canSave = siteUrl.trim() !== "" && apiKey.trim() !== "";
+  const save = useAction(rpc.teamwork.configure, { onDone: () => cache.invalidate() });
+  const disconnect = useAction(rpc.teamwork.disconnect, { onDone: () => cache.invalidate() });
+
+  const submit = () => {
+    setSaved(false);
+    if (!canSave) return;
+    save.run({ siteUrl: siteUrl.trim(), apiKey: apiKey.trim() }, () => {
+      setUrl(null);
+      setSaved(true);
+    });
+  };
+  const ask = async () => {
+    const question = "Disconnect Teamwork? This removes your API key and site URL.";
+    if (!(await confirmDialog(question, { confirmLabel: "Disconnect", danger: true }))) return;
+    disconnect.run(undefined, () => {
+      setUrl(null);
+      setKey("");
+      setSaved(false);
+    });
+  };
+  return (
+    <Modal open title="Teamwork settings" onClose={onClose}>
+      <form
+        className="flex flex-col gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          submit();
+        }}
+      >
+        <p>
+          <span className="text-muted">Status:</span> {stored?.configured ? "Connected" : "Not configured"}
+        </p>
+        <Field label="Site URL">
+          <Input
+            value={siteUrl}
+            placeholder="https://example.teamwork.com"
+            onChange={({ target }) => setUrl(target.value)}
+          />
+        </Field>
+        <Field label="API Key">
+          <Input
+            type="password"
+            autoComplete="off"
+            value={apiKey}
+            placeholder="Your Teamwork API token"
+            onChange={({ target }) => setKey(target.value)}
+          />
+        </Field>
+        <div className="flex flex-wrap gap-2">
+          <Button variant="primary" size="sm" disabled={!canSave || save.isBusy}>
+            {save.isBusy ? "Saving..." : "Save Teamwork Settings"}
+          </Button>
+          {stored?.configured && (
+            <Button type="button" size="sm" disabled={disconnect.isBusy} onClick={() => void ask()}>
+              {disconnect.isBusy ? "Disconnecting..." : "Disconnect Teamwork"}
+            </Button>
+          )}
+        </div>
+        {isSaved && (
+          <p role="status" className="text-running">
+            Settings saved successfully.
+          </p>
+        )}
+      </form>
+    </Modal>
+  );
+}

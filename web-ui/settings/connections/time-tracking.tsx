@@ -1,0 +1,164 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { Notice } from "../../shell/cards/notice.js";
+import { ReadState } from "../../shell/read-state.js";
+import { MarrowbyConnection } from "./marrowby-connection.js";
+import { Tracker } from "./tracker.js";
+
+const FRESH_MS = 15_000;
+const LABELS = { teamwork: "Teamwork", clockify: "Clockify", marrowby: "Marrowby" } as const;
+
+type Destination = RpcOutputs["time"]["destination"];
+
+/** Which tracker gets the user's time, and the way into each. */
+export default function TimeTrackingSettings() {
+  const destination = rpc.time.destination.useQuery(undefined, { staleTime: FRESH_MS });
+  return (
+    <div className="flex flex-col gap-6">
+      <p className="max-w-[70ch] text-muted">
+        Where your time goes when you finish a task. This is your own setting — teammates on the other tracker
+        keep theirs.
+      </p>
+      <ReadState query={destination}>
+        {(data) => (
+          <>
+            {data.note && <Notice>{data.note}</Notice>}
+            <DestinationChoice {...data} />
+            <Clockify isConnected={data.available.includes("clockify")} />
+            <MarrowbyConnection />
+            <Tracker title="Teamwork">
+              <p className="text-muted">
+                {data.available.includes("teamwork")
+                  ? "Connected. Manage the site and key under Integrations."
+                  : "Not set up. Connect it under Integrations to log time there."}
+              </p>
+            </Tracker>
+          </>
+        )}
+      </ReadState>
+    </div>
+  );
+}
+
+function DestinationChoice({ destination, available }: Destination) {
+  const cache = rpc.useUtils();
+  const choose = useAction(rpc.time.setDestination, {
+    failureText: "Could not save the destination",
+    onDone: () => {
+      showToast("Destination saved", "success");
+      return cache.time.invalidate();
+    },
+  });
+  if (available.length < 2) {
+    const text = destination
+      ? `Your time goes to ${LABELS[destination]}. Set up the other tracker if you need a choice.`
+      : "No tracker is set up yet.";
+    return <p>{text}</p>;
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame of its own.
+    <div role="group" aria-label="Send my time to" className="flex flex-col gap-1.5">
+      <span className="text-label font-medium text-muted">Send my time to</span>
+      <div className="flex flex-wrap gap-2">
+        {available.map((name) => (
+          <Button
+            key={name}
+            type="button"
+            size="sm"
+            aria-pressed={name === destination}
+            disabled={choose.isBusy}
+            onClick={() => choose.run({ destination: name })}
+          >
+            {LABELS[name]}
+          </Button>
+        ))}
+      </div>
+      <p className="text-label text-faint">More than one is set up, so this decides which one receives it.</p>
+    </div>
+  );
+}
+
+function Clockify({ isConnected }: { isConnected: boolean }) {
+  const cache = rpc.useUtils();
+  const [apiKey, setKey] = useState("");
+  const [workspaceId, setWorkspace] = useState("");
+  // A key that is refused is stored as well.
+  const refresh = () => cache.time.invalidate();
+  const connect = useAction(rpc.time.configureClockify, {
+    onDone: ({ name }) => {
+      showToast(name ? `Connected to Clockify as ${name}` : "Connected to Clockify", "success");
+      setKey("");
+      return refresh();
+    },
+  });
+  const disconnect = useAction(rpc.time.disconnectClockify, {
+    onDone: () => {
+      showToast("Clockify disconnected", "success");
+      return refresh();
+    },
+  });
+  if (isConnected) {
+    return (
+      <Tracker
+        title="Clockify"
+        action={
+          <Button
+            type="button"
+            size="sm"
+            aria-label="Disconnect Clockify"
+            disabled={disconnect.isBusy}
+            onClick={() => disconnect.run()}
+          >
+            Disconnect
+          </Button>
+        }
+      >
+        <p className="text-muted">Connected. Your key is stored on this machine only.</p>
+      </Tracker>
+    );
+  }
+  return (
+    <Tracker title="Clockify">
+      <form
+        className="flex flex-col items-start gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (!apiKey.trim() || connect.isBusy) return;
+          connect.run({
+            apiKey: apiKey.trim(),
+            ...(workspaceId.trim() && { workspaceId: workspaceId.trim() }),
+          });
+        }}
+      >
+        <div className="grid w-full gap-4 sm:grid-cols-2">
+          <Field
+            label="API key"
+            hint="Clockify → Profile Settings → API. A workspace on a custom subdomain needs a key generated there."
+          >
+            <Input
+              type="password"
+              autoComplete="off"
+              value={apiKey}
+              placeholder="Paste your Clockify API key"
+              onChange={({ target }) => setKey(target.value)}
+            />
+          </Field>
+          <Field
+            label="Workspace id (optional)"
+            hint="Only if you belong to several and do not want your active one."
+          >
+            <Input value={workspaceId} onChange={({ target }) => setWorkspace(target.value)} />
+          </Field>
+        </div>
+        <Button size="sm" disabled={!apiKey.trim() || connect.isBusy}>
+          {connect.isBusy ? "Checking…" : "Connect Clockify"}
+        </Button>
+      </form>
+    </Tracker>
+  );
+}

@@ -1,0 +1,37 @@
+import { isIntegrationEnabled } from "../../../common/integrations.js";
+import { rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import { TaskSourceRepoPicker } from "../../shell/cards/task-source-repo-picker.js";
+import type { ProjectGroupProps } from "./groups.js";
+
+/** Where the board's issues come from. Nothing while no service with issues is turned on. */
+export function TaskSourcesSection({ project, slug }: ProjectGroupProps & { slug: string }) {
+  const cache = rpc.useUtils();
+  const { data: config } = rpc.config.get.useQuery();
+  const set = useAction(rpc.integrations.setTaskSources, { onDone: () => cache.project.get.invalidate() });
+  const hasGithub = config && isIntegrationEnabled(config, "github");
+  const hasGitlab = config && isIntegrationEnabled(config, "gitlab");
+  if (!hasGithub && !hasGitlab) return null;
+  return (
+    <section aria-label="Task sources" className="mb-6 flex flex-col gap-3">
+      <h4 className="text-label font-semibold text-muted uppercase">Task sources</h4>
+      <p className="text-muted">Where this board browses issues from when you link an existing task.</p>
+      {hasGithub && (
+        <TaskSourceRepoPicker
+          slug={slug}
+          provider="github"
+          current={project.githubRepo}
+          onSet={(githubRepo) => set.run({ slug, githubRepo })}
+        />
+      )}
+      {hasGitlab && (
+        <TaskSourceRepoPicker
+          slug={slug}
+          provider="gitlab"
+          current={project.gitlabProject}
+          onSet={(gitlabProject) => set.run({ slug, gitlabProject })}
+        />
+      )}
+    </section>
+  );
+}

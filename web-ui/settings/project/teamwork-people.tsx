@@ -1,0 +1,92 @@
+import { skipToken } from "@tanstack/react-query";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { useSavedChoice } from "../../kit/forms/saved-choice.js";
+import { MultiSelect } from "../../kit/multi-select.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+import type { ProjectGroupProps } from "./groups.js";
+import { useProjectChange } from "./project-changes.js";
+import { TeamworkGroup } from "./teamwork-group.js";
+
+/** Whose the project's tasks are, in the beginning and at the end. */
+export function TeamworkPeople({ project }: ProjectGroupProps) {
+  const change = useProjectChange(project);
+  const { teamworkProjectId: projectId } = project;
+  const members = rpc.teamwork.listProjectUsers.useQuery(projectId ? { projectId } : skipToken);
+  const { teamworkDefaultAssigneeIds: several, teamworkDefaultAssigneeId: single } = project;
+  const people = { members: members.data, isPending: members.isPending };
+  const failure = members.error ? errorSentence(members.error) : null;
+  return (
+    <TeamworkGroup label="Assignees">
+      <PeopleField
+        {...people}
+        label="Default assignees"
+        hint="Co-assigned to every new task"
+        emptyLabel="— No default —"
+        failure={failure}
+        ids={several?.length ? several : single ? [single] : []}
+        onSave={(teamworkDefaultAssigneeIds, teamworkDefaultAssigneeNames) =>
+          change({
+            teamworkDefaultAssigneeIds,
+            teamworkDefaultAssigneeNames,
+            teamworkDefaultAssigneeId: null,
+            teamworkDefaultAssigneeName: null,
+          })
+        }
+      />
+      <PeopleField
+        {...people}
+        label="Done assignees"
+        hint="Reassigned when a card hits Done"
+        emptyLabel="— No handoff —"
+        failure={null}
+        ids={project.teamworkDoneAssigneeIds ?? []}
+        onSave={(teamworkDoneAssigneeIds, teamworkDoneAssigneeNames) =>
+          change({ teamworkDoneAssigneeIds, teamworkDoneAssigneeNames })
+        }
+      />
+    </TeamworkGroup>
+  );
+}
+
+interface PeopleFieldProps {
+  label: string;
+  hint: string;
+  emptyLabel: string;
+  failure: string | null;
+  members: RpcOutputs["teamwork"]["listProjectUsers"] | undefined;
+  isPending: boolean;
+  ids: readonly number[];
+  /** Null for nobody. */
+  onSave: (ids: number[] | null, names: string[] | null) => Promise<unknown>;
+}
+
+function PeopleField(props: PeopleFieldProps) {
+  const { label, hint, emptyLabel, failure, members = [], isPending, ids, onSave } = props;
+  const saved = useSavedChoice((values: string[]) => {
+    const chosen = values.map(Number);
+    const names = chosen.flatMap((id) => members.find((member) => member.id === id)?.name ?? []);
+    return chosen.length > 0 ? onSave(chosen, names) : onSave(null, null);
+  });
+  const unlisted = ids.filter((id) => !members.some((member) => member.id === id));
+  return (
+    <Field label={label} hint={hint} error={saved.error ?? failure}>
+      <MultiSelect
+        aria-label={label}
+        values={ids.map(String)}
+        options={[
+          ...members.map(({ id, name, email }) => ({
+            value: String(id),
+            label: name || `User ${id}`,
+            secondary: email ?? undefined,
+          })),
+          ...unlisted.map((id) => ({ value: String(id), label: `User ${id}` })),
+        ]}
+        placeholder="Search project members..."
+        emptyLabel={emptyLabel}
+        loading={isPending}
+        onChange={saved.choose}
+      />
+    </Field>
+  );
+}

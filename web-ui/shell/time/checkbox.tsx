@@ -1,0 +1,26 @@
+import type { ReactNode } from "react";
+import { classNames } from "../../kit/class-names.js";
+
+interface CheckboxProps {
+  checked: boolean;
+  onChange: (isChecked: boolean) => void;
+  disabled?: boolean;
+  children: ReactNode;
+}
+
+export function Checkbox({ checked, onChange, disabled = false, children }: CheckboxProps) {
+  return (
+    <label
+      className={classNames("flex min-h-7 items-center gap-2", disabled ? "opacity-50" : "cursor-pointer")}
+    >
+      <input
+        type="checkbox"
+        checked={checked}
+        disabled={disabled}
+        onChange={(event) => onChange(event.target.checked)}
+        className="size-3.5 shrink-0 accent-accent"
+      />
+      <span className="min-w-0 wrap-anywhere">{children}</span>
+    </label>
+  );
+}

@@ -1,0 +1,83 @@
+import { formatMinutes } from "../../../common/time/clock.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
+import { isServerRefusal } from "../../kit/rpc-links.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCards } from "../cards/card-lists.js";
+import { type MarrowbyProject, rememberMarrowbyProject } from "../marrowby-projects.js";
+import { pageCache } from "../page-cache.js";
+import { rememberTags } from "./last-tags.js";
+
+export type MarrowbyEntry = RpcInputs["marrowby"]["logTimeEntry"] & { slug: string; cardId: string };
+
+export interface AroundEntry {
+  projectKey: string;
+  /** With a name, to be offered first the next time. */
+  project: MarrowbyProject | null;
+  /** The ticket when it is not the card's own yet. */
+  newTicket: { key: string; title: string | undefined } | null;
+  /** Null when nothing is to be posted. */
+  comment: string | null;
+}
+
+type Refusal = Extract<RpcOutputs["marrowby"]["logTimeEntry"], { ok: false }>;
+
+/** Null when the time is logged, and what belongs to it done, also when the form has gone. */
+export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): Promise<Refusal | null> {
+  const answer = await server.marrowby.logTimeEntry
+    .mutate(entry, longCall)
+    .catch((error: unknown): Refusal => ({ ok: false, kind: "failed", message: errorSentence(error) }));
+  if (!answer.ok) return answer;
+  const { slug, cardId, durationSeconds, tagIds } = entry;
+  void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
+  rememberTags(around.projectKey, tagIds);
+  if (around.project) rememberMarrowbyProject(slug, around.project);
+  if (around.newTicket) {
+    await saveTicket(slug, cardId, around.newTicket).catch((error: unknown) => {
+      const what = "Time was logged, but the card could not save the Marrowby ticket";
+      showToast(`${what}: ${errorSentence(error)}`, "error");
+    });
+  }
+  tellOutcome(answer, durationSeconds);
+  if (around.comment) await postComment(entry, around.comment);
+  return null;
+}
+
+export async function saveTicket(
+  slug: string,
+  cardId: string,
+  { key, title }: { key: string; title: string | undefined },
+): Promise<void> {
+  const updates = { marrowbyIssueKey: key, ...(title && { marrowbyIssueTitle: title }) };
+  await server.board.updateCard.mutate({ slug, cardId, updates });
+  void refreshCards();
+}
+
+function tellOutcome(
+  { replayed, loggedSeconds }: { replayed: boolean; loggedSeconds: number },
+  sentSeconds: number,
+): void {
+  if (replayed && loggedSeconds !== sentSeconds) {
+    const kept = formatMinutes(Math.round(loggedSeconds / 60));
+    const text = `Marrowby already had this session's entry (${kept}). The new time was not logged; change it in Marrowby.`;
+    showToast(text, "warn", { sticky: true });
+  } else showToast(replayed ? "This time was already in Marrowby" : "Time logged to Marrowby", "success");
+}
+
+async function postComment({ issueKey, slug, cardId }: MarrowbyEntry, body: string): Promise<void> {
+  const tell = (text: string) => showToast(text, "error", { sticky: true });
+  const mayBeThere = (message: string) =>
+    tell(
+      `Time was logged. The comment may not be on the ticket: ${message} Check the ticket before you post it again.`,
+    );
+  try {
+    const input = { issueKey, body, slug, cardId };
+    const answer = await server.marrowby.addIssueComment.mutate(input, longCall);
+    if (answer.ok) void pageCache.session.list.invalidate();
+    else if (answer.kind === "unreachable") mayBeThere(answer.message);
+    else tell(`Time was logged. The comment was not posted: ${answer.message}`);
+  } catch (error) {
+    if (isServerRefusal(error)) tell(`Time was logged. The comment was not posted: ${errorSentence(error)}`);
+    else mayBeThere(errorSentence(error));
+  }
+}

@@ -1,0 +1,318 @@
+import { useEffect, useRef, useState } from "react";
+import { MAX_TICKET_COMMENT_CHARACTERS, projectKeyOf } from "../../../common/tickets.js";
+import { cardWorkedMs, loggableSeconds, timeLogSpanStart } from "../../../common/time/card-time.js";
+import { localDateString, localTimeString } from "../../../common/time/clock.js";
+import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc, server } from "../../kit/rpc.js";
+import { MarrowbyProjectPicker } from "../marrowby-project-picker.js";
+import { Checkbox } from "./checkbox.js";
+import { HoursAndMinutes } from "./hours-and-minutes.js";
+import { lastTags } from "./last-tags.js";
+import { logToMarrowby, saveTicket } from "./log-to-marrowby.js";
+import { type ChosenTicket, CreateTicketButton, TicketField, useTickets } from "./ticket-field.js";
+import type { TimeLogAnswers } from "./types.js";
+import { useMarrowbyProject } from "./use-marrowby-project.js";
+import type { TimedCard, TimedSession } from "./use-timed-card.js";
+import { validateTimeSpan } from "./validate-time-span.js";
+
+const FRESH_MS = 60_000;
+const MAX_SUMMARY = 255;
+
+interface MarrowbyFormProps extends TimeLogAnswers {
+  slug: string;
+  card: TimedCard;
+  session: TimedSession | undefined;
+}
+
+/** What the user has changed. Everything else follows the card, its session and the service. */
+interface Typed {
+  ticket?: ChosenTicket | null;
+  start?: string;
+  end?: string;
+  minutes?: number;
+  tagIds?: readonly number[];
+  description?: string;
+  comment?: string;
+  postsComment?: boolean;
+}
+
+interface Problem {
+  text: string;
+  fields?: readonly string[];
+}
+
+/** Asks for a card's time and logs it on its ticket, with a comment if wanted. */
+export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
+  const { slug, card, session, onSubmitted, onSkipped, onCancel } = props;
+  const [typed, setTyped] = useState<Typed>({});
+  const [busy, setBusy] = useState<"logging" | "creating" | null>(null);
+  const [problem, setProblem] = useState<Problem | null>(null);
+  const [opened] = useState(() => openingOf(card, session));
+  const change = (next: Typed) => setTyped((before) => ({ ...before, ...next }));
+
+  const { marrowbyIssueKey, marrowbyIssueTitle } = card;
+  const own = marrowbyIssueKey ? { key: marrowbyIssueKey, title: marrowbyIssueTitle } : null;
+  const ticket = typed.ticket === undefined ? own : typed.ticket;
+  const project = useMarrowbyProject(slug, ticket?.key ?? null);
+  const tags = rpc.marrowby.tags.useQuery(undefined, { staleTime: FRESH_MS });
+  const tickets = useTickets(project.key);
+
+  const draft = session?.timeLogDraft;
+  const description = typed.description ?? (draft?.description || card.title);
+  const proposedTags = draft?.tagIds.length ? draft.tagIds : lastTags(project.key);
+  const tagIds = (typed.tagIds ?? proposedTags).filter((id) => tags.data?.some((tag) => tag.id === id));
+  const comment = typed.comment ?? session?.ticketCommentDraft?.text ?? "";
+  const hasComment = comment.trim() !== "";
+  const posts = hasComment && (typed.postsComment ?? !session?.ticketCommentPosted);
+  const span = {
+    start: typed.start ?? opened.start,
+    end: typed.end ?? opened.end,
+    minutes: typed.minutes ?? opened.minutes,
+    description,
+  };
+  const problems = validateTimeSpan({ ...span, now: opened.now });
+  if (posts && comment.trim().length > MAX_TICKET_COMMENT_CHARACTERS) {
+    problems.push(`The ticket comment is over ${MAX_TICKET_COMMENT_CHARACTERS} characters.`);
+  }
+  const canLog = ticket !== null && problems.length === 0 && tagIds.length > 0 && busy === null;
+
+  const submit = async () => {
+    if (!canLog) return;
+    setBusy("logging");
+    setProblem(null);
+    const refusal = await logToMarrowby(
+      {
+        issueKey: ticket.key,
+        startedAt: new Date(span.start).toISOString(),
+        endedAt: new Date(span.end).toISOString(),
+        durationSeconds: span.minutes * 60,
+        description: description.trim(),
+        tagIds,
+        entryId: opened.entryId,
+        slug,
+        cardId: card.id,
+      },
+      {
+        projectKey: projectKeyOf(ticket.key),
+        project: project.known,
+        newTicket: ticket.key === marrowbyIssueKey ? null : ticket,
+        comment: posts ? comment.trim() : null,
+      },
+    );
+    if (!refusal) {
+      onSubmitted({ markTwComplete: false, work: Promise.resolve() });
+      return;
+    }
+    setBusy(null);
+    const isLost = refusal.kind === "unreachable";
+    setProblem({
+      text: isLost ? `${refusal.message} Nothing was logged; try again.` : refusal.message,
+      fields: Object.values(refusal.fieldErrors ?? {})
+        .flat()
+        .map(String),
+    });
+  };
+
+  const create = async (projectKey: string) => {
+    setBusy("creating");
+    setProblem(null);
+    try {
+      const summary = card.title.trim().slice(0, MAX_SUMMARY);
+      const { key, summary: title } = await server.marrowby.createIssue.mutate({ projectKey, summary });
+      change({ ticket: { key, title } });
+      await saveTicket(slug, card.id, { key, title });
+    } catch (error) {
+      setProblem({ text: errorSentence(error) });
+    }
+    setBusy(null);
+  };
+
+  const failed = [...project.queries, tickets, tags].filter((query) => query.isError);
+  return (
+    <Modal
+      open
+      title="Log time · Marrowby"
+      isBusy={busy === "logging"}
+      onClose={onCancel}
+      footer={
+        <>
+          <Button type="button" variant="ghost" size="sm" disabled={busy === "logging"} onClick={onSkipped}>
+            Skip
+          </Button>
+          <Button form="log-time-marrowby" variant="primary" size="sm" disabled={!canLog}>
+            {busy === "logging" ? "Logging…" : "Log time"}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="log-time-marrowby"
+        className="flex flex-col gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <Field label="Project">
+          <MarrowbyProjectPicker
+            value={project.key}
+            pinned={project.pinned}
+            disabled={busy !== null}
+            onChange={(next) => {
+              project.pick(next);
+              if (next && ticket && projectKeyOf(ticket.key) !== next.key) change({ ticket: null });
+            }}
+          />
+        </Field>
+        {project.missing && <p className="text-muted">{project.missing}</p>}
+        <TicketField projectKey={project.key} value={ticket} onChange={(next) => change({ ticket: next })} />
+        {!ticket && project.key && (
+          <CreateTicketButton
+            projectKey={project.key}
+            title={card.title}
+            isCreating={busy === "creating"}
+            onClick={() => void create(project.key ?? "")}
+          />
+        )}
+        <div className="grid grid-cols-2 gap-4">
+          <Field label="Started">
+            <Input
+              type="datetime-local"
+              value={span.start}
+              onChange={({ target }) => change({ start: target.value })}
+            />
+          </Field>
+          <Field label="Ended">
+            <Input
+              type="datetime-local"
+              value={span.end}
+              onChange={({ target }) => change({ end: target.value })}
+            />
+          </Field>
+          <HoursAndMinutes
+            minutes={span.minutes}
+            maxHours={16}
+            hint="From this session's timer. Lower it for breaks."
+            onChange={(minutes) => change({ minutes })}
+          />
+        </div>
+        <fieldset className="flex min-w-0 flex-col gap-1.5">
+          <legend className="mb-1.5 text-label font-medium text-muted">Tags</legend>
+          <div className="flex flex-wrap gap-x-5">
+            {tags.data?.map(({ id, name }) => (
+              <Checkbox
+                key={id}
+                checked={tagIds.includes(id)}
+                onChange={(isChosen) =>
+                  change({ tagIds: isChosen ? [...tagIds, id] : tagIds.filter((other) => other !== id) })
+                }
+              >
+                {name}
+              </Checkbox>
+            ))}
+          </div>
+          <p className="text-label text-faint">At least one. Tags decide whether the time is billable.</p>
+        </fieldset>
+        <Field
+          label="Description"
+          hint='First line: the outcome, at most 120 characters. Then up to five lines starting with "- ".'
+        >
+          <Textarea
+            rows={4}
+            value={description}
+            onChange={({ target }) => change({ description: target.value })}
+          />
+        </Field>
+        <Field label="Ticket comment" hint={commentHint(comment, !!session?.ticketCommentPosted)}>
+          <Textarea
+            rows={rowsFor(comment)}
+            value={comment}
+            onChange={({ target }) => change({ comment: target.value })}
+          />
+        </Field>
+        <Checkbox
+          checked={posts}
+          disabled={!hasComment}
+          onChange={(postsComment) => change({ postsComment })}
+        >
+          Post this comment on the ticket
+        </Checkbox>
+        {problems.length > 0 && (
+          <ul className="text-warn">
+            {problems.map((text) => (
+              <li key={text}>{text}</li>
+            ))}
+          </ul>
+        )}
+        <ProblemBox
+          problem={problem ?? (failed[0] ? { text: errorSentence(failed[0].error) } : null)}
+          onRetry={problem ? null : () => failed.forEach((query) => void query.refetch())}
+        />
+      </form>
+    </Modal>
+  );
+}
+
+/** Taken once: an entry that is sent again after a lost answer must have the same name, whatever was corrected. */
+function openingOf(card: TimedCard, session: TimedSession | undefined) {
+  const now = Date.now();
+  const sessionStart = session && sessionTimeStart(session);
+  const start = timeLogSpanStart(sessionStart, now);
+  const workedMs = cardWorkedMs(card, session?.cardTimeMsAtStart, now);
+  return {
+    now,
+    start: localDateTime(new Date(start)),
+    end: localDateTime(new Date(now)),
+    minutes: Math.round(loggableSeconds(workedMs, now - Date.parse(start)) / 60),
+    entryId: timeLogEntryId(card.id, sessionStart ?? start),
+  };
+}
+
+function localDateTime(date: Date): string {
+  return `${localDateString(date)}T${localTimeString(date)}`;
+}
+
+function commentHint(comment: string, isPosted: boolean): string {
+  if (isPosted) return "A comment was already posted for this session.";
+  const hint =
+    "Posted on the ticket after the time is logged: what changed, how it was checked, what is left.";
+  const { length } = comment.trim();
+  return length > 0 ? `${hint} ${length} of ${MAX_TICKET_COMMENT_CHARACTERS} characters.` : hint;
+}
+
+function rowsFor(text: string): number {
+  const rows = text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / 60)), 0);
+  return Math.min(12, Math.max(3, rows));
+}
+
+function ProblemBox({ problem, onRetry }: { problem: Problem | null; onRetry: (() => void) | null }) {
+  const text = problem?.text;
+  const box = useRef<HTMLDivElement>(null);
+  // The form is longer than the dialog, and its button stands below.
+  useEffect(() => {
+    if (text) box.current?.scrollIntoView({ block: "nearest" });
+  }, [text]);
+  if (!problem) return null;
+  return (
+    <div ref={box} role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1 text-blocked">
+      <p className="wrap-anywhere">{problem.text}</p>
+      {onRetry && (
+        <Button type="button" size="sm" onClick={onRetry}>
+          Retry
+        </Button>
+      )}
+      {!!problem.fields?.length && (
+        <ul className="w-full">
+          {problem.fields.map((text) => (
+            <li key={text}>{text}</li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}

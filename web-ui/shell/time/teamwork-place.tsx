@@ -1,0 +1,97 @@
+import { skipToken } from "@tanstack/react-query";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { Field } from "../../kit/field.js";
+import { rpc } from "../../kit/rpc.js";
+import { optionsOf, Select } from "../../kit/select.js";
+
+const FRESH_MS = 300_000;
+
+/** What time is logged on. */
+export interface TeamworkPlace {
+  projectId: number | null;
+  tasklistId: number | null;
+  /** "new": a task that is made for it; "none": the project itself. */
+  task: number | "new" | "none";
+}
+
+export interface TeamworkPlaceTexts {
+  project: (project: { name: string; company: string | null }) => string;
+  chooseProject: string;
+  tasklist: string;
+  task: string;
+  none: string;
+  newTask: string;
+}
+
+interface TeamworkPlaceFieldsProps {
+  value: TeamworkPlace;
+  onChange: (place: TeamworkPlace) => void;
+  /** What another choice of project or tasklist makes of the task. */
+  openTask: "new" | "none";
+  texts: TeamworkPlaceTexts;
+}
+
+/** A project, and if wanted one of its tasks. */
+export function TeamworkPlaceFields({ value, onChange, openTask, texts }: TeamworkPlaceFieldsProps) {
+  const { projectId, tasklistId, task } = value;
+  const projects = rpc.teamwork.listProjects.useQuery(undefined, { staleTime: FRESH_MS });
+  const tasklists = rpc.teamwork.listTasklists.useQuery(projectId === null ? skipToken : { projectId });
+  const tasks = rpc.teamwork.listTasksInTasklist.useQuery(tasklistId === null ? skipToken : { tasklistId });
+  const failure = projects.error ?? tasklists.error ?? tasks.error;
+  const tasksToChoose =
+    tasks.data?.map(({ id, title }) => ({ value: String(id), label: `#${id} ${title}` })) ?? [];
+  if (typeof task === "number" && !tasksToChoose.some((option) => option.value === String(task))) {
+    tasksToChoose.unshift({ value: String(task), label: `#${task}` });
+  }
+  return (
+    <>
+      <Field label="Project *">
+        <Select
+          value={projectId ?? ""}
+          onChange={({ target }) =>
+            onChange({ projectId: idOf(target.value), tasklistId: null, task: openTask })
+          }
+        >
+          <option value="">{projects.isPending ? "Loading projects…" : texts.chooseProject}</option>
+          {optionsOf(
+            projects.data?.map((project) => ({ value: String(project.id), label: texts.project(project) })) ??
+              [],
+          )}
+        </Select>
+      </Field>
+      <Field label={texts.tasklist}>
+        <Select
+          value={tasklistId ?? ""}
+          disabled={projectId === null}
+          onChange={({ target }) => onChange({ projectId, tasklistId: idOf(target.value), task: openTask })}
+        >
+          <option value="">{texts.none}</option>
+          {optionsOf(tasklists.data?.map(({ id, name }) => ({ value: String(id), label: name })) ?? [])}
+        </Select>
+      </Field>
+      <Field label={texts.task}>
+        <Select
+          value={task === "none" ? "" : String(task)}
+          disabled={projectId === null}
+          onChange={({ target }) =>
+            onChange({
+              projectId,
+              tasklistId,
+              task: target.value === "new" ? "new" : (idOf(target.value) ?? "none"),
+            })
+          }
+        >
+          <option value="">{texts.none}</option>
+          <option value="new">{texts.newTask}</option>
+          {optionsOf(tasksToChoose)}
+        </Select>
+      </Field>
+      {failure && <Failure className="col-span-full text-label">{errorSentence(failure)}</Failure>}
+    </>
+  );
+}
+
+function idOf(value: string): number | null {
+  return Number.parseInt(value, 10) || null;
+}
