@@ -1,7 +1,6 @@
 import { errorMessage } from "./log.js";
+import { fetchOutside, ServiceUnreachableError } from "./outside-fetch.js";
 
-/** How long a service may say nothing, before an answer or in the middle of one. */
-const SILENCE_LIMIT_MS = 30_000;
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** What a service of somebody else answered, whatever its status. */
@@ -36,50 +35,39 @@ export class NoAnswerError extends Error {
   }
 }
 
-/** Asks a service outside of this machine. Fails with a `NoAnswerError` alone: a refusal is an answer. */
+/** Asks a service with JSON. Fails with a `NoAnswerError` alone: a refusal is an answer. */
 export async function askService(url: string, request: ServiceRequest = {}): Promise<ServiceAnswer> {
   const { method = "GET", headers, json, limitMs, signal, fetchFn = fetch } = request;
-  const stop = new AbortController();
-  const stopFor = (reason: string) => () => stop.abort(new Error(reason));
-  const cut = () => stop.abort(signal?.reason);
-  const limit = limitMs && setTimeout(stopFor(`it did not answer within ${limitMs / 1000} s`), limitMs);
-  const silence = setTimeout(stopFor(`it said nothing for ${SILENCE_LIMIT_MS / 1000} s`), SILENCE_LIMIT_MS);
-  signal?.addEventListener("abort", cut);
+  if (signal?.aborted) throw new NoAnswerError(errorMessage(signal.reason), false);
+  const late = new AbortController();
+  const limit =
+    limitMs &&
+    setTimeout(() => late.abort(new Error(`it did not answer within ${limitMs / 1000} s`)), limitMs);
   try {
-    if (signal?.aborted) throw new NoAnswerError(errorMessage(signal.reason), false);
-    const response = await fetchFn(url, {
-      method,
-      headers: { accept: "application/json", ...(json !== undefined && JSON_BODY), ...headers },
-      ...(json !== undefined && { body: JSON.stringify(json) }),
-      signal: stop.signal,
-    });
-    const text = await readBody(response, () => silence.refresh());
-    return { status: response.status, ok: response.ok, headers: response.headers, text };
+    const { body, ...answer } = await fetchOutside(
+      url,
+      {
+        method,
+        headers: { accept: "application/json", ...(json !== undefined && JSON_BODY), ...headers },
+        ...(json !== undefined && { body: JSON.stringify(json) }),
+      },
+      {
+        service: "the service",
+        fetch: fetchFn,
+        signal: signal ? AbortSignal.any([signal, late.signal]) : late.signal,
+        maxBytes: MAX_BODY_BYTES,
+      },
+    );
+    return { ...answer, text: body.toString("utf8") };
   } catch (error) {
-    if (error instanceof NoAnswerError) throw error;
-    const cause = stop.signal.aborted ? stop.signal.reason : error;
+    const cause = error instanceof ServiceUnreachableError ? error.cause : error;
     throw new NoAnswerError(reasonOf(cause), !neverConnected(cause));
   } finally {
     clearTimeout(limit);
-    clearTimeout(silence);
-    signal?.removeEventListener("abort", cut);
   }
 }
 
 const JSON_BODY = { "content-type": "application/json" };
-
-async function readBody(response: Response, onPiece: () => void): Promise<string> {
-  const pieces: Uint8Array[] = [];
-  let length = 0;
-  onPiece();
-  for await (const piece of response.body ?? []) {
-    onPiece();
-    pieces.push(piece);
-    length += piece.length;
-    if (length > MAX_BODY_BYTES) throw new Error("its answer is too long");
-  }
-  return Buffer.concat(pieces).toString("utf8");
-}
 
 /** `fetch` says "fetch failed", and hides the reason below. */
 function reasonOf(error: unknown): string {

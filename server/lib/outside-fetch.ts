@@ -48,7 +48,10 @@ export async function fetchOutside(
   const { service, fetch: send = fetch, signal, silenceMs = OUTSIDE_SILENCE_LIMIT_MS } = options;
   signal?.throwIfAborted();
   const silence = new AbortController();
-  const timer = setTimeout(() => silence.abort(), silenceMs);
+  const timer = setTimeout(
+    () => silence.abort(new Error(`it said nothing for ${silenceMs / 1000} s`)),
+    silenceMs,
+  );
   const stop = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal;
   try {
     const response = await send(url, { ...init, signal: stop });
