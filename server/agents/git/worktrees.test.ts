@@ -99,11 +99,11 @@ describe("createWorktree", () => {
   });
 
   it("makes a worktree again whose making was cut off", async () => {
-    const files = Object.fromEntries(Array.from({ length: 3_000 }, (_, index) => [`f/${index}`, "x"]));
-    const repo = await makeRepo({ files });
+    const repo = await makeRepo({ files: { ".gitattributes": "m filter=slow", a: "x", m: "x", z: "x" } });
     const path = join(worktreesDir, "a1b2c");
     await mkdir(worktreesDir);
-    const adding = spawn("git", ["worktree", "add", "-b", "plenara/a1b2c", path], {
+    const slow = ["-c", "filter.slow.smudge=sleep 60"];
+    const adding = spawn("git", [...slow, "worktree", "add", "-b", "plenara/a1b2c", path], {
       cwd: repo,
       stdio: "ignore",
       // A group of its own, since a child of git writes the files.
@@ -124,7 +124,7 @@ describe("createWorktree", () => {
 
     await createWorktree(repo, "a1b2c", "main", { worktreesDir });
     expect(await git(path, "status", "--porcelain")).toBe("");
-    expect(await readdir(join(path, "f"))).toHaveLength(3_000);
+    expect(await readdir(path)).toEqual(expect.arrayContaining(["a", "m", "z"]));
   });
 
   it("makes many at once", async () => {
