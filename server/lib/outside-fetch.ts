@@ -20,6 +20,9 @@ export class AnswerTooLongError extends Error {
   }
 }
 
+/** What went wrong at the caller's, such as a full disk, is not the service's fault. */
+class TakeError extends Error {}
+
 export interface OutsideOptions {
   /** As the user knows it. */
   service: string;
@@ -28,7 +31,10 @@ export interface OutsideOptions {
   signal?: AbortSignal;
   silenceMs?: number;
   maxBytes?: number;
-  /** Gets the pieces of a successful answer as they come, and the body is empty. The next one waits until it is done. */
+  /**
+   * Gets the pieces of a successful answer as they come, and the body is empty. The next one waits until it is done. Its
+   * failure is thrown as it is.
+   */
   take?(piece: Uint8Array): Promise<void> | void;
 }
 
@@ -60,6 +66,7 @@ export async function fetchOutside(
   } catch (error) {
     signal?.throwIfAborted();
     if (error instanceof AnswerTooLongError) throw error;
+    if (error instanceof TakeError) throw error.cause;
     throw new ServiceUnreachableError(service, { cause: error });
   } finally {
     clearTimeout(timer);
@@ -79,8 +86,16 @@ async function readBody(
     heard();
     length += piece.length;
     if (length > maxBytes) throw new AnswerTooLongError(service);
-    if (take && response.ok) await take(piece);
+    if (take && response.ok) await give(piece, take);
     else pieces.push(piece);
   }
   return Buffer.concat(pieces);
+}
+
+async function give(piece: Uint8Array, take: NonNullable<OutsideOptions["take"]>): Promise<void> {
+  try {
+    await take(piece);
+  } catch (cause) {
+    throw new TakeError(undefined, { cause });
+  }
 }

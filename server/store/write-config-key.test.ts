@@ -94,6 +94,19 @@ describe("writeConfigKey", () => {
     expect(readConfig()).not.toHaveProperty("cloud");
   });
 
+  it("keeps what was changed in the file since the sender was shown the section", async () => {
+    await init(noKeychain);
+    const shown = { openai: { apiKey: "a" }, gemini: { apiKey: "g" }, custom: { baseUrl: "old" } };
+    await writeConfigKey("models", { ...shown, openai: { apiKey: "by hand" }, anthropic: { apiKey: "new" } });
+    const sent = { openai: { apiKey: "a" }, custom: { baseUrl: "typed" } };
+    const expected = { openai: { apiKey: "by hand" }, anthropic: { apiKey: "new" }, custom: sent.custom };
+    expect(await writeConfigKey("models", sent, shown)).toEqual(expected);
+    expect(readConfig().models).toEqual(expected);
+    await writeConfigKey("cloud", { enabled: true, workersUrl: "by hand" });
+    const cloud = { enabled: false, workersUrl: "by hand" };
+    expect(await writeConfigKey("cloud", { enabled: false }, { enabled: true })).toEqual(cloud);
+  });
+
   it("keeps stored secrets that the value only covers", async () => {
     await init(noKeychain);
     const models = (...keys: unknown[]) => ({ openai: { apiKey: keys[0] }, gemini: { apiKey: keys[1] } });

@@ -2,6 +2,7 @@ import { isObject, type JsonObject, ownEntries } from "../../common/json.js";
 import { assertPort } from "../lib/assert-port.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { readConfigForUpdate, updateConfig } from "./config.js";
+import { keepOthersChanges } from "./keep-others-changes.js";
 import { HIDDEN_SECRET, restoreSecrets } from "./tokens/hidden-secrets.js";
 import { mintedTokensReady, setMintedToken } from "./tokens/minted-tokens.js";
 
@@ -10,28 +11,34 @@ const KEYCHAIN_READ_ERROR =
 
 /**
  * Stores one top-level setting and gives it as the live configuration should hold it; undefined removes it.
- * Secrets that the value only covers stay as they are stored, and a team-cloud token goes to the token store.
+ * Secrets that the value only covers stay as they are stored, and a team-cloud token goes to the token store. With what
+ * the sender `known`, a section keeps the fields that somebody else has changed in the file meanwhile.
  */
-export async function writeConfigKey(key: string, value: unknown): Promise<unknown> {
+export async function writeConfigKey(key: string, value: unknown, known?: unknown): Promise<unknown> {
   if (key === "cloudflareApiToken") {
     throw new RpcError("BAD_REQUEST", "cloudflareApiToken is retired: designs publish through the brain.");
   }
   // Assigned, such a name would change what the configuration inherits, and nothing would be stored.
   if (key in Object.prototype) throw new RpcError("BAD_REQUEST", `"${key}" can't be the name of a setting.`);
   if (key === "port" && value !== undefined) assertPort(value);
-  if (key === "cloud" && isObject(value)) return writeCloudSection(value);
+  if (key === "cloud" && isObject(value)) return writeCloudSection(value, known);
   const config = await updateConfig((current) => {
     const restored = restoreSecrets({ [key]: value }, current);
-    if (isObject(restored) && Object.hasOwn(restored, key)) current[key] = restored[key];
-    else delete current[key];
+    if (isObject(restored) && Object.hasOwn(restored, key)) {
+      current[key] = merged(restored[key], known, current[key]);
+    } else delete current[key];
   });
   return config[key];
+}
+
+function merged(value: unknown, known: unknown, stored: unknown): unknown {
+  return known === undefined ? value : keepOthersChanges(value, known, stored);
 }
 
 /** What the machine was given when it joined the team cloud; forms that change the section don't know it. */
 const KEPT_CLOUD_FIELDS = ["machineId", "deviceId", "isPlatform"];
 
-async function writeCloudSection({ apiToken, ...section }: JsonObject): Promise<unknown> {
+async function writeCloudSection({ apiToken, ...section }: JsonObject, known: unknown): Promise<unknown> {
   if (typeof apiToken === "string" && apiToken !== HIDDEN_SECRET) {
     if (!mintedTokensReady()) throw new RpcError("PRECONDITION_FAILED", KEYCHAIN_READ_ERROR);
     // An unreadable file stops everything before the token changes.
@@ -40,7 +47,7 @@ async function writeCloudSection({ apiToken, ...section }: JsonObject): Promise<
   }
   const config = await updateConfig((current) => {
     const before = Object.fromEntries(ownEntries(current.cloud));
-    const next = new Map(ownEntries(restoreSecrets(section, before)));
+    const next = new Map(ownEntries(merged(restoreSecrets(section, before), known, before)));
     // On a machine without a keychain the token lives in this section.
     for (const field of [...KEPT_CLOUD_FIELDS, "apiToken"]) {
       if (!next.has(field) && before[field] !== undefined) next.set(field, before[field]);

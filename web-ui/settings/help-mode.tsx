@@ -2,11 +2,16 @@ import { useEffect } from "react";
 import { Button } from "../kit/button.js";
 import { classNames } from "../kit/class-names.js";
 import { Icon } from "../kit/icon.js";
+import { fetchMarkdown } from "../kit/markdown-block.js";
 import { onDemand } from "../shell/on-demand.js";
 import { listenForHelpKeys } from "./help/help-keys.js";
 import { toggleHelpMode, useHelpMode } from "./help/help-mode-flag.js";
 
-const HelpLayer = onDemand(() => import("./help/help-layer.js").then((file) => file.HelpLayer), null);
+const HelpLayer = onDemand(async () => {
+  // The first explanation would show its Markdown as it was written.
+  const [file] = await Promise.all([import("./help/help-layer.js"), fetchMarkdown()]);
+  return file.HelpLayer;
+}, null);
 
 /** Switches help mode, in which whatever the manual explains is outlined. */
 export function HelpModeToggle({ className }: { className?: string }) {

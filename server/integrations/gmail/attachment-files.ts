@@ -9,17 +9,14 @@ const MAX_BYTES = 240;
 /** A name that a stranger chose, as that of a file in a folder of our own. */
 export function attachmentFileName(given: string, now = Date.now()): string {
   const name = given.trim() || `attachment-${now}.bin`;
-  const safe = name
-    .replace(/[/\\\u0000-\u001f\u007f]/g, "_")
-    .replace(/^\.+/, "_")
-    .slice(0, MAX_CHARACTERS);
+  const safe = name.replace(/[/\\\u0000-\u001f\u007f]/g, "_").replace(/^\.+/, "_");
   return shorten(safe) || "attachment.bin";
 }
 
 /** Takes characters away before the extension, without which an agent can't tell what the file is. */
 function shorten(name: string): string {
   const extension = Buffer.byteLength(extname(name)) <= 20 ? extname(name) : "";
-  const stem = [...name.slice(0, name.length - extension.length)];
+  const stem = [...name.slice(0, name.length - extension.length)].slice(0, MAX_CHARACTERS - extension.length);
   while (stem.length > 0 && Buffer.byteLength(stem.join("") + extension) > MAX_BYTES) stem.pop();
   return stem.join("") + extension;
 }

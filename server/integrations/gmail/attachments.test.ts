@@ -7,7 +7,9 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { getEmailAttachmentsDir } from "../../store/paths.js";
 import { attachmentFileName } from "./attachment-files.js";
 import { downloadAttachments } from "./download-attachments.js";
-import { AttachmentReader } from "./gmail-attachments.js";
+import { AttachmentReader, readGmailAttachment } from "./gmail-attachments.js";
+import { getGmailThread } from "./gmail-messages.js";
+import { attachmentParts } from "./mail-text.js";
 
 let google: GoogleAccount;
 let place: Place;
@@ -53,6 +55,20 @@ describe("downloadAttachments", () => {
     expect((await download()).errors[0]).toBe("a.png: Google could not be reached.");
     expect(readdirSync(folder())).toEqual([]);
   });
+
+  it("blames a full disk on nobody else", async () => {
+    google.mails.push({ ...mail, files: [file("a.png", Buffer.from("abc"))] });
+    const [part] = attachmentParts((await getGmailThread("t")).messages[0]?.payload);
+    const save = () => Promise.reject(new Error("no space left on device"));
+    await expect(readGmailAttachment("m", part?.body?.attachmentId ?? "", save)).rejects.toThrow("no space");
+  });
+
+  it("takes the page of a network that wants a sign-in for no file", async () => {
+    google.mails.push({ ...mail, files: [file("a.png", Buffer.from("abc"))] });
+    google.replace("GET /gmail/v1/users/me/messages/*/attachments/*", { text: "<html>Sign in</html>" });
+    expect((await download()).errors[0]).toBe("a.png: Gmail's answer could not be read.");
+    expect(readdirSync(folder())).toEqual([]);
+  });
 });
 
 it.each([
@@ -64,10 +80,10 @@ it.each([
   expect(attachmentFileName(given, 5)).toBe(name);
 });
 
-it("makes a long name fit, with its extension", () => {
-  const name = attachmentFileName(`${"語".repeat(150)}.pdf`);
+it.each(["語".repeat(150), "a".repeat(300)])("makes a long name fit, with its extension", (stem) => {
+  const name = attachmentFileName(`${stem}.pdf`);
   expect(Buffer.byteLength(name)).toBeLessThan(250);
-  expect(name).toMatch(/語\.pdf$/);
+  expect(name).toMatch(/[語a]\.pdf$/);
 });
 
 it("finds the bytes however the answer is cut", () => {

@@ -71,8 +71,9 @@ export class AttachmentReader {
     return Buffer.from(text.slice(0, whole), "base64url");
   }
 
-  /** Null when the file has not come to its end. An answer without one is an empty file. */
+  /** Null when the file has not come to its end. An answer without one is an empty file, a page of a proxy is none. */
   end(): Buffer | null {
-    return this.state === "inside" ? null : Buffer.alloc(0);
+    const isWhole = this.state === "before" ? /\}\s*$/.test(this.held) : this.state === "after";
+    return isWhole ? Buffer.alloc(0) : null;
   }
 }

@@ -10,6 +10,7 @@ import {
 } from "./email-card.js";
 import { getMessagesMetadata } from "./gmail-batch.js";
 import { toGmailRpcError } from "./gmail-errors.js";
+import { GmailApiError } from "./gmail-fetch.js";
 import { createGmailLabel, listGmailLabels, modifyThreadLabels } from "./gmail-labels.js";
 import { getGmailMessage, listGmailMessages } from "./gmail-messages.js";
 import { headerValue, messageBodyText } from "./mail-text.js";
@@ -43,10 +44,14 @@ export async function fetchUnread({
 async function readMail(query: string, maxResults: number, isWhole: boolean): Promise<GmailMessage[]> {
   const { ids } = await listGmailMessages({ query, maxResults });
   if (isWhole) {
-    const mails = await mapSideBySide(ids, REQUESTS_AT_ONCE, async (id) =>
-      toGmailMessage(await getGmailMessage(id)),
+    const mails = await mapSideBySide(ids, REQUESTS_AT_ONCE, (id) =>
+      getGmailMessage(id).catch((error: unknown) => {
+        // Whoever deleted it did so between the list and now.
+        if (error instanceof GmailApiError && [404, 410].includes(error.status)) return null;
+        throw error;
+      }),
     );
-    return classifyEmails(mails);
+    return classifyEmails(mails.filter((mail) => mail !== null).map(toGmailMessage));
   }
   const found = new Map((await getMessagesMetadata(ids)).map((mail) => [mail.id, mail]));
   return ids.flatMap((id) => {

@@ -85,7 +85,7 @@ async function downloadAll({ slug, rows, isCancelled }: MailImport): Promise<Dow
         return { rows: [...after, ...rest], problems, loginFailure: loginText(answer.profileDir) };
       }
       const { downloadedPaths, targetDir, errors } = answer;
-      after.push(downloadedPaths.length > 0 && targetDir ? withAttachments(row, targetDir) : row);
+      after.push(downloadedPaths.length > 0 && targetDir ? withAttachments(row, targetDir, errors) : row);
       if (errors.length > 0) problems.push(`${titleOf(row)}: ${errors.join("; ")}`);
     } catch (error) {
       after.push(row);

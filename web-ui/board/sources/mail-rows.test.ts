@@ -46,6 +46,11 @@ describe("the prompt of a mail", () => {
       `TASK (Reply): ${usual}\n\n${head}\nATTACHMENTS (downloaded to /data/t): logo.png, (unnamed)${body}`,
     ],
     [
+      "says which attachments did not arrive",
+      withAttachments(mailRow({ attachments: [logo] }), "/data/t", ["logo.png: Gone"]),
+      `TASK (Reply): ${usual}\n\n${head}\nATTACHMENTS (downloaded to /data/t): logo.png\nNOT DOWNLOADED (open in Gmail to access): logo.png: Gone${body}`,
+    ],
+    [
       "says that attachments are missing",
       withType(mailRow({ attachments: [logo] }), "task"),
       `TASK (Task): ${usual}\n\n${head}\nATTACHMENTS: logo.png (1 file — not downloaded; open in Gmail to access)${body}`,

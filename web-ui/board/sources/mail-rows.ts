@@ -21,6 +21,8 @@ export interface MailRow extends Pick<MailDraft, "email"> {
   isPromptEdited: boolean;
   /** Where the attachments were saved. */
   attachmentDir?: string;
+  /** Which of them are missing there, each with the reason. */
+  lostAttachments?: readonly string[];
   /** Why its card could not be made. */
   failure?: string;
 }
@@ -55,8 +57,12 @@ export function withDescription(row: MailRow, actionDescription: string): MailRo
   return withPrompt({ ...row, actionDescription });
 }
 
-export function withAttachments(row: MailRow, attachmentDir: string): MailRow {
-  return withPrompt({ ...row, attachmentDir });
+export function withAttachments(
+  row: MailRow,
+  attachmentDir: string,
+  lostAttachments: readonly string[] = [],
+): MailRow {
+  return withPrompt({ ...row, attachmentDir, lostAttachments });
 }
 
 function withPrompt(row: MailRow): MailRow {
@@ -78,11 +84,17 @@ function promptOf(row: MailRow): string {
   return lines.join("\n");
 }
 
-function attachmentLine({ email, attachmentDir }: MailRow): string[] {
+function attachmentLine({ email, attachmentDir, lostAttachments = [] }: MailRow): string[] {
   const files = email.attachments ?? [];
   if (files.length === 0) return [];
   const names = files.map(({ filename }) => filename || "(unnamed)").join(", ");
-  if (attachmentDir) return [`ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`];
+  if (attachmentDir) {
+    const lost = `NOT DOWNLOADED (open in Gmail to access): ${lostAttachments.join("; ")}`;
+    return [
+      `ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`,
+      ...(lostAttachments.length > 0 ? [lost] : []),
+    ];
+  }
   const count = counted(files.length, "file");
   return [`ATTACHMENTS: ${names} (${count} — not downloaded; open in Gmail to access)`];
 }

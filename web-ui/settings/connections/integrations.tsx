@@ -56,8 +56,9 @@ function IntegrationRow({ integration, isEnabled }: IntegrationRowProps) {
     void cache.integrations.readiness.invalidate();
   };
   return (
-    <div className="flex items-start justify-between gap-6">
-      <div className="min-w-0">
+    <div className="flex flex-wrap items-start justify-between gap-x-6 gap-y-2">
+      {/* Where its state would leave no room for the words, that goes below them. */}
+      <div className="min-w-0 flex-[1_1_16rem]">
         <SavedSwitch
           label={name}
           hint={description}

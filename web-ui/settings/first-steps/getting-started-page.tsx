@@ -60,7 +60,7 @@ function Checklist({ steps, isKeychainClosed, onOpen }: ChecklistProps) {
       </p>
       <ul className="mt-3 divide-y divide-hairline rounded-card border border-hairline">
         {steps.map(({ key, label, section, isDone }) => (
-          <li key={key} className="flex min-h-12 items-center gap-3 px-4 py-2">
+          <li key={key} className="flex min-h-12 flex-wrap items-center gap-x-3 gap-y-1.5 px-4 py-2">
             <span
               aria-hidden="true"
               className={classNames(
@@ -70,7 +70,7 @@ function Checklist({ steps, isKeychainClosed, onOpen }: ChecklistProps) {
             >
               {isDone && <Icon name="check" className="size-3" />}
             </span>
-            <span className={classNames("min-w-0 flex-1", isDone && "text-muted")}>{label}</span>
+            <span className={classNames("min-w-0 flex-[1_1_5rem]", isDone && "text-muted")}>{label}</span>
             {isDone ? (
               <span className="text-label text-muted">Done</span>
             ) : key === "cloud" && isKeychainClosed ? (
@@ -79,6 +79,7 @@ function Checklist({ steps, isKeychainClosed, onOpen }: ChecklistProps) {
               <Button
                 type="button"
                 size="sm"
+                className="ml-auto"
                 aria-label={`Configure: ${label}`}
                 onClick={() => onOpen(section)}
               >

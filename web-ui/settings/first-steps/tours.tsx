@@ -70,7 +70,7 @@ export function FocusTour() {
         Focus is the standalone session launcher: a live Claude terminal you configure and drive directly, no
         board card or worktree required. Sessions are saveable and reusable as templates.
       </Paragraph>
-      <ul className="grid grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
+      <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(11rem,100%),1fr))] gap-2">
         {tools.map(([name, icon]) => (
           <li key={name} className="flex items-center gap-2 rounded-control bg-surface-2 px-3 py-2">
             <Icon name={icon} className="size-3.5 text-muted" /> {name}

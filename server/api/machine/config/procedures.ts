@@ -33,7 +33,9 @@ export async function setConfig(
   ctx: ServerContext,
   { key, value }: { key: string; value?: unknown },
 ): Promise<ConfigView> {
-  const stored = await writeConfigKey(key, value);
+  // The page was shown this; the file may have been changed by hand or by a command since.
+  const known = Object.hasOwn(ctx.config, key) ? ctx.config[key] : {};
+  const stored = await writeConfigKey(key, value, known);
   if (stored === undefined) delete ctx.config[key];
   else ctx.config[key] = stored;
   configChanged(ctx, key);
