@@ -11,6 +11,7 @@ import type { Row } from "./measure.js";
 import { memoryFileRows } from "./memory-files.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
+import { snapshotRows } from "./snapshots.js";
 import { terminalRows } from "./terminal.js";
 import { ticketRow } from "./ticket.js";
 
@@ -26,6 +27,7 @@ export const rows: readonly Row[] = [
   brainLoadRow,
   ...memoryFileRows,
   mailRow,
+  ...snapshotRows,
   ...terminalRows,
   ...pageRows,
   ...labCanvasRows,

@@ -1,8 +1,8 @@
 import { copyFile, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
-import { type GitPath, terminated } from "../git-path.js";
-import { ignoredPaths } from "../watch/ask-git.js";
+import type { GitPath } from "../git-path.js";
+import { CHECK_IGNORE, ignoreAnswer, ignoredPaths, ignoreQuestion } from "../watch/ask-git.js";
 import { type Change, parseChanges } from "./changes.js";
 import { looksInto } from "./look-at.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
@@ -14,7 +14,11 @@ export async function changesSince(git: StoreGit, ref: string): Promise<Change[]
   await takeIn(git, "index-now");
   const args = ["diff", "--cached", "--name-status", "--no-renames", "-z", ref, "--"];
   const output = await git.step("diff", args, { index: "index-now", encoding: "latin1" });
-  return withoutIgnored(git, parseChanges(output));
+  const changes = parseChanges(output);
+  const ignored = await ignoredAmong(git, changes);
+  // A rule file that is recorded may ignore itself; what it rules depends on it all the same.
+  const isRecordedRule = ({ status, path }: Change) => status !== "D" && isIgnoreFile(path);
+  return changes.filter((change) => isRecordedRule(change) || !ignored.has(change.path));
 }
 
 /** Only what changed since the last capture has to be read, and what that one knew is known, ignored or not. */
@@ -31,25 +35,27 @@ async function beginWithLastCapture({ dir }: StoreGit): Promise<void> {
 export const isIgnoreFile = (path: GitPath) => path === ".gitignore" || path.endsWith("/.gitignore");
 
 /**
- * A file may have been recorded before it was ignored, and one that a repository around the folder ignores is
- * recorded always. While it is there, it is the user's and no change.
+ * Those of the paths that are there and that git ignores. They are the user's: a file may have been recorded before it
+ * was ignored, and one that a repository around the folder ignores is recorded always.
  */
-export async function withoutIgnored(git: StoreGit, changes: readonly Change[]): Promise<Change[]> {
+export async function ignoredAmong(git: StoreGit, changes: readonly Change[]): Promise<Set<GitPath>> {
   const lookAt = looksInto(git.workdir);
-  const found = await mapSideBySide(changes, FILES_AT_ONCE, ({ path }) => lookAt(path));
-  const isThere = (_: Change, at: number) => found[at] === "file" || found[at] === "folder";
-  const paths = changes.filter(isThere).map(({ path }) => path);
-  if (paths.length === 0) return [...changes];
-  const [ignored, ignoredAround] = await Promise.all([
+  // What git calls missing may be there all the same, unrecorded.
+  const missing = changes.filter(({ status }) => status === "D").map(({ path }) => path);
+  const found = await mapSideBySide(missing, FILES_AT_ONCE, lookAt);
+  const recorded = changes.filter(({ status }) => status !== "D").map(({ path }) => path);
+  const paths = [...recorded, ...missing.filter((_, at) => found[at] === "file")];
+  if (paths.length === 0) return new Set();
+  const [byFolder, byRepository] = await Promise.all([
     ignoredByFolder(git, paths),
     ignoredPaths(git.workdir, paths, { evenTracked: true }),
   ]);
-  return changes.filter(({ path }) => isIgnoreFile(path) || !(ignored.has(path) || ignoredAround.has(path)));
+  return new Set([...byFolder, ...byRepository]);
 }
 
 async function ignoredByFolder(git: StoreGit, paths: readonly GitPath[]): Promise<Set<GitPath>> {
-  const args = ["check-ignore", "-z", "--stdin", "--no-index"];
-  const result = await git.run(args, { encoding: "latin1", input: terminated(paths) });
-  if (result.code > 1 || result.code < 0) throw new SnapshotStepError("check-ignore", result);
-  return new Set(result.stdout.split("\0").filter(Boolean));
+  const options = { encoding: "latin1", input: ignoreQuestion(paths) } as const;
+  const result = await git.run([...CHECK_IGNORE, "--no-index"], options);
+  if (result.code !== 0 && result.code !== 1) throw new SnapshotStepError("check-ignore", result);
+  return ignoreAnswer(result.stdout);
 }

@@ -8,8 +8,8 @@ const MAX_BYTES = 10 * 1024 * 1024;
 
 /** A file as a snapshot holds it. Fails when it is there and can't be read: "absent" would let people delete it. */
 export async function readFileOf(git: StoreGit, ref: string, path: string): Promise<SnapshotEntry> {
-  const args = ["ls-tree", "-z", "--", ref, path];
-  const listing = await git.run(args, { env: { GIT_LITERAL_PATHSPECS: "1" } });
+  // A file may be called ":(top)".
+  const listing = await git.run(["--literal-pathspecs", "ls-tree", "-z", "--", ref, path]);
   if (listing.code !== 0) {
     if (await hasRef(git, ref)) throw new SnapshotStepError("read", listing);
     return { kind: "absent" };

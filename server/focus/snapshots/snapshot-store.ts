@@ -1,13 +1,19 @@
 import { rm } from "node:fs/promises";
 import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.js";
-import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { parseChanges, toChangedPath } from "./changes.js";
 import { changesSince } from "./compare.js";
 import { hasRef, readFileOf, type SnapshotEntry } from "./read-file-of.js";
 import { refOf } from "./refs.js";
-import { assertRecordable, isStoreOf, makeStore, removeLeftovers } from "./store-folder.js";
+import {
+  assertRecordable,
+  isStoreOf,
+  makeStore,
+  removeLeftovers,
+  removeLeftoversOfPacking,
+} from "./store-folder.js";
 import { SnapshotError, StoreGit } from "./store-git.js";
+import { inTurn, readInTurn, whenIdle } from "./store-jobs.js";
 import { takeBack } from "./take-back.js";
 import { takeIn } from "./take-in.js";
 
@@ -24,11 +30,6 @@ const DIFF_MAX_BYTES = 16 * 1024 * 1024;
 const GC_MS = 60_000;
 const GONE = "That snapshot is gone";
 
-/** The jobs of each store's folder, of which there may be two objects while a session changes its folder. */
-const jobs = new KeyedQueue();
-/** The upkeep that waits or runs. It takes long and is in no hurry, so the next job of its store ends it. */
-const upkeep = new Map<string, AbortController>();
-
 /** Records of one session's whole working folder, in a git repository that the folder knows nothing of. */
 export class SnapshotStore {
   private readonly git: StoreGit;
@@ -43,23 +44,23 @@ export class SnapshotStore {
     this.git = new StoreGit(dir, workdir);
   }
 
-  /** Whether there is a store, and for this working folder. */
+  /** Whether there is a store, and for this working folder. Nobody has to wait to learn it. */
   current(): Promise<boolean> {
-    return this.inTurn(() => isStoreOf(this.git));
+    return isStoreOf(this.git);
   }
 
   /** Records the folder as it is now, under each of the names. After a failure none of them names a record. */
   async capture(specs: SnapshotSpec | readonly SnapshotSpec[]): Promise<CaptureResult> {
     const refs = [specs].flat().map(refOf);
-    return this.inTurn(async () => {
+    return inTurn(this.dir, async () => {
       try {
         if (this.isRemoved) throw new Error("The session was discarded");
         await assertRecordable(this.git);
-        if (!(await isStoreOf(this.git))) await makeStore(this.git);
+        if (!(await this.current())) await makeStore(this.git);
         await this.writing(() => this.record(refs));
         return { ok: true };
       } catch (error) {
-        if (await isStoreOf(this.git)) await this.deleteRefs(refs);
+        if (await this.current()) await this.deleteRefs(refs);
         return { ok: false, reason: errorMessage(error) };
       }
     });
@@ -74,18 +75,18 @@ export class SnapshotStore {
   /** Fails when the file is recorded and can't be read. */
   async readEntry(spec: SnapshotSpec, path: string): Promise<SnapshotEntry> {
     const ref = refOf(spec);
-    return this.whileCurrent<SnapshotEntry>({ kind: "absent" }, () => readFileOf(this.git, ref, path));
+    return this.reading<SnapshotEntry>({ kind: "absent" }, () => readFileOf(this.git, ref, path));
   }
 
   async has(spec: SnapshotSpec): Promise<boolean> {
     const ref = refOf(spec);
-    return this.whileCurrent(false, () => hasRef(this.git, ref).catch(() => false));
+    return this.reading(false, () => hasRef(this.git, ref).catch(() => false));
   }
 
   /** What became of the folder since the snapshot. */
   async changedPaths(spec: SnapshotSpec): Promise<ChangedPath[]> {
     const ref = refOf(spec);
-    return this.whileCurrent([], async () => {
+    return this.working([], async () => {
       const changes = await this.writing(() => changesSince(this.git, ref)).catch(() => []);
       return changes.map(toChangedPath);
     });
@@ -93,7 +94,7 @@ export class SnapshotStore {
 
   async changedBetween(from: SnapshotSpec, to: SnapshotSpec): Promise<ChangedPath[]> {
     const refs = [from, to].map(refOf);
-    return this.whileCurrent([], async () => {
+    return this.reading([], async () => {
       const args = ["diff-tree", "-r", "--name-status", "--no-renames", "-z", ...refs];
       const { code, stdout } = await this.git.run(args, { encoding: "latin1" });
       return code === 0 ? parseChanges(stdout).map(toChangedPath) : [];
@@ -102,7 +103,7 @@ export class SnapshotStore {
 
   async diffBetween(from: SnapshotSpec, to: SnapshotSpec, maxChars: number): Promise<SnapshotPatch> {
     const refs = [from, to].map(refOf);
-    return this.whileCurrent({ patch: "", truncated: false }, async () => {
+    return this.reading({ patch: "", truncated: false }, async () => {
       const args = ["diff", "--no-ext-diff", "--no-textconv", "--no-color", "--no-renames", ...refs, "--"];
       const options = { timeoutMs: DIFF_MS, maxBytes: DIFF_MAX_BYTES };
       const { code, stdout, truncated } = await this.git.run(args, options);
@@ -113,7 +114,7 @@ export class SnapshotStore {
 
   async drop(specs: readonly SnapshotSpec[]): Promise<void> {
     const refs = specs.map(refOf);
-    await this.whileCurrent(undefined, () => this.deleteRefs(refs));
+    await this.working(undefined, () => this.deleteRefs(refs));
   }
 
   /**
@@ -125,7 +126,7 @@ export class SnapshotStore {
     mayBegin: () => boolean | Promise<boolean> = () => true,
   ): Promise<RestoreResult> {
     const ref = refOf(spec);
-    return this.whileCurrent<RestoreResult>({ ok: false, reason: GONE }, async () => {
+    return this.working<RestoreResult>({ ok: false, reason: GONE }, async () => {
       try {
         if (!(await hasRef(this.git, ref))) return { ok: false, reason: GONE };
         const changes = await this.writing(() => changesSince(this.git, ref)).catch(() => null);
@@ -141,37 +142,32 @@ export class SnapshotStore {
     });
   }
 
-  /** Packs what has gathered. Whatever is asked of the store next ends it, so it is for after the last turn. */
+  /** Packs what has gathered, when nothing else is left to do. It ends for whatever has to be recorded next. */
   maintain(): Promise<CaptureResult> {
-    const ending = new AbortController();
-    const done = this.inTurn(async (): Promise<CaptureResult> => {
-      if (ending.signal.aborted || !(await isStoreOf(this.git))) return { ok: true };
+    return whenIdle(this.dir, async (signal) => {
+      if (!(await this.current())) return { ok: true };
       try {
-        await this.writing(() => this.pack(ending.signal));
-        return { ok: true };
+        await this.pack(signal);
       } catch (error) {
-        return ending.signal.aborted ? { ok: true } : { ok: false, reason: errorMessage(error) };
+        await removeLeftoversOfPacking(this.git);
+        if (!signal.aborted) return { ok: false, reason: errorMessage(error) };
       }
-    });
-    upkeep.set(this.dir, ending);
-    return done.finally(() => {
-      if (upkeep.get(this.dir) === ending) upkeep.delete(this.dir);
+      return { ok: true };
     });
   }
 
   /** Deletes the whole store when its earlier jobs are done. Nothing brings it back. */
   remove(): Promise<void> {
     this.isRemoved = true;
-    return this.inTurn(() => rm(this.dir, { recursive: true, force: true }));
+    return inTurn(this.dir, () => rm(this.dir, { recursive: true, force: true }));
   }
 
-  private inTurn<T>(job: () => Promise<T>): Promise<T> {
-    upkeep.get(this.dir)?.abort();
-    return jobs.run(this.dir, job);
+  private working<T>(otherwise: T, job: () => Promise<T>): Promise<T> {
+    return inTurn(this.dir, async () => ((await this.current()) ? job() : otherwise));
   }
 
-  private whileCurrent<T>(otherwise: T, job: () => Promise<T>): Promise<T> {
-    return this.inTurn(async () => ((await isStoreOf(this.git)) ? job() : otherwise));
+  private reading<T>(otherwise: T, job: () => Promise<T>): Promise<T> {
+    return readInTurn(this.dir, async () => ((await this.current()) ? job() : otherwise));
   }
 
   /** For work that a stopped git would leave half done. */
@@ -201,8 +197,9 @@ export class SnapshotStore {
   }
 
   private async pack(signal: AbortSignal): Promise<void> {
-    // Nobody else works in the store, so what no snapshot holds any more can go at once.
-    const settings = ["-c", "gc.autoDetach=false", "-c", "gc.pruneExpire=now"];
+    // What no snapshot holds any more can go soon, but not at once: this may outlive a server that is killed, and the
+    // next one records beside it.
+    const settings = ["-c", "gc.autoDetach=false", "-c", "gc.pruneExpire=1.hour.ago"];
     await this.git.step("gc", [...settings, "gc", "--auto", "--quiet"], { timeoutMs: GC_MS, signal });
   }
 }

@@ -45,8 +45,18 @@ export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void
 const LEFTOVER = /^(?:\.?tmp[-_].+|.+\.lock|gc\.pid)$/;
 
 /** Only the store's own jobs may call this: nobody else works in it, so none of these files is in use. */
-export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
-  const entries = await readdir(dir, { recursive: true, withFileTypes: true }).catch(() => []);
+export function removeLeftovers({ dir }: StoreGit): Promise<void> {
+  return removeLeftoversIn(dir, { recursive: true });
+}
+
+/** The same after packing, which leaves none among the single objects, and there may be very many of those. */
+export async function removeLeftoversOfPacking({ dir }: StoreGit): Promise<void> {
+  for (const folder of [dir, join(dir, "objects/pack")])
+    await removeLeftoversIn(folder, { recursive: false });
+}
+
+async function removeLeftoversIn(folder: string, { recursive }: { recursive: boolean }): Promise<void> {
+  const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
   for (const { name, parentPath } of entries) {
     if (LEFTOVER.test(name)) await rm(join(parentPath, name), { recursive: true, force: true });
   }

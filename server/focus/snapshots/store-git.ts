@@ -18,15 +18,14 @@ const SETTINGS = [
 ].flatMap((setting) => ["-c", setting]);
 
 /** The others work without the folder: what was recorded can be read when the folder is gone. */
-const FOLDER_COMMANDS = ["add", "check-ignore", "ls-files", "restore", "update-index"];
+const FOLDER_COMMANDS = ["add", "check-ignore", "checkout-index", "ls-files", "update-index"];
 
-/** The index of the captures, and the one in which the folder as it is now is compared. */
-export const INDEXES = ["index", "index-now"] as const;
+/** That of the captures, the one in which the folder as it is now is compared, and that of a restore. */
+export const INDEXES = ["index", "index-now", "index-then"] as const;
 export type IndexName = (typeof INDEXES)[number];
 
 interface StoreGitOptions extends Omit<AsyncGitOptions, "check" | "env"> {
   index?: IndexName;
-  env?: Record<string, string>;
 }
 
 /** Runs git on the repository in which the states of one working folder are kept. */
@@ -36,13 +35,13 @@ export class StoreGit {
     readonly workdir: string,
   ) {}
 
-  run(args: readonly string[], { index, env, ...options }: StoreGitOptions = {}): Promise<ProcessResult> {
+  run(args: readonly string[], { index, ...options }: StoreGitOptions = {}): Promise<ProcessResult> {
     const isInFolder = FOLDER_COMMANDS.includes(args[0] ?? "");
     const place = ["--git-dir", this.dir, ...(isInFolder ? ["--work-tree", this.workdir] : [])];
     return gitApp(this.dir, [...SETTINGS, ...place, ...args], {
       timeoutMs: DEFAULT_MS,
       ...options,
-      env: { ...environment(), ...env, ...(index && { GIT_INDEX_FILE: join(this.dir, index) }) },
+      env: { ...environment(), ...(index && { GIT_INDEX_FILE: join(this.dir, index) }) },
     });
   }
 

@@ -1,10 +1,11 @@
-import { realpath } from "node:fs/promises";
+import { realpath, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { type GitPath, terminated, textOf } from "../git-path.js";
 import type { Change } from "./changes.js";
-import { isIgnoreFile, withoutIgnored } from "./compare.js";
+import { ignoredAmong, isIgnoreFile } from "./compare.js";
 import { looksInto } from "./look-at.js";
-import { removeAddedFile } from "./remove-added-file.js";
+import { removeAddedFiles } from "./remove-added-files.js";
 import { SnapshotError, type StoreGit } from "./store-git.js";
 
 const RESTORE_MS = 60_000;
@@ -16,51 +17,64 @@ const MAX_NAMES = 3;
  */
 export async function takeBack(git: StoreGit, ref: string, changes: readonly Change[]): Promise<Change[]> {
   const root = await realpath(git.workdir);
+  const left: GitPath[] = [];
+  const taken = new Set<Change>();
+  async function bringBack(some: readonly Change[]): Promise<void> {
+    left.push(...(await undo(git, root, ref, some)));
+    for (const change of some) taken.add(change);
+  }
+
+  // What was ignored then is not the turn's either, so the rules come first, those of outer folders before others.
   const rules = changes.filter(({ path }) => isIgnoreFile(path));
-  const others = changes.filter(({ path }) => !isIgnoreFile(path));
-  const left = await bringBack(git, root, ref, rules);
-  // What was ignored then is not the turn's either, though the turn may have removed the rule.
-  const rest = rules.length > 0 ? await withoutIgnored(git, others) : others;
-  left.push(...(await bringBack(git, root, ref, rest)));
+  await bringBack(rules.filter(({ status }) => status !== "A"));
+  const added = rules.filter(({ status }) => status === "A");
+  for (const rule of added.sort((a, b) => depthOf(a.path) - depthOf(b.path))) {
+    if (!(await ignoredAmong(git, [rule])).has(rule.path)) await bringBack([rule]);
+  }
+  const others = changes.filter((change) => !rules.includes(change));
+  const ignored = rules.length > 0 ? await ignoredAmong(git, others) : new Set();
+  await bringBack(others.filter(({ path }) => !ignored.has(path)));
+
   if (left.length > 0) {
     const names = left.slice(0, MAX_NAMES).map(textOf).join(", ");
     const more = left.length > MAX_NAMES ? ` and ${left.length - MAX_NAMES} more` : "";
     throw new SnapshotError(`Everything was restored except ${names}${more}`);
   }
-  const taken = new Set([...rules, ...rest]);
   return changes.filter((change) => taken.has(change));
 }
 
+const depthOf = (path: GitPath) => path.split("/").length;
+
 /** Gives the paths at which something stands in the way. */
-async function bringBack(
+async function undo(
   git: StoreGit,
   root: string,
   ref: string,
   changes: readonly Change[],
 ): Promise<GitPath[]> {
-  const left: GitPath[] = [];
-  for (const { status, path } of changes) {
-    if (status === "A" && !(await removeAddedFile(root, path))) left.push(path);
-  }
-  const wanted = changes.filter(({ status }) => status !== "A").map(({ path }) => path);
-  const found = await mapSideBySide(wanted, FILES_AT_ONCE, looksInto(root));
-  // To put a file in the place of a folder, git would remove the folder with all that no snapshot holds.
-  const isFree = (_: GitPath, at: number) => found[at] === "nothing" || found[at] === "file";
-  const free = wanted.filter(isFree);
-  if (free.length > 0) {
-    const args = [
-      "restore",
-      `--source=${ref}`,
-      "--worktree",
-      "--pathspec-from-file=-",
-      "--pathspec-file-nul",
-    ];
-    await git.step("restore", args, {
-      timeoutMs: RESTORE_MS,
-      env: { GIT_LITERAL_PATHSPECS: "1" },
-      encoding: "latin1",
-      input: terminated(free),
-    });
-  }
-  return [...left, ...wanted.filter((path, at) => !isFree(path, at))];
+  const added = changes.filter(({ status }) => status === "A").map(({ path }) => path);
+  const left = await removeAddedFiles(root, added);
+  const wanted = changes.filter(({ status }) => status !== "A");
+  const lookAt = looksInto(root);
+  const found = await mapSideBySide(wanted, FILES_AT_ONCE, ({ path }) => lookAt(path));
+  // What lies where a file is missing, or a folder in its place, is in no snapshot, and git would write over it.
+  const isFree = ({ status }: Change, at: number) =>
+    found[at] === "nothing" || (found[at] === "file" && status === "M");
+  await writeFilesOf(git, ref, wanted.filter(isFree));
+  const barred = wanted.filter((change, at) => !isFree(change, at));
+  return [...left, ...barred.map(({ path }) => path)];
+}
+
+/** By an index of its own: `git restore` compares each file with each path, and takes minutes for thousands. */
+async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change[]): Promise<void> {
+  if (changes.length === 0) return;
+  const index = "index-then";
+  await git.step("restore", ["read-tree", ref], { index });
+  await git.step("restore", ["checkout-index", "-f", "-z", "--stdin"], {
+    index,
+    timeoutMs: RESTORE_MS,
+    encoding: "latin1",
+    input: terminated(changes.map(({ path }) => path)),
+  });
+  await rm(join(git.dir, index));
 }

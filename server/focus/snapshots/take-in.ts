@@ -18,8 +18,12 @@ export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
   const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
   let result = await git.run(["add", "-A", "--ignore-errors"], limits());
   for (let tries = 1; !isAllTakenIn(result); tries++) {
-    if (result.timedOut || tries === MAX_TRIES || /No space left|quota exceeded/i.test(result.stderr)) {
-      throw new SnapshotStepError("add", { ...result, stderr: unexpectedErrors(result.stderr).join("\n") });
+    const isDiskFull = /No space left|quota exceeded/i.test(result.stderr);
+    // What was stored for nothing may be what filled it.
+    if (isDiskFull) await git.run(["prune", "--expire=now"], { timeoutMs: ADD_MS });
+    if (isDiskFull || result.timedOut || tries === MAX_TRIES) {
+      const stderr = unexpectedErrors(result.stderr).join("\n") || result.stderr;
+      throw new SnapshotStepError("add", { ...result, stderr });
     }
     // A file that shrinks while git reads it ends git by a signal.
     await removeLocks(git);

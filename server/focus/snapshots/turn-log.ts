@@ -1,143 +1,174 @@
-import { readFile } from "node:fs/promises";
+import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
-import type { ChangedPath, FocusTurn, SnapshotSpec } from "../../../common/focus/snapshots.js";
+import type { FocusTurn, SnapshotSpec } from "../../../common/focus/snapshots.js";
 import { isObject, parseJson } from "../../../common/json.js";
-import { replaceFile } from "../../lib/atomic-write.js";
-import { isMissing } from "../../lib/file-error.js";
+import { type FileSignature, replaceFile, signatureOf } from "../../lib/atomic-write.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { logWarning } from "../../lib/log.js";
+import { isTurnNumber } from "./refs.js";
 import type { SnapshotStore } from "./snapshot-store.js";
-
-export { firstUserPrompt, promptSummary } from "./prompt-summary.js";
 
 export type NewTurn = { kind: "turn" } | { kind: "restore"; restoredTo: SnapshotSpec };
 
+/**
+ * A turn's number, or the promise that `begin` gave for it. An agent may be done before its start is recorded: with
+ * the promise, prompt and end take their places behind their own beginning at once, and before the next one.
+ */
+export type TurnNumber = number | Promise<number>;
+
+type TurnStore = Pick<SnapshotStore, "dir" | "current" | "capture" | "changedBetween" | "drop">;
+
 const MAX_TURNS = 100;
 
-type Snapshots = Pick<SnapshotStore, "dir" | "current" | "capture" | "changedBetween" | "drop">;
-
-const startOf = ({ n }: Pick<FocusTurn, "n">): SnapshotSpec => ({ turn: n, at: "start" });
-const endOf = ({ n }: Pick<FocusTurn, "n">): SnapshotSpec => ({ turn: n, at: "end" });
+const jobs = new KeyedQueue();
 
 /** The turns of one session's agent, each with the folder's state before and after it. */
 export class TurnLog {
-  private turns: FocusTurn[] | null = null;
-  private readonly jobs = new KeyedQueue();
+  readonly file: string;
+  /** As the file held them when it had this signature; without a store there is no file. */
+  private kept: { turns: FocusTurn[]; signature: FileSignature | null } | null = null;
 
   constructor(
-    private readonly snapshots: Snapshots,
-    private readonly now: () => Date = () => new Date(),
-  ) {}
-
-  get file(): string {
-    return join(this.snapshots.dir, "focus-turns.json");
+    private readonly store: TurnStore,
+    private readonly now: () => number = Date.now,
+  ) {
+    this.file = join(store.dir, "focus-turns.json");
   }
 
-  /** The oldest comes first. */
+  /** The oldest first. */
   list(): Promise<FocusTurn[]> {
-    return this.change(async (turns) => structuredClone(turns));
+    return jobs.run(this.file, async () => structuredClone(await this.turns().catch(() => [])));
   }
 
+  /** Records the folder and gives the number of the new turn. */
   begin(turn: NewTurn): Promise<number> {
-    return this.change(async (turns) => {
+    const startedAt = this.time();
+    return jobs.run(this.file, async () => {
+      const turns = await this.turns();
       const n = (turns.at(-1)?.n ?? 0) + 1;
-      const isTurn = turn.kind === "turn";
-      const { ok } = await this.snapshots.capture(isTurn ? [startOf({ n }), "turn"] : [startOf({ n })]);
-      const times = { startedAt: this.now().toISOString(), endedAt: null };
+      const [start] = snapshotsOf(n);
+      const { ok } = await this.store.capture(turn.kind === "turn" ? [start, "turn"] : [start]);
+      const restoredTo = turn.kind === "restore" ? turn.restoredTo : null;
       turns.push({
-        ...{ n, kind: turn.kind, ...times, prompt: null },
-        ...(turn.kind === "restore" && { restoredTo: turn.restoredTo }),
-        ...{ start: ok, end: false, files: null },
+        n,
+        kind: turn.kind,
+        startedAt,
+        endedAt: null,
+        prompt: null,
+        ...(restoredTo && { restoredTo }),
+        start: ok,
+        end: false,
+        files: null,
       });
-      // The state that is being restored has to be there until that is done. The next turn forgets it.
-      const isNeeded = (old: FocusTurn) =>
-        turn.kind === "restore" && typeof turn.restoredTo === "object" && turn.restoredTo.turn === old.n;
+      // The state that is about to be restored has to be there until that is done. The next turn forgets it.
+      const isNeeded = (old: FocusTurn) => typeof restoredTo === "object" && restoredTo?.turn === old.n;
       const forgotten = turns.slice(0, Math.max(0, turns.length - MAX_TURNS)).filter((old) => !isNeeded(old));
       for (const old of forgotten) turns.splice(turns.indexOf(old), 1);
-      await this.snapshots.drop(forgotten.flatMap((old) => [startOf(old), endOf(old)]));
+      if (forgotten.length > 0) await this.store.drop(forgotten.flatMap((old) => snapshotsOf(old.n)));
       await this.save(turns);
       return n;
     });
   }
 
-  setPrompt(n: number, prompt: string): Promise<void> {
-    return this.change(async (turns) => {
-      const turn = turns.find((one) => one.n === n);
-      if (!turn || turn.prompt === prompt) return;
-      turn.prompt = prompt;
-      await this.save(turns);
+  setPrompt(turn: TurnNumber, prompt: string): Promise<void> {
+    return this.change(turn, (entry) => {
+      const isNew = entry.prompt !== prompt;
+      entry.prompt = prompt;
+      return isNew;
     });
   }
 
-  end(n: number): Promise<void> {
-    return this.change(async (turns) => {
-      const turn = turns.find((one) => one.n === n);
-      if (!turn || turn.endedAt !== null) return;
-      await this.close(turn);
-      await this.save(turns);
+  /** Records the folder and what changed in it. */
+  end(turn: TurnNumber): Promise<void> {
+    const endedAt = this.time();
+    return this.change(turn, async (entry) => {
+      if (entry.endedAt) return false;
+      await this.close(entry, endedAt);
+      return true;
     });
   }
 
-  discard(n: number): Promise<void> {
-    return this.change(async (turns) => {
-      const at = turns.findIndex((one) => one.n === n);
-      if (at < 0) return;
-      turns.splice(at, 1);
-      await this.snapshots.drop([startOf({ n }), endOf({ n })]);
-      await this.save(turns);
+  /** Forgets a turn with what was recorded for it. */
+  discard(turn: TurnNumber): Promise<void> {
+    return this.change(turn, async (entry, turns) => {
+      turns.splice(turns.indexOf(entry), 1);
+      await this.store.drop(snapshotsOf(entry.n));
+      return true;
     });
   }
 
-  /** Closes what an earlier server left open. */
+  /** Ends the turns that a stopped server left open. */
   closeOpen(): Promise<void> {
-    return this.change(async (turns) => {
-      const open = turns.filter(({ endedAt }) => endedAt === null);
-      for (const turn of open) await this.close(turn);
+    const endedAt = this.time();
+    return jobs.run(this.file, async () => {
+      const turns = await this.turns();
+      const open = turns.filter((turn) => !turn.endedAt);
+      for (const turn of open) await this.close(turn, endedAt);
       if (open.length > 0) await this.save(turns);
     });
   }
 
-  private async close(turn: FocusTurn): Promise<void> {
-    turn.end = (await this.snapshots.capture(endOf(turn))).ok;
-    turn.endedAt = this.now().toISOString();
-    const isWhole = turn.start && turn.end;
-    turn.files = isWhole ? await this.snapshots.changedBetween(startOf(turn), endOf(turn)) : null;
-  }
-
-  private change<T>(task: (turns: FocusTurn[]) => Promise<T>): Promise<T> {
-    return this.jobs.run("", async () => {
-      this.turns ??= (await this.snapshots.current()) ? await readTurns(this.file) : [];
-      return task(this.turns);
+  /** `change` tells whether there is something to save. */
+  private change(
+    turn: TurnNumber,
+    change: (entry: FocusTurn, turns: FocusTurn[]) => boolean | Promise<boolean>,
+  ): Promise<void> {
+    // A turn whose beginning failed is not in the log, and whoever began it was told.
+    const number = Promise.resolve(turn).catch(() => null);
+    return jobs.run(this.file, async () => {
+      const n = await number;
+      const turns = await this.turns();
+      const entry = turns.find((each) => each.n === n);
+      if (entry && (await change(entry, turns))) await this.save(turns);
     });
   }
 
-  private async save(turns: readonly FocusTurn[]): Promise<void> {
-    const text = `${JSON.stringify({ version: 1, turns }, null, 2)}\n`;
-    // Without a store the folder can't be recorded, and there is nothing to go back to.
-    await replaceFile(this.file, text).catch((error: unknown) => {
-      if (!isMissing(error)) throw error;
-    });
+  private async close(entry: FocusTurn, endedAt: string): Promise<void> {
+    const [start, end] = snapshotsOf(entry.n);
+    entry.end = (await this.store.capture(end)).ok;
+    entry.endedAt = endedAt;
+    entry.files = entry.start && entry.end ? await this.store.changedBetween(start, end) : null;
+  }
+
+  /** An agent goes on in a folder while its session has another: then two objects write the file in turn. */
+  private async turns(): Promise<FocusTurn[]> {
+    const signature = (await this.store.current()) ? await signatureOf(this.file) : null;
+    if (!this.kept || this.kept.signature !== signature) {
+      this.kept = { turns: signature ? await this.read() : [], signature };
+    }
+    return this.kept.turns;
+  }
+
+  /** Fails for a file that can't be read now: its turns must not be written over. */
+  private async read(): Promise<FocusTurn[]> {
+    const stored = parseJson(await readFile(this.file, "utf8"));
+    if (isObject(stored) && Array.isArray(stored.turns)) return stored.turns.filter(isTurn);
+    const aside = `${this.file}.damaged`;
+    logWarning("focus", `${this.file} can't be understood; it is kept as ${aside}`);
+    await rename(this.file, aside);
+    return [];
+  }
+
+  private async save(turns: FocusTurn[]): Promise<void> {
+    // Where nothing can be recorded there is no store, and the turns are known for as long as the server runs.
+    if (!(await this.store.current())) return;
+    const signature = await replaceFile(this.file, `${JSON.stringify({ version: 1, turns }, null, 2)}\n`);
+    this.kept = { turns, signature };
+  }
+
+  private time(): string {
+    return new Date(this.now()).toISOString();
   }
 }
 
-async function readTurns(file: string): Promise<FocusTurn[]> {
-  const content = parseJson(await readFile(file, "utf8").catch(() => ""));
-  const turns: unknown = isObject(content) ? content.turns : null;
-  return Array.isArray(turns) ? turns.filter(isTurn).map(complete) : [];
+function snapshotsOf(n: number): [start: SnapshotSpec, end: SnapshotSpec] {
+  return [
+    { turn: n, at: "start" },
+    { turn: n, at: "end" },
+  ];
 }
 
-function isTurn(value: unknown): value is Partial<FocusTurn> & Pick<FocusTurn, "n"> {
-  return isObject(value) && Number.isSafeInteger(value.n) && Number(value.n) >= 1;
-}
-
-function complete(turn: Partial<FocusTurn> & Pick<FocusTurn, "n">): FocusTurn {
-  const files: ChangedPath[] | null = Array.isArray(turn.files) ? turn.files : null;
-  const nothing = {
-    kind: "turn",
-    startedAt: "",
-    endedAt: null,
-    prompt: null,
-    start: false,
-    end: false,
-  } as const;
-  return { ...nothing, ...turn, files };
+/** Nobody else writes the file. Only a wrong number would do harm, since snapshots are found by it. */
+function isTurn(value: unknown): value is FocusTurn {
+  return isObject(value) && isTurnNumber(value.n);
 }

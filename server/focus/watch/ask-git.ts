@@ -1,5 +1,5 @@
 import { gitRead } from "../../agents/git/run-git.js";
-import { type GitPath, terminated } from "../git-path.js";
+import type { GitPath } from "../git-path.js";
 
 const LOOK_MS = 5_000;
 const IGNORED_MS = 10_000;
@@ -9,6 +9,22 @@ export async function isInsideWorkTree(folder: string): Promise<boolean> {
   const args = ["rev-parse", "--is-inside-work-tree"];
   const { code, stdout } = await gitRead(folder, args, { timeoutMs: LOOK_MS });
   return code === 0 && stdout.trim() === "true";
+}
+
+export const CHECK_IGNORE = ["check-ignore", "-z", "--stdin"];
+
+/** The dots keep names apart from git's own signs. */
+export function ignoreQuestion(paths: readonly GitPath[]): string {
+  return `./${paths.join("\0./")}\0`;
+}
+
+export function ignoreAnswer(output: string): Set<GitPath> {
+  return new Set(
+    output
+      .split("\0")
+      .filter(Boolean)
+      .map((path) => path.slice("./".length)),
+  );
 }
 
 interface IgnoredOptions {
@@ -23,22 +39,24 @@ export async function ignoredPaths(
   { evenTracked = false }: IgnoredOptions = {},
 ): Promise<Set<GitPath>> {
   if (paths.length === 0) return new Set();
+  const options = {
+    timeoutMs: IGNORED_MS,
+    encoding: "latin1",
+    input: ignoreQuestion(["", ...paths]),
+  } as const;
   // With its index, git refuses the whole question for one path in a submodule.
   for (const more of evenTracked ? [["--no-index"]] : [[], ["--no-index"]]) {
-    const result = await gitRead(folder, ["check-ignore", "-z", "--stdin", ...more], {
-      timeoutMs: IGNORED_MS,
-      encoding: "latin1",
-      // The dot keeps names apart from git's own signs, and by itself it asks about the folder.
-      input: terminated([".", ...paths.map((path) => `./${path}`)]),
-    }).catch(() => null);
-    if (result?.code === 0) return namedIn(result.stdout);
+    const result = await gitRead(folder, [...CHECK_IGNORE, ...more], options).catch(() => null);
     if (result?.code === 1) break;
+    if (result?.code !== 0) continue;
+    const ignored = ignoreAnswer(result.stdout);
+    // A repository that ignores the whole folder says nothing about the files in it.
+    return ignored.delete("") && !(await isTopOfWorkTree(folder)) ? new Set() : ignored;
   }
   return new Set();
 }
 
-function namedIn(output: string): Set<GitPath> {
-  const named = output.split("\0").filter(Boolean);
-  // A repository that ignores the whole folder says nothing about the files in it.
-  return new Set(named.includes(".") ? [] : named.map((path) => path.slice("./".length)));
+async function isTopOfWorkTree(folder: string): Promise<boolean> {
+  const { code, stdout } = await gitRead(folder, ["rev-parse", "--show-prefix"], { timeoutMs: LOOK_MS });
+  return code === 0 && stdout.trim() === "";
 }

@@ -67,7 +67,7 @@ describe("a watched folder", () => {
 it("keeps one watcher for all who listen, and for a while after the last", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const watcher = { start: vi.fn(async () => {}), close: vi.fn() };
+  const watcher = { start: vi.fn(async () => {}), poll: vi.fn(async () => {}), close: vi.fn(async () => {}) };
   const make = vi.fn((_: string, listener: (event: FocusWatchEvent) => void) => {
     watcher.start.mockImplementation(async () => listener({ kind: "watch", mode: "ok" }));
     return watcher;

@@ -1,0 +1,40 @@
+import { lstat, mkdir, mkdtemp, readdir, readFile, readlink, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { SnapshotStore } from "./snapshot-store.js";
+
+/** A working folder with a store for its states. */
+export async function openFolder(files: Record<string, string> = {}) {
+  const top = await mkdtemp(join(tmpdir(), "s-"));
+  const [folder, session] = [join(top, "work"), join(top, "session")];
+  await Promise.all([folder, session].map((path) => mkdir(path)));
+  await write(folder, files);
+  return { folder, store: new SnapshotStore(join(session, "snapshots"), folder) };
+}
+
+/** A text that begins with "-> " makes a link, and one that begins with "#!" a program. */
+export async function write(folder: string, files: Record<string, string>): Promise<void> {
+  for (const [path, text] of Object.entries(files)) {
+    const place = join(folder, path);
+    await mkdir(dirname(place), { recursive: true });
+    if (text.startsWith("-> ")) await symlink(text.slice("-> ".length), place);
+    else await writeFile(place, text, { encoding: "latin1", mode: text.startsWith("#!") ? 0o755 : 0o644 });
+  }
+}
+
+/** What each file holds, byte for byte, and whether it is a program. */
+export async function contentOf(folder: string): Promise<Record<string, string>> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const content: Record<string, string> = {};
+  for (const { name, parentPath } of entries) {
+    // It was no valid text, so it leads nowhere.
+    if (name.includes("\uFFFD")) continue;
+    const place = join(parentPath, name);
+    const stats = await lstat(place);
+    if (stats.isDirectory()) continue;
+    const isProgram = stats.isFile() && (stats.mode & 0o100) !== 0;
+    const text = stats.isFile() ? await readFile(place, "latin1") : `-> ${await readlink(place)}`;
+    content[place.slice(folder.length + 1)] = `${isProgram ? "program " : ""}${text}`;
+  }
+  return content;
+}

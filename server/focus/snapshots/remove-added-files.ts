@@ -1,0 +1,42 @@
+import { rmdir, unlink } from "node:fs/promises";
+import { isMissing } from "../../lib/file-error.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { folderOf, type GitPath, onDisk } from "../git-path.js";
+import { looksInto } from "./look-at.js";
+
+const NEVER_IN_A_SNAPSHOT = ["", ".", "..", ".git"];
+
+/**
+ * Removes files that a snapshot does not know, and the folders that are empty without them. Gives those that are still
+ * there.
+ */
+export async function removeAddedFiles(root: string, paths: readonly GitPath[]): Promise<GitPath[]> {
+  const lookAt = looksInto(root);
+  const isGone = await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
+    if (path.split("/").some((part) => NEVER_IN_A_SNAPSHOT.includes(part.toLowerCase()))) return false;
+    const found = await lookAt(path);
+    return found === "file" ? remove(onDisk(root, path)) : found === "nothing";
+  });
+  await removeEmptyFolders(root, paths.filter((_, at) => isGone[at]).map(folderOf));
+  return paths.filter((_, at) => !isGone[at]);
+}
+
+async function remove(file: string | Buffer): Promise<boolean> {
+  try {
+    await unlink(file);
+    return true;
+  } catch (error) {
+    return isMissing(error);
+  }
+}
+
+/** The inner ones first, and with them those around them; the top stays. */
+async function removeEmptyFolders(root: string, folders: readonly GitPath[]): Promise<void> {
+  const all = new Set<GitPath>();
+  for (const folder of folders) {
+    for (let each = folder; each && !all.has(each); each = folderOf(each)) all.add(each);
+  }
+  for (const folder of [...all].sort((a, b) => b.length - a.length)) {
+    await rmdir(onDisk(root, folder)).catch(() => undefined);
+  }
+}

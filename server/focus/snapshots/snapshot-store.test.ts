@@ -1,0 +1,253 @@
+import { existsSync } from "node:fs";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { describe, expect, it, onTestFinished } from "vitest";
+import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
+import { contentOf, openFolder, write } from "./folder.fixture.js";
+import { SnapshotStore } from "./snapshot-store.js";
+
+const START = { turn: 1, at: "start" } as const;
+const END = { turn: 1, at: "end" } as const;
+
+/** Runs a shell script before each git, with the words of the call. It may end the call. */
+async function beforeGit(script: string): Promise<void> {
+  const program = join(filePlace().binDir, "git");
+  await writeFile(program, `#!/bin/sh\n${script}\nPATH="\${PATH#*:}" exec git "$@"\n`, { mode: 0o755 });
+  onTestFinished(() => rm(program));
+}
+
+describe("a restore", () => {
+  it("brings every recorded byte back, and leaves what git ignores", async () => {
+    const { folder, store } = await openFolder({
+      ".gitignore": ".env\nnotes/\n",
+      ".gitattributes": "* text=auto\n*.utf16 working-tree-encoding=UTF-16\n*.id ident\n*.big filter=lfs\n",
+      "src/app.php": "<?php\r\n",
+      "mixed.txt": "a\r\nb\n",
+      "bad.utf16": "no such text",
+      "a.id": "$Id: kept $",
+      "a.big": "\xff\0",
+      "tool.sh": "#!/bin/sh\n",
+      "to-link": "text",
+      "to-file": "-> src/app.php",
+      'odd\n"name" *': "1",
+      ":(top)odd": "1",
+      "gone/deep/file": "1",
+    });
+    const inOldEncoding = Buffer.concat([Buffer.from(`${folder}/M`), Buffer.of(0xfc), Buffer.from("ll")]);
+    await writeFile(inOldEncoding, "1");
+    await write(folder, { "node_modules/x.js": "1", ".env": "KEY=1", "notes/a": "1" });
+    const before = await contentOf(folder);
+    expect(await store.capture([START, "turn"])).toEqual({ ok: true });
+
+    for (const path of [".gitignore", "gone", "to-link", "to-file", "tool.sh", "src/app.php"]) {
+      await rm(join(folder, path), { recursive: true });
+    }
+    await write(folder, {
+      "to-link": "-> mixed.txt",
+      "to-file": "text",
+      "tool.sh": "no program",
+      "mixed.txt": "a\nb\n",
+      'odd\n"name" *': "2",
+      ":(top)odd": "2",
+      gone: "a file",
+      "new/folder/a": "1",
+      "new/.gitignore": "*.log\n",
+    });
+    await writeFile(inOldEncoding, "2");
+    const restored = await store.restore(START);
+    expect(restored).toMatchObject({ ok: true });
+    expect(restored.ok && restored.paths).toContainEqual({ status: "D", path: "src/app.php" });
+    expect(await contentOf(folder)).toEqual(before);
+    expect(await readFile(inOldEncoding, "utf8")).toBe("1");
+    expect(existsSync(join(folder, "new"))).toBe(false);
+    expect(await store.changedPaths("turn")).toEqual([]);
+  });
+
+  it("leaves a file alone that was recorded before it was ignored, here or further out", async () => {
+    const repo = await makeRepo({ files: { ".gitignore": "*.key\n", "app/a": "1", "app/x.key": "old" } });
+    const store = new SnapshotStore(join(repo, "../snapshots"), join(repo, "app"));
+    await write(repo, { "app/.env": "old" });
+    await store.capture(START);
+    await write(repo, {
+      "app/.env": "new",
+      "app/x.key": "new",
+      "app/y.key": "new",
+      "app/a": "2",
+      "app/.gitignore": ".env\n",
+    });
+    await store.capture(END);
+    await write(repo, { "app/.env": "newer", "app/a": "3" });
+    expect(await store.changedPaths(END)).toEqual([{ status: "M", path: "a" }]);
+    expect(await store.restore(END)).toEqual({ ok: true, paths: [{ status: "M", path: "a" }] });
+    expect(await contentOf(join(repo, "app"))).toMatchObject({
+      a: "2",
+      ".env": "newer",
+      "x.key": "new",
+      "y.key": "new",
+    });
+  });
+
+  it("does not remove what no snapshot holds to make room, and says so", async () => {
+    const { folder, store } = await openFolder({ data: "1", other: "1" });
+    await store.capture(START);
+    await rm(join(folder, "data"));
+    await makeRepo({ at: join(folder, "data"), files: { work: "unpushed" } });
+    await write(folder, { other: "2" });
+    expect(await store.restore(START)).toEqual({ ok: false, reason: "Everything was restored except data" });
+    expect(await contentOf(folder)).toMatchObject({ "data/work": "unpushed", other: "1" });
+  });
+
+  it("begins only when it may", async () => {
+    const { folder, store } = await openFolder({ a: "1" });
+    expect(await store.restore(START)).toEqual({ ok: false, reason: "That snapshot is gone" });
+    await store.capture(START);
+    await write(folder, { a: "2", b: "2" });
+    const after = await contentOf(folder);
+    expect(await store.restore(START, () => false)).toMatchObject({ ok: false });
+    const refuse = () => Promise.reject(new Error("Claude is working"));
+    await expect(store.restore(START, refuse)).rejects.toThrow("Claude is working");
+    expect(await contentOf(folder)).toEqual(after);
+  });
+});
+
+describe("a capture", () => {
+  it("leaves out heavy folders and other repositories, with a commit or without", async () => {
+    const { folder, store } = await openFolder({ "src/a": "1", "dist/a": "1", "x/node_modules/a": "1" });
+    await makeRepo({ at: join(folder, "library") });
+    await write(folder, { "fresh/a": "1" });
+    await git(join(folder, "fresh"), "init", "--quiet");
+    await store.capture("session");
+    await write(folder, { "library/README.md": "2", "fresh/b": "1", "dist/b": "1" });
+    expect(await store.capture(START)).toEqual({ ok: true });
+    expect(await store.changedBetween("session", START)).toEqual([]);
+    expect(await git(store.dir, "ls-tree", "-r", "--name-only", "refs/snap/session")).toBe("src/a");
+  });
+
+  it("goes on when a file vanishes under git's eyes, and does without an index that is damaged", async () => {
+    const { folder, store } = await openFolder({ a: "1" });
+    await store.capture("session");
+    await writeFile(join(store.dir, "index"), "damaged");
+    await write(folder, { b: "1" });
+    const once = join(folder, "../once");
+    await beforeGit(`case "$*" in *"add -A"*) if mkdir "${once}"; then
+      echo "fatal: unable to stat 'tmp-1': No such file or directory" >&2; exit 128; fi;; esac`);
+    expect(await store.capture(START)).toEqual({ ok: true });
+    expect(await store.changedBetween("session", START)).toEqual([{ status: "A", path: "b" }]);
+  });
+
+  it("that fails leaves none of its snapshots, and nothing in the way of the next", async () => {
+    const { folder, store } = await openFolder({ a: "1" });
+    await store.capture([START, "turn"]);
+    await rename(folder, `${folder}-away`);
+    expect(await store.capture([{ turn: 2, at: "start" }, "turn"])).toEqual({
+      ok: false,
+      reason: expect.stringMatching(/^snapshot add failed: fatal: /),
+    });
+    expect(await Promise.all([store.has(START), store.has("turn")])).toEqual([true, false]);
+    expect(await store.readEntry(START, "a")).toEqual({ kind: "text", text: "1" });
+
+    await rename(`${folder}-away`, folder);
+    const leftOvers = [
+      "index.lock",
+      "refs/snap/turn.lock",
+      "objects/pack/tmp_pack_1",
+      "objects/pack/.tmp-1-pack-1",
+    ];
+    for (const path of leftOvers) {
+      await mkdir(dirname(join(store.dir, path)), { recursive: true });
+      await writeFile(join(store.dir, path), "");
+    }
+    const afterRestart = new SnapshotStore(store.dir, folder);
+    expect(await afterRestart.capture("turn")).toEqual({ ok: true });
+    const left = await readdir(store.dir, { recursive: true });
+    expect(left.filter((path) => leftOvers.includes(path))).toEqual([]);
+  });
+
+  it.each([
+    ["the home folder", () => homedir()],
+    ["the top of the disk", () => "/"],
+    ["a folder around the data directory", () => filePlace().root],
+  ])("refuses %s", async (_, folder) => {
+    const { store } = await openFolder();
+    const result = await new SnapshotStore(store.dir, folder()).capture("session");
+    expect(result).toEqual({
+      ok: false,
+      reason: "This folder is too large to record; pick a project folder.",
+    });
+    expect(existsSync(store.dir)).toBe(false);
+  });
+});
+
+describe("the store", () => {
+  it("belongs to one working folder, and is made anew for another only by a capture", async () => {
+    const { folder, store } = await openFolder({ a: "1" });
+    await store.capture(START);
+    const other = new SnapshotStore(store.dir, await mkdtemp(join(folder, "../other-")));
+    expect([await other.current(), await other.has(START), await other.changedPaths(START)]).toEqual([
+      false,
+      false,
+      [],
+    ]);
+    expect([await store.capture(END), await store.has(START)]).toEqual([{ ok: true }, true]);
+    expect([await other.capture("session"), await store.current()]).toEqual([{ ok: true }, false]);
+  });
+
+  it("tells a file that is missing from one that is too large or can't be read", async () => {
+    const { folder, store } = await openFolder({ "src/a": "grün", "-x": "1" });
+    await writeFile(join(folder, "large"), Buffer.alloc(10 * 1024 * 1024 + 1));
+    await store.capture("turn");
+    const read = (path: string) => store.readEntry("turn", path);
+    expect(await read("-x")).toEqual({ kind: "text", text: "1" });
+    expect(await Promise.all([read("src"), read("src/b"), read("large")])).toEqual([
+      { kind: "absent" },
+      { kind: "absent" },
+      { kind: "tooLarge" },
+    ]);
+    expect([await store.read("turn", "large"), await store.readEntry("session", "src/a")]).toEqual([
+      null,
+      { kind: "absent" },
+    ]);
+    const id = await git(store.dir, "rev-parse", "refs/snap/turn:src/a");
+    await rm(join(store.dir, "objects", id.slice(0, 2), id.slice(2)));
+    await expect(read("src/a")).rejects.toThrow("snapshot read failed");
+    await expect(store.has({ turn: 0, at: "end" })).rejects.toThrow("Invalid turn: 0");
+  });
+
+  it("gives the beginning of a long patch", async () => {
+    const { folder, store } = await openFolder({ a: "1\n" });
+    await store.capture(START);
+    await write(folder, { a: "2\n".repeat(500) });
+    await store.capture(END);
+    const { patch, truncated } = await store.diffBetween(START, END, 100);
+    expect([patch.length, truncated, patch.startsWith("diff --git a/a b/a")]).toEqual([100, true, true]);
+    expect(await store.diffBetween(START, { turn: 9, at: "end" }, 100)).toEqual({
+      patch: "",
+      truncated: false,
+    });
+  });
+
+  it("does its upkeep after all else, and nobody waits for it", async () => {
+    const { store } = await openFolder({ a: "1" });
+    await store.capture("turn");
+    const calls = join(store.dir, "../calls");
+    await beforeGit(
+      `case "$*" in *" gc "*) echo gc >> "${calls}"; exec sleep 60;; *update-ref*) echo end >> "${calls}";; esac`,
+    );
+    const upkeep = store.maintain();
+    await store.capture(END);
+    await expect.poll(() => readFile(calls, "utf8")).toBe("end\ngc\n");
+    expect(await store.has("turn")).toBe(true);
+    expect([await store.capture(START), await upkeep]).toEqual([{ ok: true }, { ok: true }]);
+  });
+
+  it("is not brought back by what comes late", async () => {
+    const { store } = await openFolder({ a: "1" });
+    await store.capture("turn");
+
+    const [late] = await Promise.all([store.capture("session"), store.remove()]);
+    expect(late).toMatchObject({ ok: false });
+    expect(await store.capture("session")).toMatchObject({ ok: false });
+    expect(existsSync(store.dir)).toBe(false);
+  });
+});

@@ -1,0 +1,164 @@
+import { appendFile, mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { describe, expect, it, onTestFinished } from "vitest";
+import type { FocusWatchEvent } from "../../../common/focus/live-events.js";
+import { git, makeRepo } from "../../../test/bench/index.js";
+import { wait } from "../../lib/wait.js";
+import { FolderWatcher } from "./folder-watcher.js";
+
+/** Watches a folder and keeps what is told of it. */
+async function watchFolder(folder: string) {
+  const events: FocusWatchEvent[] = [];
+  const watcher = new FolderWatcher(await realpath(folder), (event) => events.push(event), { pollMs: 50 });
+  onTestFinished(() => watcher.close());
+  await watcher.start();
+  const files = () =>
+    events.flatMap((event) => (event.kind === "fs" ? [`${event.change} ${event.path}`] : []));
+  return {
+    watcher,
+    events,
+    files,
+    /** Waits until something is told of the path, and gives all that was told of files since the last call. */
+    async filesUntil(path: string): Promise<string[]> {
+      await expect.poll(() => files().some((line) => line.endsWith(` ${path}`)), { interval: 5 }).toBe(true);
+      const told = files();
+      events.length = 0;
+      return told;
+    },
+  };
+}
+
+async function folderWith(files: Record<string, string>): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), "w-"));
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(join(folder, path, ".."), { recursive: true });
+    await writeFile(join(folder, path), text);
+  }
+  return folder;
+}
+
+describe("the files of a folder", () => {
+  it.each<[string, (folder: string) => Promise<unknown>, string[]]>([
+    [
+      "a new file that is written to at once",
+      async (folder) => {
+        await writeFile(join(folder, "new"), "1");
+        await appendFile(join(folder, "new"), "2");
+      },
+      ["add new"],
+    ],
+    [
+      "a save that puts another file in its place",
+      async (folder) => {
+        await writeFile(join(folder, "a.txt.tmp"), "2");
+        await rename(join(folder, "a.txt.tmp"), join(folder, "a.txt"));
+      },
+      ["change a.txt"],
+    ],
+    [
+      "a removed folder",
+      (folder) => rm(join(folder, "src"), { recursive: true }),
+      ["unlinkDir src", "unlink src/b"],
+    ],
+    [
+      "a renamed folder",
+      (folder) => rename(join(folder, "src"), join(folder, "lib")),
+      ["unlinkDir src", "unlink src/b", "addDir lib", "add lib/b"],
+    ],
+    ["a link to a folder", (folder) => symlink("src", join(folder, "link")), ["add link"]],
+    [
+      "a name in an old encoding",
+      (folder) =>
+        writeFile(Buffer.concat([Buffer.from(`${folder}/M`), Buffer.of(0xfc), Buffer.from("ll")]), ""),
+      ["add M\uFFFDll"],
+    ],
+  ])("tell of %s", async (_, change, expected) => {
+    const folder = await folderWith({ "a.txt": "1", "src/b": "1" });
+    const watched = await watchFolder(folder);
+    expect(watched.events).toEqual([{ kind: "watch", mode: "ok" }]);
+    await change(folder);
+    await writeFile(join(folder, "zz"), "");
+    const told = await watched.filesUntil("zz");
+    expect(told.sort()).toEqual([...expected, "add zz"].sort());
+  });
+
+  it("are followed into folders that are made with others in them, or in the place of others", async () => {
+    const folder = await folderWith({ "src/b": "1" });
+    const watched = await watchFolder(folder);
+    await mkdir(join(folder, "app/http/api"), { recursive: true });
+    await writeFile(join(folder, "app/http/api/user.php"), "1");
+    await rm(join(folder, "src"), { recursive: true });
+    await mkdir(join(folder, "src/deep"), { recursive: true });
+    await watched.filesUntil("app/http/api/user.php");
+    await appendFile(join(folder, "app/http/api/user.php"), "2");
+    expect(await watched.filesUntil("app/http/api/user.php")).toContain("change app/http/api/user.php");
+    await writeFile(join(folder, "src/deep/c"), "1");
+    expect(await watched.filesUntil("src/deep/c")).toContain("add src/deep/c");
+  });
+
+  it("are found again when the whole folder is made anew", async () => {
+    const folder = await folderWith({ a: "1", b: "1" });
+    const watched = await watchFolder(folder);
+    await rm(folder, { recursive: true });
+    expect(await watched.filesUntil("b")).toEqual(["unlink a", "unlink b"]);
+    await mkdir(folder);
+    await writeFile(join(folder, "a"), "2");
+    await watched.filesUntil("a");
+    await writeFile(join(folder, "c"), "1");
+    expect(await watched.filesUntil("c")).toEqual(["add c"]);
+  });
+
+  it("are kept silent in heavy folders and where git ignores them", async () => {
+    const ignored = { "node_modules/x/a": "1", "logs/a.log": "1", ".zz.voxbury-0123456789ab.tmp": "1" };
+    const repo = await makeRepo({ files: { ".gitignore": "*.log\nscratch/\n", "kept.log": "1" } });
+    const change = async (folder: string) => {
+      for (const path of Object.keys(ignored)) {
+        await mkdir(join(folder, path, ".."), { recursive: true });
+        await writeFile(join(folder, path), "2");
+      }
+      await writeFile(join(folder, "zz"), "");
+    };
+    const inRepo = await watchFolder(repo);
+    await change(repo);
+    await writeFile(join(repo, "kept.log"), "2");
+    expect((await inRepo.filesUntil("zz")).sort()).toEqual(["add zz", "addDir logs", "change kept.log"]);
+
+    // A repository that ignores the whole folder has nothing to say about what is in it.
+    const scratch = join(repo, "scratch");
+    await mkdir(scratch);
+    const outside = await watchFolder(scratch);
+    await change(scratch);
+    expect(await outside.filesUntil("zz")).toContain("add logs/a.log");
+  });
+
+  it("are looked through from time to time when there are no watches", async () => {
+    const folder = await folderWith({ a: "1", b: "1" });
+    const watched = await watchFolder(folder);
+    await watched.watcher.poll("ENOSPC");
+    expect(watched.events.at(-1)).toEqual({ kind: "watch", mode: "polling", reason: "ENOSPC" });
+    await writeFile(join(folder, "a"), "22");
+    await rm(join(folder, "b"));
+    await writeFile(join(folder, "c"), "");
+    await expect.poll(() => watched.files().sort()).toEqual(["add c", "change a", "unlink b"]);
+  });
+});
+
+describe("the state of the repository", () => {
+  it("is told once for a commit, for a change in a linked worktree, and not for a lock", async () => {
+    const repo = await makeRepo({ run: ["worktree add -q ../linked"] });
+    const gitEvents = ({ events }: { events: FocusWatchEvent[] }) =>
+      events.filter(({ kind }) => kind === "git");
+    const [watched, linked] = [await watchFolder(repo), await watchFolder(join(repo, "../linked"))];
+    await writeFile(join(repo, ".git/index.lock"), "");
+    await rm(join(repo, ".git/index.lock"));
+    // Longer than a change would take to be told.
+    await wait(200);
+    expect(gitEvents(watched)).toEqual([]);
+
+    await git(repo, "commit", "-q", "--allow-empty", "-m", "More");
+    await expect.poll(() => gitEvents(watched).length).toBeGreaterThan(0);
+    await expect.poll(() => gitEvents(linked).length).toBeGreaterThan(0);
+    expect(gitEvents(watched).length).toBeLessThan(4);
+  });
+});

@@ -1,0 +1,60 @@
+import { join, resolve } from "node:path";
+import { gitRead } from "../../agents/git/run-git.js";
+import { TreeWatcher } from "./tree-watcher.js";
+
+/** What of a git folder itself tells of commits, checkouts, staging and merges. */
+const STATE_FILES = ["HEAD", "index", "MERGE_HEAD", "packed-refs"];
+const LOOK_MS = 5_000;
+const NOTICE_MS = 100;
+
+/** Tells when the state of the repository around a folder changed. */
+export class GitStateWatcher {
+  private watchers: TreeWatcher[] = [];
+  private notice: NodeJS.Timeout | undefined;
+  private isClosed = false;
+
+  constructor(
+    private readonly folder: string,
+    private readonly returnMs: number,
+    private readonly onChange: () => void,
+  ) {}
+
+  /** Does nothing where git can't say what belongs to the repository. */
+  async start(): Promise<void> {
+    const args = ["rev-parse", "--git-dir", "--git-common-dir"];
+    const result = await gitRead(this.folder, args, { timeoutMs: LOOK_MS }).catch(() => null);
+    if (result?.code !== 0 || this.isClosed) return;
+    const [gitDir = ".", commonDir = "."] = result.stdout
+      .split("\n")
+      .map((line) => resolve(this.folder, line));
+    this.watchers = [
+      ...Array.from(new Set([gitDir, commonDir]), (folder) =>
+        this.watch(folder, (name) => !STATE_FILES.includes(name)),
+      ),
+      this.watch(join(commonDir, "refs"), (name) => name.endsWith(".lock")),
+    ];
+    await Promise.all(this.watchers.map((watcher) => watcher.start()));
+  }
+
+  close(): void {
+    this.isClosed = true;
+    clearTimeout(this.notice);
+    for (const watcher of this.watchers) watcher.close();
+  }
+
+  private watch(folder: string, skips: (name: string) => boolean): TreeWatcher {
+    return new TreeWatcher(folder, {
+      skips,
+      batchMs: 0,
+      returnMs: this.returnMs,
+      onChanges: () => {
+        this.notice ??= setTimeout(() => {
+          this.notice = undefined;
+          this.onChange();
+        }, NOTICE_MS);
+      },
+      // Files are still reported, and with them the folder's state is asked for again.
+      onFailure: () => undefined,
+    });
+  }
+}
