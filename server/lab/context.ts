@@ -1,7 +1,10 @@
 import { stat } from "node:fs/promises";
 import type { Blueprint } from "../../common/records/blueprint.js";
+import { errorCode } from "../lib/file-error.js";
 import { RpcError } from "../lib/rpc-error.js";
 import type { StoreContext } from "../store/context.js";
+import { UnreadableFileError } from "../store/json-file.js";
+import { getBlueprintPath } from "../store/paths.js";
 import type { BlueprintStore } from "./store/blueprint-store.js";
 
 export interface LabContext extends StoreContext {
@@ -16,8 +19,12 @@ export async function withBlueprint<T>(
 ): Promise<T> {
   const store = await ctx.getBlueprintStore();
   const blueprint = await store.get(blueprintId);
-  if (!blueprint) throw new RpcError("NOT_FOUND", "Blueprint not found");
-  return asRequestError(() => task(store, blueprint));
+  return asRequestError(() => {
+    if (blueprint) return task(store, blueprint);
+    // Whoever draws on it must not take it for deleted.
+    if (store.isUnreadable(blueprintId)) throw new UnreadableFileError(getBlueprintPath(blueprintId));
+    throw new RpcError("NOT_FOUND", "Blueprint not found");
+  });
 }
 
 export async function assertFolder(path: string): Promise<void> {
@@ -31,6 +38,9 @@ export async function asRequestError<T>(task: () => Promise<T>): Promise<T> {
   } catch (error) {
     if (error instanceof RpcError) throw error;
     const sentence = error instanceof Error ? error.message : "";
-    throw new RpcError("BAD_REQUEST", sentence || "Blueprint operation failed");
+    // With a full disk or a damaged file nothing is wrong with the request: later it can succeed as it is.
+    const isForNow = error instanceof UnreadableFileError || errorCode(error) !== undefined;
+    const code = isForNow ? "INTERNAL_SERVER_ERROR" : "BAD_REQUEST";
+    throw new RpcError(code, sentence || "Blueprint operation failed");
   }
 }

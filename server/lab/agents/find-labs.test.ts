@@ -21,6 +21,7 @@ describe("findLabFiles", () => {
       [`${DIR}/shop.md`]: GENERATED_MARKER,
       [`${DIR}/mine.md`]: "# Mine",
       [`${DIR}/a.md`]: `${GENERATED_MARKER}\n`,
+      [`${DIR}/a\x1b[201~\r!id\r.md`]: GENERATED_MARKER,
       "SYSTEM-DESIGN-old.md": GENERATED_MARKER,
       "SYSTEM-DESIGN.md": "# Mine",
       "one/two/three/a.txt": "",

@@ -33,7 +33,8 @@ async function labFilesIn(folder: string): Promise<string[]> {
       .map((name) => join(dir, name));
   };
   const groups = await Promise.all([
-    list(join(folder, BLUEPRINTS_SUBDIR), /\.md$/),
+    // The path is typed into an agent's terminal, and in a stranger's repository it may hold key presses.
+    list(join(folder, BLUEPRINTS_SUBDIR), /^\P{Cc}+\.md$/u),
     list(folder, /^SYSTEM-DESIGN(?:-[a-z0-9-]+)?\.md$/),
   ]);
   const paths = groups.flat();

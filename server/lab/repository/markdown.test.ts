@@ -64,6 +64,13 @@ flowchart LR
 `);
   });
 
+  it("stays a text, with each name in its place, whatever the names hold", () => {
+    const nodes = [nodeOf("a", { name: "a\0\x1b[2J\\|b", description: "c" })];
+    const lines = linesOf({ name: "Shop\n\n# Other", stack: "\x07", boards: { root: { nodes, edges: [] } } });
+    expect(lines).toContain(String.raw`| a[2J\\\|b | Service | c |`);
+    expect(lines.filter((line) => line.startsWith("#"))).toEqual(["# Blueprint: Shop  # Other", "## Root"]);
+  });
+
   it("goes from each board to those inside it, and names the way", () => {
     const boards = { root: boardOf("a b"), b: boardOf(""), a: boardOf("c"), c: boardOf(""), x: boardOf("y") };
     expect(linesOf({ boards }).filter((line) => line.startsWith("## "))).toEqual([

@@ -24,7 +24,7 @@ export function blueprintMarkdown(blueprint: Blueprint, images: BoardImagePaths 
   const technologies = stackLines(stack).map((line) => line.replaceAll("<", "&lt;"));
   const lines = [
     GENERATED_MARKER,
-    `# Blueprint: ${name}`,
+    `# Blueprint: ${flatten(name)}`,
     "",
     `Linked directory: ${linkedDir}`,
     "",
@@ -102,6 +102,9 @@ function table(heads: readonly string[], rows: readonly (readonly string[])[]): 
   return [line(heads), line(heads.map(() => "---")), ...rows.map((cells) => line(cells.map(tableCell)))];
 }
 
+/** A backslash before a bar would undo the one that keeps the bar in its cell. */
 function tableCell(text: string): string {
-  return flatten(text).replaceAll("<", "&lt;").replaceAll("|", "\\|");
+  return flatten(text)
+    .replaceAll("<", "&lt;")
+    .replace(/(?<!\\)(\\*)\|/g, "$1$1\\|");
 }

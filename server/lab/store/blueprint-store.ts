@@ -61,7 +61,7 @@ const isBlueprintId = (id: string) => blueprintIdSchema.safeParse(id).success;
 export class BlueprintStore {
   private readonly chains = new KeyedQueue();
   private readonly caches = new Map<string, StateCache<Blueprint>>();
-  /** Those that the log has named as unreadable. */
+  /** Those that are there but could not be read the last time. The log has named them. */
   private readonly unreadable = new Set<string>();
 
   async create(name: string, linkedDir: string): Promise<Blueprint> {
@@ -106,6 +106,11 @@ export class BlueprintStore {
       this.unreadable.add(id);
       return null;
     }
+  }
+
+  /** Why `get` has just found nothing. */
+  isUnreadable(id: string): boolean {
+    return this.unreadable.has(id);
   }
 
   /** What changed last comes first. One that can't be read is left out. */

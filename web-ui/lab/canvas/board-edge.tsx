@@ -62,7 +62,11 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
               className="lab-edge-labels"
               style={{ left: middle.label.x, top: middle.label.y - (isBendable ? LABEL_SHIFT : 0) }}
             >
-              {label && <span className="rounded-[4px] bg-surface-1/90 px-[6px] text-ink">{label}</span>}
+              {label && (
+                <span className="line-clamp-4 max-w-[192px] break-words rounded-[4px] bg-surface-1/90 px-[6px] text-ink">
+                  {label}
+                </span>
+              )}
               {condition && (
                 <span
                   className="max-w-[256px] truncate rounded-[4px] border border-hairline bg-surface-2/95 px-[6px]"

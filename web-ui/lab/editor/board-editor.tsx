@@ -97,7 +97,7 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
     >
       <div className="flex min-h-0 min-w-0 flex-1">
         <Palette lab={lab} domain={domain} customTypes={blueprint.customTypes} onAdd={addInTheMiddle} />
-        <div className="relative min-w-0 flex-1">
+        <div className="@container relative min-w-0 flex-1">
           <BoardCanvas
             ref={canvas}
             blueprint={drawn}

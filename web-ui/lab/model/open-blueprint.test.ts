@@ -1,5 +1,8 @@
-import { expect, it, vi } from "vitest";
+import { readFile, writeFile } from "node:fs/promises";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { Blueprint } from "../../../common/records/blueprint.js";
+import { BlueprintStore } from "../../../server/lab/store/blueprint-store.js";
+import { getBlueprintPath } from "../../../server/store/paths.js";
 import { server } from "../../kit/rpc.js";
 import { boardAt, listenToToasts, placesOn, serveLab } from "./lab-server.fixture.js";
 import type { OpenBlueprint } from "./open-blueprint.js";
@@ -172,8 +175,36 @@ it("keeps a refused board until it is corrected, and lets nothing overtake it", 
   await Promise.all([undo(window, id), undo(window, id)]);
   expect([toasts.length, line.calls, window.get().indicator]).toEqual([1, ["saveBoard"], ""]);
   expect(window.boardOf("root").nodes).toHaveLength(1);
+  // Closing the window would lose it.
+  expect(window.lastWords()).toEqual({ isLost: true });
   window.changeBoard("root", boardAt({ a: 1 }));
   expect([await window.store(), placesOn(await stored())]).toEqual([true, { a: 1 }]);
+});
+
+it("keeps an edit while the Lab's file can't be read or written, and then saves it", async () => {
+  const { id, openWindow, stored } = await serveLab();
+  const toasts = listenToToasts();
+  const window = await openWindow();
+  const file = getBlueprintPath(id);
+  const text = await readFile(file, "utf8");
+  await writeFile(file, text.slice(0, 100));
+  window.changeBoard("root", boardAt({ a: 1 }));
+  expect([await window.store(), window.lastWords().isLost]).toEqual([false, true]);
+  await writeFile(file, text);
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"), 3000);
+  expect(placesOn(await stored())).toEqual({ a: 1 });
+
+  const write = vi.spyOn(BlueprintStore.prototype, "saveBoard");
+  onTestFinished(() => write.mockRestore());
+  write.mockRejectedValueOnce(Object.assign(new Error("ENOSPC: no space left"), { code: "ENOSPC" }));
+  window.changeBoard("root", boardAt({ a: 2 }));
+  expect(await window.store()).toBe(false);
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"), 3000);
+  expect(placesOn(await stored())).toEqual({ a: 2 });
+  expect(toasts).toEqual([
+    expect.stringContaining("could not be read"),
+    "What you draw can't be saved yet. Plenara keeps trying. ENOSPC: no space left",
+  ]);
 });
 
 it("loads what is there after an undo without an answer", async () => {

@@ -36,6 +36,9 @@ export interface OpenState {
 const SAVE_DELAY_MS = 800;
 const RETRY_MS = 1_000;
 
+/** The server has trouble of its own, such as a full disk. The board as it is can be saved later. */
+const FAILED = "INTERNAL_SERVER_ERROR";
+
 const CHANGED_ELSEWHERE =
   "This blueprint changed in another window. Reload the page to pick up the latest — this change was not saved.";
 
@@ -156,18 +159,18 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * What a page that closes can still send: one board, since each save changes the stamp. `isLost`: there is more, or
-   * its stamp or the server is still awaited.
+   * What a page that closes can still send: one board, since each save changes the stamp. `isLost`: there is more, such as
+   * a board that was refused, or its stamp or the server is still awaited.
    */
   lastWords(): { save?: BoardSave; isLost: boolean } {
-    const waiting = this.unsavedBoards().filter((key) => !this.drafts.get(key)?.isRefused);
-    const [key = ""] = waiting;
+    const unsaved = this.unsavedBoards();
+    const key = unsaved.find((key) => !this.drafts.get(key)?.isRefused) ?? "";
     const draft = this.drafts.get(key);
-    if (!draft) return { isLost: false };
+    if (!draft) return { isLost: unsaved.length > 0 };
     const { board, stamp, sent } = draft;
     // A save that has only just been sent may not have left the page.
     const isNext = this.underWay === 0 || sent.includes(board);
-    return { save: this.saveOf(key, board, stamp), isLost: waiting.length > 1 || this.isUnsure || !isNext };
+    return { save: this.saveOf(key, board, stamp), isLost: unsaved.length > 1 || this.isUnsure || !isNext };
   }
 
   /** The page may come back as it was, and doesn't hear whether it arrived. */
@@ -289,7 +292,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
 
   private async handleRefusal(key: string, refused: BoardSave, error: unknown): Promise<boolean> {
     const code = codeOf(error);
-    if (code === "NOT_FOUND") throw error;
+    if (code === "NOT_FOUND" || code === FAILED) throw error;
     const unanswered = this.drafts.get(key)?.sent.filter((board) => board !== refused.board) ?? [];
     this.update(key, { sent: unanswered });
     if (code !== "CONFLICT") {
@@ -321,7 +324,11 @@ export class OpenBlueprint extends KeptState<OpenState> {
   private tryLater(error: unknown, isAsked: boolean): void {
     this.doubt();
     if (isAsked || !this.isSilenceTold) {
-      showToast(`${errorSentence(error)} What you draw is saved as soon as it is there again.`, "error");
+      const sentence = errorSentence(error);
+      const text = isServerRefusal(error)
+        ? `What you draw can't be saved yet. Plenara keeps trying. ${sentence}`
+        : `${sentence} What you draw is saved as soon as it is there again.`;
+      showToast(text, "error");
     }
     this.isSilenceTold = true;
     this.saveAfter(RETRY_MS);

@@ -57,10 +57,10 @@ export function PresentMode({ blueprint, boardKey, onClose }: PresentModeProps) 
       aria-modal="true"
       aria-label={`Present ${blueprint.name}`}
       tabIndex={-1}
-      className="fixed inset-0 z-dialog flex bg-bg"
+      className="fixed inset-0 z-dialog flex bg-bg max-sm:flex-col"
     >
       <BoardList boards={boards} order={order} current={current} onOpen={openBoard} />
-      <div className="flex min-w-0 flex-1 flex-col">
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         <header className="flex h-12 shrink-0 items-center gap-3 border-b border-hairline bg-surface-1 px-4">
           <h2 className="max-w-80 truncate text-title" title={blueprint.name}>
             {blueprint.name}
@@ -108,7 +108,7 @@ function BoardList({ boards, order, current, onOpen }: BoardListProps) {
   return (
     <nav
       aria-label="Boards"
-      className="flex w-60 shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1 p-2"
+      className="flex w-60 shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1 p-2 max-sm:max-h-1/4 max-sm:w-full max-sm:border-r-0 max-sm:border-b"
     >
       <h3 className="px-2 py-2 text-label font-semibold text-faint">Boards</h3>
       {order.map((key) => {
