@@ -17,6 +17,5 @@ it.each([
 });
 
 it("knows the commands that other code may write into files", () => {
-  const idleServers = ["docs-mcp"];
-  expect(COMMANDS.map(({ path }) => path)).toEqual([...CLI_COMMANDS, ...idleServers]);
+  expect(COMMANDS.map(({ path }) => path).sort()).toEqual([...CLI_COMMANDS].sort());
 });

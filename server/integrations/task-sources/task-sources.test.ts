@@ -128,9 +128,9 @@ describe("importTasks", () => {
 
   it("makes one card of a task, also for two windows at once", async () => {
     const results = await Promise.all([run(), run()]);
-    expect(results.map(({ created, skipped }) => [created.length, skipped])).toEqual([
-      [1, 0],
+    expect(results.map(({ created, skipped }) => [created.length, skipped]).sort()).toEqual([
       [0, 1],
+      [1, 0],
     ]);
     const board = await ctx.getBoardManager(slug);
     expect(await board.getCards()).toMatchObject([
