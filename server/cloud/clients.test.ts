@@ -76,6 +76,8 @@ it("captures words for the team's memory", async () => {
     message: "Memory API error: 502",
     status: 502,
   });
+  cloud.replace("POST /api/memory/m1/approve", { text: "<html>Sign in", times: 1 });
+  await expect(memory.approve("m1")).rejects.toThrow("The team cloud's answer could not be read.");
 });
 
 it.each([

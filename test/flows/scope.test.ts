@@ -16,6 +16,7 @@ import {
   savedScope,
   startServer,
   steerAgent,
+  type TeamCloud,
 } from "../bench/index.js";
 
 const files = { "CLAUDE.md": "Be brief." };
@@ -37,7 +38,7 @@ const found = {
 };
 const contract = makePdf(["1 Build", "", "2.0 Shop\n2.1 Basket\n2.2 Blog"]);
 
-async function open(): Promise<{ place: Place; page: Page; scope: CloudScope }> {
+async function open(): Promise<{ place: Place; page: Page; scope: CloudScope; cloud: TeamCloud }> {
   const place = openPlace();
   const cloud = await openTeamCloud();
   const repo = await makeRepo({ place, at: `${place.home}/shop`, files });
@@ -57,7 +58,7 @@ async function open(): Promise<{ place: Place; page: Page; scope: CloudScope }> 
   page.setDefaultTimeout(8_000);
   await page.getByText("shop", { exact: true }).first().click();
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
-  return { place, page, scope };
+  return { place, page, scope, cloud };
 }
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -65,7 +66,7 @@ const openScope = (page: Page) => button(page, "Scope").click();
 const title = (page: Page, name: string) => page.getByRole("textbox", { name: `Title of ${name}` });
 
 it("turns a contract into the scope while the user does something else", async () => {
-  const { place, page, scope } = await open();
+  const { place, page, scope, cloud } = await open();
   steerAgent(place.agentDir, { printAnswers: [{ delayMs: 1_000, answer: JSON.stringify(found) }] });
   await openScope(page);
   await page.locator("input[type=file]").setInputFiles({ name: "sow.pdf", mimeType: "", buffer: contract });
@@ -96,10 +97,26 @@ it("turns a contract into the scope while the user does something else", async (
   expect(scope.scope?.version).toBe(1);
   await page.keyboard.press("Enter");
   await expect.poll(() => scope.scope?.doc.milestones[0]?.start).toBe("2026-04-06");
+
+  // Saved is saved, also when the cloud falls silent right after it.
+  await start.and(page.locator(":enabled")).waitFor();
+  expectPageError(page, /500/);
+  cloud.replace("GET /api/projects/shop/sow", { status: 502, text: "<html>" });
+  await start.focus();
+  await page.keyboard.type("05042026");
+  await page.keyboard.press("Enter");
+  await page.getByText("Voxbury could not be reached. Try again in a minute.").waitFor();
+  expect(await start.inputValue()).toBe("2026-05-04");
+  await button(page, "Upload / Review").click();
+  await title(page, "Shop").fill("Web shop");
+  await button(page, "Save scope").click();
+  await expect.poll(() => scope.scope?.doc.items[0]?.title).toBe("Web shop");
+  await button(page, "Discard edits").and(page.locator(":disabled")).waitFor();
+  expect(await title(page, "Web shop").inputValue()).toBe("Web shop");
 });
 
 it("never overwrites what a teammate saved, and gives back what work is linked to", async () => {
-  const { page, scope } = await open();
+  const { page, scope, cloud } = await open();
   const doc: ScopeDocument = {
     ...found,
     milestones: found.milestones.map((phase) => ({ ...phase, id: "m" })),
@@ -128,6 +145,12 @@ it("never overwrites what a teammate saved, and gives back what work is linked t
   await button(page, "Save scope").click();
   await page.getByText("The scope moved on.").waitFor();
   expect(scope.scope.doc.dateNote).toBe("Theirs.");
+  expectPageError(page, /500/);
+  const answerAgain = cloud.replace("GET /api/projects/shop/sow", { status: 502, text: "<html>" });
+  await button(page, "Reload").click();
+  await page.getByText("Voxbury could not be reached. Try again in a minute.").waitFor();
+  expect(await title(page, "My shop").inputValue()).toBe("My shop");
+  answerAgain();
   await button(page, "Reload").click();
   await page.getByText("Theirs.").waitFor();
   expect(await title(page, "Shop").inputValue()).toBe("Shop");

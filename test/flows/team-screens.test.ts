@@ -4,17 +4,32 @@ import { expect, it } from "vitest";
 import {
   expectPageError,
   fillTeam,
+  type GoogleAccount,
   makeRepo,
+  openGoogleAccount,
   openPage,
   openPlace,
   openTeamCloud,
+  type Place,
+  type RunningServer,
   runProgram,
   startServer,
+  steerAgent,
+  type TeamCloud,
   type TeamData,
 } from "../bench/index.js";
 
-async function open(): Promise<{ page: Page; data: TeamData }> {
-  const place = openPlace();
+interface Team {
+  place: Place;
+  cloud: TeamCloud;
+  server: RunningServer;
+  page: Page;
+  data: TeamData;
+}
+
+async function open(google?: GoogleAccount): Promise<Team> {
+  const place = openPlace({ env: google?.env });
+  google?.connect(place.dataDir);
   const cloud = await openTeamCloud();
   const data = fillTeam(cloud);
   const repo = await makeRepo({ place, at: `${place.home}/shop`, files: { "CLAUDE.md": "Be brief." } });
@@ -27,11 +42,12 @@ async function open(): Promise<{ page: Page; data: TeamData }> {
     JSON.stringify({ ...JSON.parse(readFileSync(metaPath, "utf8")), cloudSynced: true }),
   );
   cloud.addProject("shop");
-  const page = await openPage((await startServer(place)).url);
+  const server = await startServer(place);
+  const page = await openPage(server.url);
   page.setDefaultTimeout(10_000);
   await page.getByText("shop", { exact: true }).first().click();
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
-  return { page, data };
+  return { place, cloud, server, page, data };
 }
 
 const button = (page: Page, name: string | RegExp) =>
@@ -103,4 +119,54 @@ it("approves submissions one after the other by keyboard, and makes a card of a 
   await page.getByRole("option", { name: "shop" }).click();
   await page.getByText("Card created in Backlog").waitFor();
   expect(data.suggestions[0]?.state).toBe("accepted");
+});
+
+it("opens what was being edited again after a look at another tab", async () => {
+  const { page } = await open();
+  await openFromMore(page, "Settings");
+  await button(page, "Brain").click();
+  await button(page, "Shop").click();
+  await button(page, "Next").click();
+  await page.getByText("Showing 51-100 of 110").waitFor();
+  await button(page, "Edit").nth(2).click();
+  await page.getByLabel("Body").fill("An hour of work");
+
+  await button(page, "Brain log").click();
+  await button(page, /^Invoices go out/)
+    .first()
+    .click();
+  await button(page, "Edit").click();
+  await page.getByRole("textbox", { name: "Title" }).fill("Invoices");
+  await button(page, "Activity").click();
+  await page.getByText("Old title").or(page.getByText("Changed the text.")).first().waitFor();
+
+  await button(page, "Projects").click();
+  expect(await page.getByLabel("Body").inputValue()).toBe("An hour of work");
+  await button(page, "Brain log").click();
+  expect(await page.getByRole("textbox", { name: "Title" }).inputValue()).toBe("Invoices");
+});
+
+it("keeps a project that was linked during the set-up, and outlives the server's end during a run", async () => {
+  const google = await openGoogleAccount();
+  const { place, cloud, server, page } = await open(google);
+  steerAgent(place.agentDir, { printAnswers: [{ match: "", delayMs: 60_000, answer: "" }] });
+  await openFromMore(page, "Settings");
+  await button(page, "Brain").click();
+  await button(page, "Client brains").click();
+  await button(page, "Set up loading").click();
+  await page.getByLabel("Drive folders and files").fill("https://drive.google.com/drive/folders/contracts-1");
+  await button(page, "Projects").first().click();
+  await button(page, "Acme GmbH & Co. KG?").click();
+  await expect.poll(() => cloud.brains.brains[0]?.projects).toEqual(["shop", "acme-blog"]);
+  await button(page, "Client brains").click();
+  await button(page, "Save and run").click();
+  await page.getByText(/^Running/).waitFor();
+  expect(cloud.brains.brains[0]?.projects).toEqual(["shop", "acme-blog"]);
+
+  expectPageError(page, /ERR_|WebSocket|404/);
+  server.child.kill("SIGKILL");
+  await server.ended;
+  await page.getByText("Plenara's server does not answer.").first().waitFor();
+  await startServer(place, { port: Number(new URL(server.url).port) });
+  await expect.poll(() => button(page, "Sync now").isEnabled(), { timeout: 15_000 }).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { addressPart } from "../../lib/plain-name.js";
+import { readAnswer } from "../../store/cloud/cloud-api.js";
 import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import {
   platformCloudConfig,
@@ -64,7 +65,7 @@ export class InsightsClient {
 
   private async send<T>(path: string, init: RequestInit = {}): Promise<T> {
     const response = await cloudFetch(this.access, `${this.address}${path}`, init);
-    if (response.ok) return response.json();
+    if (response.ok) return readAnswer(response);
     const said = (await response.text().catch(() => "")).slice(0, 200);
     throw new Error(`insights ${response.status}: ${said}`);
   }

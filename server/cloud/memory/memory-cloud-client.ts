@@ -2,6 +2,7 @@ import type { MemoryEntry, MemorySubmission, RelatedMemory } from "../../../comm
 import { addressPart } from "../../lib/plain-name.js";
 import { wait } from "../../lib/wait.js";
 import { formatApiError } from "../../store/cloud/api-error.js";
+import { readAnswer } from "../../store/cloud/cloud-api.js";
 import {
   CLOUD_LONG_LIMIT_MS,
   CLOUD_SILENCE_LIMIT_MS,
@@ -172,7 +173,7 @@ export class MemoryCloudClient {
       { ...jsonRequest(method, body), signal },
       limitMs,
     );
-    if (response.ok) return response.json();
+    if (response.ok) return readAnswer(response);
     const { status } = response;
     const message = await response.json().then(
       (answer) => formatApiError(answer, status, ""),

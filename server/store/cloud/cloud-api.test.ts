@@ -58,6 +58,7 @@ describe("requests to the team cloud", () => {
     restore = cloud.replace("* /x", { text: "<html>Sign in" });
     await expect(get()).rejects.toThrow("The team cloud's answer could not be read.");
     await expect(put()).rejects.toThrow("The team cloud's answer could not be read.");
+    await expect(patch()).rejects.toThrow("The team cloud's answer could not be read.");
   });
 
   it("take an empty answer to a write for a success", async () => {

@@ -26,6 +26,8 @@ interface Answer<T> {
   /** Null when the body is no JSON. */
   json: { value: T } | null;
   isEmpty: boolean;
+  /** A page for people, such as the sign-in of some network in between. It comes with status 200, too. */
+  isPage: boolean;
 }
 
 async function ask<T>(
@@ -41,7 +43,8 @@ async function ask<T>(
       return fetch(`${connection.baseUrl}${path}`, { ...init, headers, signal });
     });
     const text = await response.text();
-    return { status: response.status, ok: response.ok, json: parse<T>(text), isEmpty: !text.trim() };
+    const { status, ok } = response;
+    return { status, ok, json: parse<T>(text), isEmpty: !text.trim(), isPage: /^\s*</.test(text) };
   }, limitMs);
 }
 
@@ -105,8 +108,9 @@ export async function cloudRequest<T>(
     init.headers = { "content-type": options?.contentType ?? "application/json" };
     init.body = options && isRawBody(body) ? body : JSON.stringify(body);
   }
-  const { ok, status, json } = await ask<T>(connection, path, init);
+  const { ok, status, json, isPage } = await ask<T>(connection, path, init);
   recordTokenOutcome(connection.apiToken, status, json?.value);
+  if (ok && isPage) throw unreadableAnswer();
   if (ok) return json?.value ?? null;
   const code = codeOf(status, { 400: "BAD_REQUEST", 404: "NOT_FOUND" });
   throw new RpcError(code, errorTextOf(json?.value) ?? `Admin users endpoint failed: HTTP ${status}`);
@@ -124,6 +128,15 @@ function codeOf(status: number, more: Record<number, RpcErrorCode> = {}): RpcErr
 function errorTextOf(json: unknown): string | null {
   const text = typeof json === "object" && json !== null ? Reflect.get(json, "error") : null;
   return typeof text === "string" ? text : null;
+}
+
+/** The JSON of an answer. A sign-in page of some network in between also comes with status 200. */
+export async function readAnswer<T>(response: Response): Promise<T> {
+  try {
+    return await response.json();
+  } catch (error) {
+    throw error instanceof SyntaxError ? unreadableAnswer() : error;
+  }
 }
 
 export function unreadableAnswer(): RpcError {

@@ -2,11 +2,10 @@ import { useState } from "react";
 import type { ScopeRecord } from "../../../common/records/scope.js";
 import { scopeSaveInput } from "../../../common/scope/save.js";
 import { Field } from "../../kit/field.js";
-import { longCall, server } from "../../kit/rpc.js";
 import { scopeSaveErrorNotice } from "../../shell/scope/save-errors.js";
 import { ScopeDateField } from "../../shell/scope/scope-date-field.js";
 import { ScopeNotice } from "../../shell/scope/scope-notice.js";
-import { refreshScope } from "../../shell/scope/scope-work.js";
+import { refreshScope, saveScope } from "../../shell/scope/scope-work.js";
 
 interface ProjectDatesProps {
   slug: string;
@@ -25,8 +24,7 @@ export function ProjectDates({ slug, scope, isReviewEdited }: ProjectDatesProps)
     setSaving(dates);
     setFailure(null);
     try {
-      await server.sow.save.mutate(scopeSaveInput(slug, scope, dates.start, dates.end), longCall);
-      await refreshScope(slug);
+      await saveScope(scopeSaveInput(slug, scope, dates.start, dates.end));
     } catch (error) {
       const { message, refetch } = scopeSaveErrorNotice(error, scope.doc);
       setFailure(message);

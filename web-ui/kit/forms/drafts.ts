@@ -113,4 +113,11 @@ export class DraftKind<Value> {
     scope.add(entry);
     return entry;
   }
+
+  /** The first form with unsaved words, to be opened again where its dialog comes back to it. */
+  findUnsaved(scope: DraftScope, fits: (value: Value) => boolean): { name: string; value: Value } | null {
+    for (const [name, { isUnsaved, typed }] of this.kept.get(scope) ?? [])
+      if (isUnsaved && typed && fits(typed.value)) return { name, value: typed.value };
+    return null;
+  }
 }

@@ -1,4 +1,4 @@
-import type { ScopeDocument } from "../../../common/records/scope.js";
+import { type ScopeDocument, scopeRecordSchema } from "../../../common/records/scope.js";
 import {
   applyScopeEdit,
   blockScopeItems,
@@ -7,7 +7,7 @@ import {
   type ScopeReview,
 } from "../../../common/scope/review.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
+import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
 import { onceAtATime } from "../under-way.js";
@@ -72,6 +72,12 @@ export function scopeWorkOf(slug: string): KeptState<ScopeWork> {
   works.set(slug, work);
   return work;
 }
+
+// None of this outlives the page, so the browser asks before it goes.
+globalThis.addEventListener?.("beforeunload", (event) => {
+  const isDrafted = [...works.values()].some((work) => work.get().draft || work.get().step);
+  if (isDrafted || [...reviews.values()].some((review) => isEdited(review.get()))) event.preventDefault();
+});
 
 /** Ends what is under way and forgets what it brought. */
 export function dropScopeWork(slug: string): void {
@@ -175,7 +181,7 @@ export async function saveReview(
   try {
     const { fileName, baseVersion, file } = base;
     const input = { slug, doc, fileName, baseVersion, confirmReplace, ...file };
-    await server.sow.save.mutate(merges.length > 0 ? { ...input, merges } : input, longCall);
+    await saveScope(merges.length > 0 ? { ...input, merges } : input);
   } catch (error) {
     const failure = classifyScopeSaveError(error);
     const state = review.get();
@@ -183,17 +189,33 @@ export async function saveReview(
     review.change({ ...restored, isSaving: false, failure });
     return false;
   }
-  // Until the new version is here, the old one would show up again.
-  await refreshScope(slug);
   if (isDraft(review)) scopeWorkOf(slug).change({ draft: null, isReplacing: false });
   else beginAnew(slug, review);
   return true;
 }
 
-/** With what the cloud has now. */
+/** Ends once the page has the new version: until then, the old one would show up again. */
+export async function saveScope(input: RpcInputs["sow"]["save"]): Promise<void> {
+  const { slug } = input;
+  const saved = scopeRecordSchema.safeParse(await server.sow.save.mutate(input, longCall)).data;
+  // The cloud may fall silent before the whole state can be read again.
+  if (saved) {
+    pageCache.sow.get.setData({ slug }, (state) => ({
+      ...(state ?? { links: [], flags: [], unassignedLinks: [] }),
+      scope: saved,
+    }));
+  }
+  await refreshScope(slug);
+}
+
+/** With what the cloud has now. Where it did not say so, nothing takes the place of the person's text. */
 function beginAnew(slug: string, review: ReviewState): void {
   const scope = pageCache.sow.get.getData({ slug })?.scope;
   const { base } = review.get();
+  if (scope && isSameVersion(base, scope)) {
+    review.change({ isSaving: false });
+    return;
+  }
   review.change(
     untouched(scope ? { doc: scope.doc, fileName: scope.fileName, baseVersion: scope.version } : base),
   );

@@ -13,6 +13,8 @@ export interface LoadProfileForm {
   clientName: string;
   /** Slugs. */
   projects: string[];
+  /** The client's projects when they were filled in. What differs from them is the person's own choice. */
+  linked: readonly string[];
   geminiEnabled: boolean;
   geminiFolders: string;
   driveUrls: string;
@@ -41,6 +43,7 @@ export function newLoadForm(
     clientSlug: "",
     clientName: "",
     projects: [],
+    linked: [],
     geminiEnabled: false,
     geminiFolders: "",
     driveUrls: "",
@@ -103,6 +106,7 @@ export function formFromProfile(profile: BrainLoadProfile, projects: readonly st
   return {
     ...{ clientSlug, clientName, domains, saveTo, backfillFrom, schedule, itemCap },
     projects: [...projects],
+    linked: projects,
     geminiEnabled: geminiNotes.enabled,
     geminiFolders: geminiNotes.folderIds.join("\n"),
     driveUrls: [...drive.folderIds, ...files].join("\n"),

@@ -68,7 +68,13 @@ export function LoadProfileEditor(props: LoadProfileEditorProps) {
     const empty = newLoadForm(departments, mainDepartment);
     const brain = brainOf(startWith);
     return brain
-      ? { ...empty, clientSlug: brain.slug, clientName: brain.name, projects: brain.projects }
+      ? {
+          ...empty,
+          clientSlug: brain.slug,
+          clientName: brain.name,
+          projects: brain.projects,
+          linked: brain.projects,
+        }
       : empty;
   });
   const draft = useDraft(loadDrafts, draftNameOf(props), stored);
@@ -92,11 +98,15 @@ export function LoadProfileEditor(props: LoadProfileEditorProps) {
   };
   const chooseBrain = (slug: string) => {
     const brain = brainOf(slug);
-    const projects = [...new Set([...form.projects, ...(brain?.projects ?? [])])];
+    const linked = brain?.projects ?? [];
+    // Those of the client that was chosen before stay with that one.
+    const own = form.projects.filter((project) => !form.linked.includes(project));
+    const projects = [...new Set([...own, ...linked])];
     change({
       ...withProjects(form, projects, local),
       clientSlug: brain?.slug ?? "",
       clientName: brain?.name ?? "",
+      linked,
     });
   };
   const runEstimate = async () => {
@@ -120,11 +130,7 @@ export function LoadProfileEditor(props: LoadProfileEditorProps) {
       // Somebody may have linked a project since the form was opened.
       const now = await server.brainLoad.list.query(undefined, longCall);
       const linked = now.enabled ? now.brains.find(({ slug }) => slug === config.clientSlug)?.projects : [];
-      const projects = changedProjects(
-        linked ?? [],
-        profile || startWith ? stored.projects : [],
-        form.projects,
-      );
+      const projects = changedProjects(linked ?? [], form.linked, form.projects);
       const saved = await server.brainLoad.save.mutate({ ...config, projects }, longCall);
       draft.discard();
       await Promise.all([pageCache.brainLoad.list.invalidate(), pageCache.brain.projects.invalidate()]);

@@ -48,8 +48,11 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   const { jobId, error: startError } = own ?? launch ?? {};
   const query = rpc.brainLoad.job.useQuery(jobId ? { jobId } : skipToken, {
     retry: false,
+    // A server that is away for a moment has not ended the run.
     refetchInterval: ({ state }) =>
-      state.status !== "error" && state.data?.status === "running" ? POLL_MS : false,
+      refusalCode(state.error) === "NOT_FOUND" || (state.data && state.data.status !== "running")
+        ? false
+        : POLL_MS,
   });
   // A server that was started anew knows nothing of it.
   const isLost = refusalCode(query.error) === "NOT_FOUND";

@@ -15,6 +15,7 @@ import { scopeName } from "../scopes.js";
 import { useCursorPages } from "../use-cursor-pages.js";
 import { BulkRemoveDialog, type SelectedEntry } from "./bulk-remove-dialog.js";
 import { BrainLogEntryDetail } from "./entry-detail.js";
+import { useEntryLeftInLog } from "./entry-editor.js";
 import { BrainLogFilters, BrainLogPager } from "./log-filters.js";
 import { NOT_A_MEMBER } from "./removal-texts.js";
 
@@ -40,7 +41,7 @@ export function BrainLogEntriesTab() {
   const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
   const [selected, select] = useState<readonly SelectedEntry[]>([]);
   const [status, setStatus] = useState<string | null>(null);
-  const [openId, open] = useState<string | null>(null);
+  const [openId, open] = useState(useEntryLeftInLog());
   const [isRemoving, setRemoving] = useState(false);
 
   const change = (part: BrainLogEntryFilter) => {

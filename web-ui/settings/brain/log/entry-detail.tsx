@@ -34,7 +34,7 @@ export function BrainLogEntryDetail({ id, onClose, onGone, onErase }: BrainLogEn
   const query = rpc.brainLog.entry.useQuery({ id: top }, cloudRead);
   const page = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each entry begins at its top.
-  useLayoutEffect(() => page.current?.scrollIntoView({ block: "start" }), [top]);
+  useLayoutEffect(() => void page.current?.scrollIntoView({ block: "start" }), [top]);
   const goBack = () => (stack.length > 1 ? setStack(stack.slice(0, -1)) : onClose());
   return (
     <div ref={page} className="flex scroll-mt-4 flex-col gap-4">
@@ -166,6 +166,7 @@ function BrainLogEntryPage(props: BrainLogEntryPageProps) {
         <EntryEditor
           id={id}
           stored={{ title, body }}
+          place={null}
           bodyLabel="Text"
           bodyRows={8}
           isBusy={isSaving}

@@ -1,20 +1,50 @@
+import { useContext, useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
-import { useDraft } from "../../../kit/forms/use-draft.js";
+import { DraftContext, useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
+import type { EntriesView } from "../projects/entries-view.js";
 
 export interface EntryTexts {
   title: string;
   body: string;
 }
 
+/** Where an entry is edited: in a project's list, else in the brain log. */
+export interface EntryPlace {
+  project: string;
+  view: EntriesView;
+}
+
+interface EntryDraft extends EntryTexts {
+  place: EntryPlace | null;
+}
+
 /** Edits of the brain's entries that the dialog asks about before it closes. */
-const drafts = new DraftKind<EntryTexts>();
+const drafts = new DraftKind<EntryDraft>();
+
+/** The entry that was being edited in the brain log when another tab was opened. */
+export function useEntryLeftInLog(): string | null {
+  return useUnsavedEntry(({ place }) => place === null)?.name ?? null;
+}
+
+/** The list with the entry that was being edited when another tab was opened. */
+export function usePlaceLeft(project?: string): EntryPlace | null {
+  const left = useUnsavedEntry(({ place }) => place !== null && (!project || place.project === project));
+  return left?.value.place ?? null;
+}
+
+function useUnsavedEntry(fits: (draft: EntryDraft) => boolean) {
+  const scope = useContext(DraftContext);
+  const [atStart] = useState(() => scope && drafts.findUnsaved(scope, fits));
+  return atStart;
+}
 
 interface EntryEditorProps {
   id: string;
   stored: EntryTexts;
+  place: EntryPlace | null;
   bodyLabel: string;
   bodyRows?: number;
   isBusy: boolean;
@@ -24,11 +54,11 @@ interface EntryEditorProps {
 }
 
 export function useEntryDraft(id: string, stored: EntryTexts) {
-  return useDraft(drafts, id, stored);
+  return useDraft(drafts, id, { ...stored, place: null });
 }
 
 export function EntryEditor(props: EntryEditorProps) {
-  const { id, stored, bodyLabel, bodyRows = 6, isBusy, onSave, onClose } = props;
+  const { id, stored, place, bodyLabel, bodyRows = 6, isBusy, onSave, onClose } = props;
   const draft = useEntryDraft(id, stored);
   const { title, body } = draft.value;
   const changes: Partial<EntryTexts> = {
@@ -48,7 +78,7 @@ export function EntryEditor(props: EntryEditorProps) {
           autoFocus
           value={title}
           disabled={isBusy}
-          onChange={(event) => draft.change({ title: event.target.value, body })}
+          onChange={(event) => draft.change({ title: event.target.value, body, place })}
         />
       </Field>
       <Field label={bodyLabel}>
@@ -56,7 +86,7 @@ export function EntryEditor(props: EntryEditorProps) {
           rows={bodyRows}
           value={body}
           disabled={isBusy}
-          onChange={(event) => draft.change({ title, body: event.target.value })}
+          onChange={(event) => draft.change({ title, body: event.target.value, place })}
         />
       </Field>
       <div className="flex gap-2">

@@ -6,7 +6,7 @@ import { longCall, type RpcOutputs, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { rowFocusKeeper } from "../../../shell/row-focus.js";
-import { EntryEditor, useEntryDraft } from "../log/entry-editor.js";
+import { EntryEditor, type EntryPlace, useEntryDraft } from "../log/entry-editor.js";
 
 type Entry = RpcOutputs["brain"]["entries"]["entries"][number];
 /** What a change answers. An edit has no `ok`. */
@@ -16,9 +16,11 @@ interface BrainEntryListProps {
   entries: readonly Entry[];
   /** The client brain that the project is linked to. */
   client: { slug: string; name: string } | null;
+  /** This list. */
+  place: EntryPlace;
 }
 
-export function BrainEntryList({ entries, client }: BrainEntryListProps) {
+export function BrainEntryList({ entries, client, place }: BrainEntryListProps) {
   const [isBusy, setBusy] = useState(false);
   /** True when the brain made the change. */
   const change = async (call: () => Promise<Answer>, button?: HTMLElement): Promise<boolean> => {
@@ -43,7 +45,14 @@ export function BrainEntryList({ entries, client }: BrainEntryListProps) {
   return (
     <ul>
       {entries.map((entry) => (
-        <BrainEntry key={entry.id} entry={entry} client={client} isBusy={isBusy} change={change} />
+        <BrainEntry
+          key={entry.id}
+          entry={entry}
+          client={client}
+          place={place}
+          isBusy={isBusy}
+          change={change}
+        />
       ))}
     </ul>
   );
@@ -52,11 +61,12 @@ export function BrainEntryList({ entries, client }: BrainEntryListProps) {
 interface BrainEntryProps {
   entry: Entry;
   client: BrainEntryListProps["client"];
+  place: EntryPlace;
   isBusy: boolean;
   change: (call: () => Promise<Answer>, button?: HTMLElement) => Promise<boolean>;
 }
 
-function BrainEntry({ entry, client, isBusy, change }: BrainEntryProps) {
+function BrainEntry({ entry, client, place, isBusy, change }: BrainEntryProps) {
   const { id, title, body, type, pinned, from } = entry;
   // Typed before the tab was changed, it is still there.
   const isEdited = useEntryDraft(id, { title, body }).isChanged;
@@ -80,6 +90,7 @@ function BrainEntry({ entry, client, isBusy, change }: BrainEntryProps) {
         <EntryEditor
           id={id}
           stored={{ title, body }}
+          place={place}
           bodyLabel="Body"
           isBusy={isBusy}
           onSave={(changes) => change(() => server.memory.edit.mutate({ id, ...changes }, longCall))}

@@ -9,6 +9,7 @@ import { ReadState } from "../../../shell/read-state.js";
 import { useSettled } from "../../../shell/use-settled.js";
 import { AllOptionSelect } from "../all-option-select.js";
 import { ENTRY_TYPES } from "../labels.js";
+import { usePlaceLeft } from "../log/entry-editor.js";
 import { DATE_CHOICES, sinceOf } from "../log/log-filters.js";
 import {
   type BrainProjectRow,
@@ -17,6 +18,7 @@ import {
   type ClientLinks,
 } from "./client-brain-links.js";
 import { ClientFactScan } from "./client-fact-scan.js";
+import { ALL_ENTRIES, type EntriesView } from "./entries-view.js";
 import { BrainEntryList } from "./entry-list.js";
 import { MemorySync } from "./memory-sync.js";
 import { PendingApprovals } from "./pending-approvals.js";
@@ -85,17 +87,12 @@ export function BrainProjectPanel(props: BrainProjectPanelProps) {
   );
 }
 
-type Source = "project" | "client" | "both";
-
 function Entries({ project, client }: { project: BrainProjectRow; client: ClientBrainRow | null }) {
-  const [search, setSearch] = useState("");
-  const [chosenSource, setSource] = useState<Source>("project");
-  const [isPinnedOnly, setPinnedOnly] = useState(false);
-  const [type, setType] = useState<string | undefined>();
-  const [date, setDate] = useState<{ days: string; since?: number }>({ days: "0" });
-  const [wantedOffset, setOffset] = useState(0);
+  const placeLeft = usePlaceLeft(project.slug);
+  const [view, setView] = useState(placeLeft?.view ?? ALL_ENTRIES);
+  const { search, isPinnedOnly, type, date, offset } = view;
   const query = useSettled(search).trim();
-  const source = client ? chosenSource : "project";
+  const source = client ? view.source : "project";
   const entries = rpc.brain.entries.useQuery(
     {
       project: project.slug,
@@ -104,26 +101,24 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
       ...(isPinnedOnly && { pinned: true }),
       type,
       since: date.since,
-      ...(!query && wantedOffset > 0 && { offset: wantedOffset }),
+      ...(!query && offset > 0 && { offset }),
     },
     { ...cloudRead, placeholderData: keepPreviousData },
   );
   const total = entries.data?.total ?? 0;
   // The last one of the last page may have gone.
   const lastOffset = Math.max(0, Math.ceil(total / PAGE_SIZE) - 1) * PAGE_SIZE;
-  if (entries.data && !entries.isPlaceholderData && !query && wantedOffset > lastOffset)
-    setOffset(lastOffset);
-  const first = (change: () => void) => () => {
-    setOffset(0);
-    change();
-  };
+  const turnTo = (next: number) => setView({ ...view, offset: next });
+  if (entries.data && !entries.isPlaceholderData && !query && offset > lastOffset) turnTo(lastOffset);
+  /** Another list begins with its first page. */
+  const list = (part: Partial<EntriesView>) => setView({ ...view, ...part, offset: 0 });
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-3">
       <SearchInput
         aria-label="Search entries"
         placeholder="Search entries"
         value={search}
-        onChange={(text) => first(() => setSearch(text))()}
+        onChange={(text) => list({ search: text })}
       />
       <div className="flex flex-wrap items-center gap-2">
         {client && (
@@ -132,14 +127,14 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
             isLabelHidden
             options={{ project: "This project", client: client.name, both: "Both" }}
             value={source}
-            onChange={(next) => first(() => setSource(next))()}
+            onChange={(next) => list({ source: next })}
           />
         )}
         <Button
           type="button"
           size="sm"
           aria-pressed={isPinnedOnly}
-          onClick={first(() => setPinnedOnly(!isPinnedOnly))}
+          onClick={() => list({ isPinnedOnly: !isPinnedOnly })}
         >
           Pinned
         </Button>
@@ -148,15 +143,13 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
           all="All types"
           options={ENTRY_TYPES}
           value={type}
-          onChange={(next) => first(() => setType(next))()}
+          onChange={(next) => list({ type: next })}
         />
         <div className="w-36">
           <Select
             aria-label="Date"
             value={date.days}
-            onChange={({ target: { value } }) =>
-              first(() => setDate({ days: value, since: sinceOf(value) }))()
-            }
+            onChange={({ target: { value } }) => list({ date: { days: value, since: sinceOf(value) } })}
           >
             {optionsOf(DATE_CHOICES)}
           </Select>
@@ -165,21 +158,21 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
       <ReadState query={entries} waiting="Loading.">
         {(data) => (
           <div className={entries.isPlaceholderData ? "opacity-60" : ""}>
-            <BrainEntryList entries={data.entries} client={client} />
+            <BrainEntryList entries={data.entries} client={client} place={{ project: project.slug, view }} />
           </div>
         )}
       </ReadState>
       {!query && total > PAGE_SIZE && (
         <div className="digits flex items-center gap-2 text-label text-muted">
           <span className="mr-auto">
-            {`Showing ${wantedOffset + 1}-${Math.min(wantedOffset + PAGE_SIZE, total)} of ${total.toLocaleString()}`}
+            {`Showing ${offset + 1}-${Math.min(offset + PAGE_SIZE, total)} of ${total.toLocaleString()}`}
           </span>
           <Button
             type="button"
             variant="ghost"
             size="sm"
-            disabled={wantedOffset === 0}
-            onClick={() => setOffset(Math.max(0, wantedOffset - PAGE_SIZE))}
+            disabled={offset === 0}
+            onClick={() => turnTo(Math.max(0, offset - PAGE_SIZE))}
           >
             Previous
           </Button>
@@ -187,8 +180,8 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
             type="button"
             variant="ghost"
             size="sm"
-            disabled={wantedOffset + PAGE_SIZE >= total}
-            onClick={() => setOffset(wantedOffset + PAGE_SIZE)}
+            disabled={offset + PAGE_SIZE >= total}
+            onClick={() => turnTo(offset + PAGE_SIZE)}
           >
             Next
           </Button>
