@@ -4,6 +4,7 @@ import type {
   BrainLoadTrigger,
   BrainRun,
   ClientBrain,
+  RunFact,
 } from "../../../common/records/brain-load.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
@@ -44,15 +45,7 @@ export interface BrainOverview {
 }
 
 /** What a run did, as the team cloud recorded it. */
-export interface RunEvent {
-  id: string;
-  action: string;
-  memoryId: string | null;
-  matchId: string | null;
-  title: string | null;
-  text: string | null;
-  detail: Record<string, unknown>;
-  backfilled: boolean;
+export interface RunEvent extends RunFact {
   sourceKey: string | null;
   actor: { kind: string };
 }

@@ -1,7 +1,3 @@
-<<<<<<< HEAD
-import { readAnswer } from "../../store/cloud/cloud-api.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-=======
 import { isObject, type JsonObject, parseJson } from "../../../common/json.js";
 import { unreadableAnswer } from "../../store/cloud/cloud-api.js";
 import {
@@ -10,7 +6,6 @@ import {
   jsonRequest,
   withSilenceLimit,
 } from "../../store/cloud/cloud-fetch.js";
->>>>>>> origin/main
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -54,13 +49,6 @@ export class DocsCloudClient {
     return { candidates: Array.isArray(candidates) ? candidates.filter(isCandidate) : [] };
   }
 
-<<<<<<< HEAD
-  private async post<T>(path: string, body: unknown): Promise<T> {
-    const response = await cloudFetch(this.access, `${this.address}${path}`, jsonRequest("POST", body));
-    if (response.ok) return readAnswer(response);
-    const { error }: { error?: unknown } = Object(await response.json().catch(() => null));
-    throw new Error(typeof error === "string" && error ? error : `Docs API error: ${response.status}`);
-=======
   /** Null where the team cloud answers such questions elsewhere. */
   async get(question: DocsQuestion): Promise<LibraryDocs | null> {
     const answer = await this.post("/get", question);
@@ -72,7 +60,6 @@ export class DocsCloudClient {
       ...(typeof retryAfterMs === "number" && { retryAfterMs }),
       ...(typeof error === "string" && { error }),
     };
->>>>>>> origin/main
   }
 
   private post(path: string, body: unknown): Promise<Answer> {
