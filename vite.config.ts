@@ -18,6 +18,8 @@ export default defineConfig({
     chunkSizeWarningLimit: 1_500,
     target: "es2022",
     rolldownOptions: {
+      // A package of the Lab's canvas speaks to a compiler that is not used here.
+      checks: { moduleLevelDirective: false },
       output: {
         // The server lets browsers keep only names that carry a hexadecimal hash.
         hashCharacters: "hex",

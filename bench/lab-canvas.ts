@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { build } from "esbuild";
+import { build, stop } from "esbuild";
 import type { Locator, Page } from "playwright-core";
 import type { BlueprintBoard } from "../common/records/blueprint.js";
 import { edgeOf, nodeOf } from "../server/lab/blueprint.fixture.js";
@@ -13,7 +13,7 @@ import { apiOf, withSite } from "./site.js";
 const NODES = 200;
 const EDGES = 400;
 const ROUNDS = 5;
-const FRAMES = 25;
+const FRAMES = 24;
 /** What follows a drawing has its time first. */
 const REST_MS = 700;
 
@@ -90,7 +90,9 @@ async function timeFrames(page: Page, times: Times): Promise<void> {
       });
       Object.assign(window, { drawn });
     });
-    await page.mouse.move(x + 20 + frame * 8, y + 12 + frame * 5);
+    // There and back, so that each round finds the node where it was.
+    const way = Math.min(frame, FRAMES - frame);
+    await page.mouse.move(x + 20 + way * 8, y + 12 + way * 5);
     times.frames.push(await page.evaluate((): Promise<number> => Reflect.get(window, "drawn")));
   }
   await page.mouse.up();
@@ -103,6 +105,8 @@ async function openPlain(board: BlueprintBoard): Promise<{ page: Page; open: () 
     ...{ bundle: true, minify: true, write: false, outdir: "/", jsx: "automatic" },
     define: { "process.env.NODE_ENV": '"production"' },
   });
+  // Its own process, which would count as left behind.
+  await stop();
   const page = await openPage();
   for (const { path, text } of outputFiles) {
     if (path.endsWith(".css")) await page.addStyleTag({ content: text });
@@ -185,7 +189,8 @@ export const labCanvasRows: Row[] = [
     aim: { times: 1 },
     async measure(): Promise<Measured> {
       const { ours, pictureStops } = await canvases();
-      return { bare: median(ours.openStop), ours: median(pictureStops) };
+      // The calmest round of each: a picture takes more steps, and whatever else runs here can hold up any of them.
+      return { bare: Math.min(...ours.openStop), ours: Math.min(...pictureStops) };
     },
   },
 ];

@@ -75,15 +75,22 @@ function OpenCanvas(props: BoardCanvasProps) {
   const [drawing] = useState(() => new BoardDrawing(owner));
   useLayoutEffect(() => drawing.follow(owner));
 
+  const drawnEdges = useKeptState(drawing, ({ edges }) => edges);
+  // The ends of a chosen line can be taken elsewhere. Those of others would take presses that begin a new one.
+  const edges = useMemo(
+    () => drawnEdges.map((edge) => (edge.selected ? { ...edge, reconnectable: true, zIndex: 1 } : edge)),
+    [drawnEdges],
+  );
+
   const element = useRef<HTMLDivElement>(null);
-  const flow = useRef<ReactFlowInstance<CanvasNode, CanvasEdge>>(null);
+  const [flow, setFlow] = useState<ReactFlowInstance<CanvasNode, CanvasEdge> | null>(null);
   useImperativeHandle(props.ref, () => ({
     centre: () => {
       const { x, y, width, height } = element.current?.getBoundingClientRect() ?? new DOMRect();
-      const middle = flow.current?.screenToFlowPosition({ x: x + width / 2, y: y + height / 2 });
+      const middle = flow?.screenToFlowPosition({ x: x + width / 2, y: y + height / 2 });
       return freePlaceAt(middle ?? { x: 0, y: 0 }, drawing.get().nodes);
     },
-    fit: () => void flow.current?.fitView(canvasSettings.fitViewOptions),
+    fit: () => void flow?.fitView(canvasSettings.fitViewOptions),
   }));
 
   const isAnySelected = selected.nodes.length + selected.edges.length > 0;
@@ -108,7 +115,7 @@ function OpenCanvas(props: BoardCanvasProps) {
   const onDrop = (event: DragEvent) => {
     event.preventDefault();
     const offered = readOfferedType(event.dataTransfer);
-    const position = flow.current?.screenToFlowPosition({ x: event.clientX, y: event.clientY });
+    const position = flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY });
     if (offered && position) props.onDropType?.(offered.type, position, offered.customTypeId);
   };
   return (
@@ -120,17 +127,18 @@ function OpenCanvas(props: BoardCanvasProps) {
         style={useTextColors()}
         data-help="lab#canvas"
         nodes={useKeptState(drawing, ({ nodes }) => nodes)}
-        edges={useKeptState(drawing, ({ edges }) => edges)}
+        edges={edges}
         onNodesChange={drawing.onNodesChange}
         onEdgesChange={drawing.onEdgesChange}
         onConnectStart={drawing.onConnectStart}
         onConnect={drawing.onConnect}
         onConnectEnd={drawing.onConnectEnd}
         onReconnect={drawing.onReconnect}
-        onInit={(instance) => {
-          flow.current = instance;
-        }}
+        onInit={setFlow}
         reconnectRadius={6}
+        edgesReconnectable={false}
+        // The lines of a chosen node would lie over their own labels.
+        elevateEdgesOnSelect={false}
         edgesFocusable={false}
         connectOnClick={false}
         snapToGrid

@@ -31,6 +31,7 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
     className: "react-flow__edge-path",
     style: { stroke: lineColorOf(color), strokeWidth: 1.5, strokeDasharray: DASH_PATTERNS[lineStyle] },
   };
+  const { x, y } = middle.label;
   const isBendable = selected && bending !== null;
   const pathBeside = (distance: number) =>
     edgePath(shape, ...besideEnds(source, target, distance), bend).path;
@@ -60,7 +61,11 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
           {(label || condition) && (
             <div
               className="lab-edge-labels"
-              style={{ left: middle.label.x, top: middle.label.y - (isBendable ? LABEL_SHIFT : 0) }}
+              style={{
+                transform: `translate(${x}px, ${isBendable ? y - LABEL_SHIFT : y}px) translate(-50%, -50%)`,
+                // A chosen line lies over the others.
+                zIndex: selected ? 1 : undefined,
+              }}
             >
               {label && (
                 <span className="line-clamp-4 max-w-[192px] break-words rounded-[4px] bg-surface-1/90 px-[6px] text-ink">
@@ -69,7 +74,7 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
               )}
               {condition && (
                 <span
-                  className="max-w-[256px] truncate rounded-[4px] border border-hairline bg-surface-2/95 px-[6px]"
+                  className="max-w-[256px] truncate rounded-[4px] border border-hairline bg-surface-2/95 px-[6px] text-muted"
                   style={{ color: color ? labTextColor(color) : undefined }}
                 >
                   <span aria-hidden="true">◇ </span>

@@ -14,43 +14,51 @@ const SIZES = { minWidth: 128, maxWidth: 800, minHeight: 64, maxHeight: 600 };
 const SIDES = [Position.Top, Position.Right, Position.Bottom, Position.Left];
 
 const alignments: Record<NonNullable<NodeData["textAlign"]>, string> = {
-  left: "items-start text-left",
-  center: "items-center text-center",
-  right: "items-end text-right",
+  left: "text-left",
+  center: "text-center",
+  right: "text-right",
 };
 
+/** The canvas also tells each node its place and size, which change all the time. */
+function looksSame(one: NodeProps<CanvasNode>, other: NodeProps<CanvasNode>): boolean {
+  return one.data === other.data && one.selected === other.selected;
+}
+
 /** A node of a board. The canvas gives it its width, and its height where it has one of its own. */
-export const BoardNode = memo(function BoardNode({ data, selected, draggable }: NodeProps<CanvasNode>) {
+export const BoardNode = memo(function BoardNode({ data, selected }: NodeProps<CanvasNode>) {
   const { shape, icon, color, label } = nodeLook(data);
   return (
     <>
       <NodeFrame shape={shape} fill={cssColorOf(color)} isSelected={selected}>
-        <div className={classNames("flex min-w-0 flex-col", alignments[data.textAlign ?? "left"])}>
-          <span className="flex max-w-full items-center gap-[6px]" style={{ color: cssColorOf(color) }}>
-            <Icon name={icon} className="size-[12px]!" />
-            <span className="truncate text-[12px]/[16px]" style={{ color: labTextColor(color) }}>
-              {label}
-            </span>
+        {/* One block for all lines: each that cuts its text off by itself makes hundreds of nodes slower to draw. */}
+        <div className={classNames("truncate leading-[0]", alignments[data.textAlign ?? "left"])}>
+          <span style={{ color: cssColorOf(color) }}>
+            <Icon name={icon} className="mt-[2px] mr-[6px] mb-[6px] size-[12px]! align-top" />
           </span>
-          <span className="mt-[4px] max-w-full truncate text-[14px]/[20px] font-medium text-ink">
-            {data.name}
+          <span className="text-[12px]/[16px]" style={{ color: labTextColor(color) }}>
+            {label}
           </span>
+          <br />
+          <span className="text-[14px]/[20px] font-medium text-ink">{data.name}</span>
           {data.hasInternals && (
-            <span
-              className={classNames(
-                "mt-[4px] rounded-pill px-[8px] text-[11px]/[16px] font-semibold",
-                toneBadgeClasses.accent,
-              )}
-            >
-              Internals
-            </span>
+            <>
+              <br />
+              <span
+                className={classNames(
+                  "mt-[4px] inline-block rounded-pill px-[8px] align-top text-[11px]/[16px] font-semibold",
+                  toneBadgeClasses.accent,
+                )}
+              >
+                Internals
+              </span>
+            </>
           )}
         </div>
       </NodeFrame>
-      {selected && draggable && <NodeResizer {...SIZES} />}
+      {selected && <NodeResizer {...SIZES} />}
       {SIDES.map((side) => (
         <Handle key={side} id={side} type="source" position={side} />
       ))}
     </>
   );
-});
+}, looksSame);

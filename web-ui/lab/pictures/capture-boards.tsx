@@ -47,12 +47,15 @@ async function captureBoard(blueprint: Boards, boardKey: string, format: Picture
   place.inert = true;
   place.ariaHidden = "true";
   place.style.cssText =
-    "position: fixed; inset: 0 auto auto 0; z-index: -1; opacity: 0; pointer-events: none";
+    "position: fixed; top: 0; left: 0; z-index: -1; opacity: 0; pointer-events: none; " +
+    // The browser lays out what is cut off, but spares itself the painting.
+    "width: 0; height: 0; overflow: clip";
   document.body.append(place);
   const root = createRoot(place);
   try {
     await new Promise<void>((done) => {
       const view = <BoardView {...PICTURE_SIZE} blueprint={blueprint} boardKey={boardKey} onInit={done} />;
+      // In pieces, between which the page has time for the user.
       startTransition(() => root.render(view));
     });
     // The view is moved to show the whole board only after that.
