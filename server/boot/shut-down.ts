@@ -4,7 +4,7 @@ import type { ServerContext } from "../api/context.js";
 import { stopRuns } from "../cloud/brain-load/runs.js";
 import type { HttpServer } from "../http/http-server.js";
 import { errorMessage, logWarning } from "../lib/log.js";
-import { stopBoundRuns } from "../lib/process/until-server-stops.js";
+import { looseEnds, stopBoundRuns } from "../lib/process/until-server-stops.js";
 import { wait } from "../lib/wait.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
 
@@ -37,6 +37,7 @@ export async function shutDown(
   stopBoundRuns();
   const notes = Promise.all([
     attempt("brain load stop", stopRuns),
+    looseEnds(),
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),
     attempt("ticket sync", () => ctx.ticketSync.idle(FOLLOW_UP_LIMIT_MS)),
     attempt("time log", () => ctx.timeAutoLog.idle(FOLLOW_UP_LIMIT_MS)),
@@ -44,6 +45,8 @@ export async function shutDown(
     attempt("focus stop", async () => (await ctx.getFocusWorkspace()).close()),
   ]);
   await Promise.race([notes, wait(checkpointCapMs, { unref: true })]);
+  // What was about to start an agent a moment ago has done so by now.
+  stopBoundRuns();
   await Promise.all([
     attempt("project runner stop", () => projectRuns.stopAll()),
     attempt("terminal detach", () => detachTerminals(ctx, killGraceMs)),

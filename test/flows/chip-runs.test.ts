@@ -148,7 +148,8 @@ it("makes a chip's preview on one machine, and leaves nothing of the run", async
   publish(site);
   const { registry } = site.cloud;
   registry.samples.set("plan", { summary: "A plan for a bakery", input: {} });
-  const { api } = await site.serve();
+  const server = await site.serve();
+  const { api } = server;
   const { place } = site;
   publish(site, { briefGuidance: "until: go\nwrite: output/result.md # Bakery" });
   expect(await api.capabilities.makePreview.mutate({ id: "plan" })).toEqual({ result: "started" });
@@ -162,4 +163,12 @@ it("makes a chip's preview on one machine, and leaves nothing of the run", async
   for (const folder of ["chip-runs", "chip-settings"]) {
     await eventually(() => readdirSync(join(place.dataDir, folder))).toEqual([]);
   }
+
+  // Stopped at it, the server gives the claim back: no other machine could ever make the preview.
+  publish(site, { briefGuidance: "until: never" });
+  await api.capabilities.makePreview.mutate({ id: "plan" });
+  await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(2);
+  await server.stop();
+  expect(registry.failedPreviews).toEqual(["plan"]);
+  expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
 });

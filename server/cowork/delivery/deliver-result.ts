@@ -7,12 +7,8 @@ import {
 } from "../../../common/cowork/results.js";
 import { escapeHtml } from "../../../common/html/escape-html.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import {
-  type DocumentToExport,
-  type ExportedDocument,
-  type ExportedSheet,
-  fileNameOf,
-} from "./google-documents.js";
+import type { DocumentToExport } from "./export-prompts.js";
+import { type ExportedDocument, type ExportedSheet, fileNameOf } from "./google-documents.js";
 import { htmlToMarkdown } from "./html-to-markdown.js";
 import type { DraftToSave } from "./mail-drafts.js";
 

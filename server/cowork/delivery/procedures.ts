@@ -5,18 +5,15 @@ import { isObject } from "../../../common/json.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { signatureOf } from "../../lib/atomic-write.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { beforeServerStops } from "../../lib/process/until-server-stops.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkerItem, CoworkerLinks } from "../../store/cowork/records.js";
 import type { CoworkContext } from "../context.js";
 import { linkedCard } from "../items/items.js";
 import { guardWorkspacePath, readRunFile } from "../transcript/run-files.js";
 import { type DeliveryResult, deliverChipResult, type ExportRecord, headingOf } from "./deliver-result.js";
-import {
-  type DocumentToExport,
-  type ExportedDocument,
-  exportToGoogleDoc,
-  exportToGoogleSheet,
-} from "./google-documents.js";
+import type { DocumentToExport } from "./export-prompts.js";
+import { type ExportedDocument, exportToGoogleDoc, exportToGoogleSheet } from "./google-documents.js";
 import { htmlToMarkdown } from "./html-to-markdown.js";
 import { isGmailConnected, saveDraft } from "./mail-drafts.js";
 import { printHtmlToPdf } from "./print-pdf.js";
@@ -26,7 +23,7 @@ const MAX_DOCUMENT_BYTES = 1_000_000;
 function joined<T>(running: Map<string, Promise<T>>, key: string, start: () => Promise<T>): Promise<T> {
   const known = running.get(key);
   if (known) return known;
-  const work = start().finally(() => running.delete(key));
+  const work = beforeServerStops(start().finally(() => running.delete(key)));
   running.set(key, work);
   return work;
 }

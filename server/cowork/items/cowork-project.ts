@@ -1,6 +1,6 @@
 import { COWORK_BASE_REF, COWORK_PROJECT_NAME } from "../../../common/cowork/cowork-project.js";
 import { addExcludeEntries } from "../../agents/git/exclude.js";
-import { ensureBranch, seedRepository } from "../../agents/git/seed-repository.js";
+import { pinBranch, seedRepository } from "../../agents/git/seed-repository.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getCoworkRepoDir } from "../../store/paths.js";
@@ -22,7 +22,8 @@ export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> 
   return withNamedLock("cowork-project", async () => {
     const folder = getCoworkRepoDir();
     const first = await seedRepository(folder, SEED);
-    await ensureBranch(folder, COWORK_BASE_REF, first);
+    // Every run begins with what this branch holds, and an agent that may do everything can commit to it.
+    await pinBranch(folder, COWORK_BASE_REF, first);
     // Without them a run only shows a few files too many.
     await addExcludeEntries(folder, EXCLUDED).catch(() => undefined);
     return (await findProject(registry)) ?? register(registry, folder);

@@ -14,6 +14,20 @@ export async function untilServerStops<T>(
   }
 }
 
+const loose = new Set<Promise<unknown>>();
+
+/** For work behind an answer that has something to tidy or to tell: a server that stops waits a moment for it. */
+export function beforeServerStops<T>(work: Promise<T>): Promise<T> {
+  loose.add(work);
+  const forget = () => loose.delete(work);
+  work.then(forget, forget);
+  return work;
+}
+
+export async function looseEnds(): Promise<void> {
+  await Promise.allSettled(loose);
+}
+
 export function stopBoundRuns(): void {
   for (const run of running) run.abort();
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { lstat, mkdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { brandVoiceLines } from "../../../../common/brand/brand-voice.js";
+import { renderBrandingYml } from "../../../../common/brand/branding-yml.js";
 import { isPlainName } from "../../../../common/plain-name.js";
 import { writeWorkspaceFile } from "../../../agents/session/workspace-files.js";
 import { assertPlainName } from "../../../lib/plain-name.js";
@@ -48,29 +49,30 @@ export async function materializeChipSkills(
     files.map(({ path, content }) => ({ path: join(dir, path), content })),
   );
   if (files.length > 0) await ensureDir(runDir);
-  await mapSideBySide(files, FILES_AT_ONCE, async ({ path, content }) => {
+  // One after the other: when one fails, the folder is removed, and none that is still under way may bring it back.
+  for (const { path, content } of files) {
     await mkdir(dirname(path), { recursive: true });
     await writeWorkspaceFile(path, content);
-  });
+  }
   return skills.map(({ files: own, ...entry }) => ({
     ...entry,
     hasSkillMd: own.some(({ path }) => path === "SKILL.md"),
   }));
 }
 
-/** Writes how the organization wants to sound; null when it has not said so. */
+/** Writes how the organization wants to look and sound; null when it has not said so. */
 export async function writeBrandFolder(runDir: string): Promise<string | null> {
-  const voice = brandVoiceLines(currentBrand().voice);
-  if (voice.length === 0) return null;
+  const brand = currentBrand();
+  const voice = brandVoiceLines(brand.voice);
+  const guide = renderBrandingYml(brand);
+  if (voice.length === 0 && guide === null) return null;
   const folder = await ownFolder(runDir, "brand");
-  const text = [
-    "# Writing rules",
-    "",
-    "The organization's writing rules. They still hold on client work:",
-    ...voice,
-    "",
-  ];
-  await writeWorkspaceFile(join(folder, "voice.md"), text.join("\n"));
+  const rules =
+    voice.length > 0
+      ? ["The organization's writing rules. They still hold on client work:", ...voice]
+      : ["No writing rules apply beyond the brand guide."];
+  await writeWorkspaceFile(join(folder, "voice.md"), ["# Writing rules", "", ...rules, ""].join("\n"));
+  if (guide !== null) await writeWorkspaceFile(join(folder, "branding.yml"), guide);
   return folder;
 }
 

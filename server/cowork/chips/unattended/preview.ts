@@ -1,5 +1,6 @@
 import type { JsonObject } from "../../../../common/json.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
+import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
@@ -31,7 +32,7 @@ export async function startPreviewRun(
   const sample = sampleOf((await client.previewState(id)).sample);
   if (!sample) return "no-sample";
   if ((await client.claimPreview(id)) === "busy") return "busy";
-  void makePreview(client, chip, chip.version, sample);
+  void beforeServerStops(makePreview(client, chip, chip.version, sample));
   return "started";
 }
 

@@ -1,6 +1,7 @@
 import type { JsonObject } from "../../../../common/json.js";
 import { isObject } from "../../../../common/json.js";
 import { errorMessage } from "../../../lib/log.js";
+import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { type ChipSnapshot, chipGuidance, findChip } from "../run/chip.js";
@@ -73,7 +74,7 @@ export async function makeReviewSample(
   Object.assign(state, { isMaking: true, error: null, isDone: false });
   const request = sampleRequestText({ summary: sampleSummary, input: sampleInput });
   const run = { chip, label: chip.label, guidance: chipGuidance(chip), request };
-  void make(client, state, generation, run);
+  void beforeServerStops(make(client, state, generation, run));
   return "started";
 }
 

@@ -34,6 +34,8 @@ interface Options {
 }
 
 const UNATTENDED_TIMEOUT_MS = 1_500_000;
+/** The runner ends the agent at the limit. Until it has, the agent would write into a folder that is being removed. */
+const END_GRACE_MS = 2_000;
 
 const UNATTENDED_RULES = [
   "Nobody is watching this run. Treat the request as everything the person would tell you.",
@@ -78,7 +80,7 @@ async function runIn(
   const began = Date.now();
   const answer = await Promise.race([
     runner("", prompt, timeoutMs, { tools, cwd, extraArgs, chipRun: true }),
-    wait(timeoutMs, { unref: true }).then(() => null),
+    wait(timeoutMs + END_GRACE_MS, { unref: true }).then(() => null),
   ]);
   const seconds = Math.round((Date.now() - began) / 1_000);
   if (!answer || answer.stderr.endsWith("\n[timeout]")) {

@@ -1,0 +1,42 @@
+import { beforeEach, expect, it } from "vitest";
+import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
+import { documentPrompt } from "./export-prompts.js";
+import { exportToGoogleSheet } from "./google-documents.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  resetClaudeBinCache();
+});
+
+it("takes only the address of a Sheet for one, and gives the agent one tool whatever the user allows", async () => {
+  const answers = [
+    ["https://docs.google.com/spreadsheets/d/1", "exported"],
+    ["https://docs.google.com/document/d/1", "failed"],
+    ["https://docs.google.com.evil.test/spreadsheets/d/1", "failed"],
+    ["http://docs.google.com/spreadsheets/d/1", "failed"],
+  ] as const;
+  for (const [sheetUrl, status] of answers) {
+    steerAgent(place.agentDir, { printAnswers: [{ match: "Google Sheet", answer: { sheetUrl, ok: true } }] });
+    expect(await exportToGoogleSheet({ title: "Plan", csv: "a,b" })).toMatchObject({ status });
+  }
+  const start = agentLog(place.agentDir).find(({ event }) => event === "start");
+  expect(start?.args).toEqual([
+    ...["--print", "--output-format", "json", "--tools", "", "--setting-sources", "project"],
+    ...["--allowedTools", "mcp__claude_ai_Google_Drive__create_file"],
+    ...["--append-system-prompt", expect.stringContaining("exactly one Google Sheet")],
+  ]);
+  expect(start?.env).toContain("ENABLE_TOOL_SEARCH");
+});
+
+it("names the first 20 places that break the brand guide, and counts the others", () => {
+  const findings = Array.from({ length: 23 }, (_, index) => ({
+    rule: "x",
+    line: index + 1,
+    detail: "Mend.",
+  }));
+  const prompt = documentPrompt({ title: "Plan", body: "Text" }, { rules: "RULES", findings });
+  expect(prompt).toMatch(/^RULES\n\nThe content below breaks/);
+  expect(prompt).toContain("- line 20: Mend.\n- and 3 more of the same kinds\n\nCreate ONE branded");
+});

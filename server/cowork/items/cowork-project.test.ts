@@ -1,0 +1,24 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { git, openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { ensureCoworkProject } from "./cowork-project.js";
+
+it("lets each run begin empty, also after an agent has committed a client's work to the base", async () => {
+  const { dataDir } = openPlace({ apply: true });
+  const { registry } = createServerContext(defaultConfig());
+  const repo = join(dataDir, "cowork-repo");
+  // What a server leaves that was killed at its first commit.
+  await mkdir(join(repo, ".git"), { recursive: true });
+  await writeFile(join(repo, ".git/index.lock"), "");
+  await ensureCoworkProject(registry);
+  const first = await git(repo, "rev-parse", "cowork-base");
+  const work = await git(repo, "commit-tree", "-m", "work", "-p", first, `${first}^{tree}`);
+  await git(repo, "branch", "-f", "cowork-base", work);
+
+  await ensureCoworkProject(registry);
+  expect(await git(repo, "rev-parse", "cowork-base")).toBe(first);
+  expect(await git(repo, "for-each-ref", "--contains", work, "--format=%(objectname)")).toBe(work);
+});
