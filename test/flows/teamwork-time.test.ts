@@ -86,6 +86,7 @@ it("lets one click decide between two trackers", async () => {
   await page.keyboard.press("Control+Shift+S");
   const dialog = page.getByRole("dialog", { name: "Settings", exact: true });
   await dialog.getByRole("button", { name: "Connections", exact: true }).click();
+  await dialog.getByRole("button", { name: "Integrations", exact: true }).click();
   const key = dialog.getByLabel("API key");
   await key.fill("clock-key");
   await key.press("Enter");

@@ -33,6 +33,7 @@ async function openTimeSettings(page: Page): Promise<void> {
   const dialog = page.getByRole("dialog", { name: "Settings", exact: true });
   const sections = dialog.getByRole("navigation", { name: "Settings sections" });
   await sections.getByRole("button", { name: "Connections", exact: true }).click();
+  await dialog.getByRole("button", { name: "Integrations", exact: true }).click();
   await dialog.getByRole("region", { name: "Time tracking" }).waitFor();
 }
 

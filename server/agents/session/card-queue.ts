@@ -11,6 +11,7 @@ interface Turn {
 }
 
 const queue = new KeyedQueue();
+const stops = new KeyedQueue();
 const turns = new AsyncLocalStorage<Turn>();
 /** Of each card those that are under way or still wait. */
 const openTurns = new Map<string, Set<Turn>>();
@@ -25,8 +26,9 @@ export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> 
   const turn: Turn = { cardId, isOver: false, isStopped: false, outer };
   const open = openTurns.get(cardId) ?? new Set();
   openTurns.set(cardId, open.add(turn));
+  const begin = () => (stops.isBusy(cardId) ? stops.run(cardId, () => undefined).then(task) : task());
   return queue.run(cardId, () =>
-    turns.run(turn, task).finally(() => {
+    turns.run(turn, begin).finally(() => {
       // What the task left running behind it (a listener, a timer) has no part in the next turn.
       turn.isOver = true;
       open.delete(turn);
@@ -40,6 +42,14 @@ export function stopCardTurns(cardId: string): boolean {
   const open = openTurns.get(cardId) ?? [];
   for (const turn of open) turn.isStopped = true;
   return openTurns.has(cardId);
+}
+
+/**
+ * Ends a card's agent beside the card's turns. One that begins meanwhile waits: it would take the dying agent for a
+ * living one.
+ */
+export function whileStopping<T>(cardId: string, task: () => Promise<T>): Promise<T> {
+  return stops.run(cardId, task);
 }
 
 /** Whether a person has stopped the card in whose turn this is asked. */

@@ -64,6 +64,25 @@ async function ingest({ card = {}, session = {}, event, options }: Scene) {
 }
 
 describe("ingestHookEvent", () => {
+  it("leaves a card where it is that was paused while the hook of its last turn ran", async () => {
+    const { id } = await board.createCard(cardInput("Login", { columnId: "in-progress", autoReview: true }));
+    await sessions.create(id, workspace);
+    await sessions.setState(id, "running");
+    const slowBoard = {
+      slug: board.slug,
+      moveCard: board.moveCard.bind(board),
+      async getCard(cardId: string) {
+        await sessions.setState(cardId, "paused");
+        return board.getCard(cardId);
+      },
+    };
+    await ingestHookEvent(sessions, slowBoard, { taskId: id, event: "Stop" });
+    expect([(await board.getCard(id))?.columnId, (await sessions.get(id))?.state]).toEqual([
+      "in-progress",
+      "paused",
+    ]);
+  });
+
   it.each<[string, Scene, Awaited<ReturnType<typeof ingest>> | object]>([
     [
       "a tool call shows what the agent does",

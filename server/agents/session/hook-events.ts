@@ -163,6 +163,9 @@ async function finishTurn(
     await sessions.setBackgroundWork(taskId, isLive ? work : null);
   }
   if (isLive) return;
+  // A person has paused the card since this hook began, which can take seconds.
+  const isPaused = session?.state === "running" && (await sessions.get(taskId))?.state === "paused";
+  if (isPaused) return;
 
   const outcome = stopOutcome(card);
   if (outcome === "approve") await onAutoComplete?.(taskId);

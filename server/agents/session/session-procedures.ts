@@ -7,7 +7,7 @@ import { isTokenRejected, tokenFingerprint, tokenFingerprintState } from "../../
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
-import { stopCardTurns } from "./card-queue.js";
+import { stopCardTurns, whileStopping } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
 import { contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
 import { shownState } from "./shown-state.js";
@@ -88,12 +88,21 @@ export async function compactSession(ctx: AgentsContext, task: Task & { tokens?:
 /** Ends the agent for good, or its start. Its conversation can be resumed. */
 export async function stopSession(ctx: AgentsContext, { slug, taskId }: Task) {
   const isAtWork = stopCardTurns(taskId);
-  await ctx.terminalManager.killSession(taskId);
-  const sessions = await ctx.getSessionManager(slug);
-  // A card whose worktree is still being made has no session yet.
-  if (!isAtWork || (await sessions.get(taskId))) await sessions.setState(taskId, "paused");
+  await whileStopping(taskId, async () => {
+    // First, since upkeep and the agent's last hook would take its end for the end of its work.
+    await notePause(ctx, slug, taskId).catch(() => undefined);
+    await ctx.terminalManager.killSession(taskId);
+    const sessions = await ctx.getSessionManager(slug);
+    // A card whose worktree is still being made has no session yet.
+    if (!isAtWork || (await sessions.get(taskId))) await sessions.setState(taskId, "paused");
+  });
   void followPause(ctx, slug, taskId);
   return OK;
+}
+
+async function notePause(ctx: AgentsContext, slug: string, taskId: string): Promise<void> {
+  const sessions = await ctx.getSessionManager(slug);
+  if (await sessions.get(taskId)) await sessions.setState(taskId, "paused");
 }
 
 async function followPause(ctx: AgentsContext, project: string, taskId: string): Promise<void> {

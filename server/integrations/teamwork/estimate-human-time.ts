@@ -1,5 +1,6 @@
 import { runClaude } from "../../agents/agent/agent-run.js";
 import { extractJson } from "../../agents/agent/headless-claude.js";
+import { SHUT_IN_FLAGS, shutInFolder } from "../../agents/agent/shut-in.js";
 
 export interface HumanTime {
   hours: number;
@@ -16,8 +17,8 @@ const SYSTEM_PROMPT =
   "Claude took for it. Rule of thumb: Claude is 4-8x faster than a human on coding work. Adjust for complexity. " +
   "Answer only with compact JSON of the keys hours, minutes and reasoning. minutes must be 0-59. Cap total at 40h.";
 
-/** A prompt can hold a client's words: the agent that reads it has no tools and no servers. */
-const SHUT_IN = ["--tools", "", "--setting-sources", "user", "--strict-mcp-config"];
+/** A prompt can hold a client's words: the agent that reads it can do nothing but answer. */
+const SHUT_IN = ["--no-session-persistence", ...SHUT_IN_FLAGS];
 
 /** What a card's work would have cost a person. Always answers. */
 export async function estimateHumanTime(card: {
@@ -33,7 +34,8 @@ export async function estimateHumanTime(card: {
     "Estimate human-equivalent time as JSON.",
   ].join("\n");
   const args = ["--print", ...SHUT_IN, "--output-format", "json", "--append-system-prompt", SYSTEM_PROMPT];
-  const { end, stdout } = await runClaude(args, { input, timeoutMs: LIMIT_MS });
+  const cwd = await shutInFolder();
+  const { end, stdout } = await runClaude(args, { input, cwd, timeoutMs: LIMIT_MS });
   const answer = end === "exited" ? extractJson(stdout) : null;
   if (!answer || !("hours" in answer || "minutes" in answer)) return rough(claudeMinutes);
   return {

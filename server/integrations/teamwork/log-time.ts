@@ -3,6 +3,7 @@ import { NoAnswerError } from "../../lib/ask-service.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { untilAborted } from "../card-work.js";
+import { ENTRY_UNSURE } from "./entry-unsure.js";
 import { changeTask, setTeamworkTaskAssignees } from "./task-changes.js";
 import {
   askTeamwork,
@@ -48,10 +49,11 @@ export async function postTeamworkTimelog(
   }
   const [me, task] = await Promise.all([
     myTeamworkPersonId(site, signal),
-    ticketId && !input.projectId ? readTask(site, ticketId, signal).catch(() => null) : null,
+    ticketId ? readTask(site, ticketId, signal).catch(() => null) : null,
   ]);
   if (me === null) logWarning("teamwork", "logTime: could not resolve /me — author may render as Unknown");
-  const projectId = input.projectId ?? parsePersonId(task?.projectId) ?? undefined;
+  // The board may belong to another project by now than when the task was made.
+  const projectId = parsePersonId(task?.projectId) ?? input.projectId;
   const isCompleting = Boolean(ticketId) && input.markTaskComplete;
   const json = {
     timelog: timelogOf(input, { me, projectId }),
@@ -97,8 +99,8 @@ async function send(
 ): Promise<Record<string, unknown>> {
   const answer = await askTeamwork(site, path, { method: "POST", json, signal }).catch((error: unknown) => {
     if (!(error instanceof NoAnswerError)) throw error;
-    const reason = error.mayHaveArrived ? MAY_BE_THERE : `Could not reach Teamwork: ${error.message}`;
-    throw new RpcError("BAD_REQUEST", reason);
+    if (error.mayHaveArrived) throw new RpcError("BAD_REQUEST", MAY_BE_THERE, { type: ENTRY_UNSURE });
+    throw new RpcError("BAD_REQUEST", `Could not reach Teamwork: ${error.message}`);
   });
   const { ok, status, text } = answer;
   if (!ok) {

@@ -82,8 +82,8 @@ describe("a task", () => {
 describe("time on a task", () => {
   beforeEach(() => syncCardToTeamwork({ ...card, assigneeUserIds: [5] }));
 
-  it("is that of whoever has the key now, who joins its people", async () => {
-    await postTeamworkTimelog(entry);
+  it("is that of whoever has the key now, who joins its people, in the task's own project", async () => {
+    await postTeamworkTimelog({ ...entry, projectId: 901 });
     await updateConfig((config) => {
       config.teamworkApiKey = "bob-key";
     });

@@ -97,6 +97,10 @@ describe("a ticket", () => {
     await ctx.ticketSync.idle();
     expect(statusOf()).toBe("Planned");
     expect(marrowby.activities.at(-1)).toEqual({ key: "SHOP-7", state: "idle" });
+    await move(id, "done");
+    ctx.ticketSync.sessionPaused("shop", board, id);
+    await ctx.ticketSync.idle();
+    expect(statusOf()).toBe("Done");
   });
 
   it("that can't follow is told on its card, until it can", async () => {

@@ -76,10 +76,13 @@ export class TicketStatusSync implements TicketFollower {
 
   sessionPaused(slug: string, board: BoardStore, cardId: string): void {
     this.follow({ slug, board, cardId }, async (step, columnId) => {
-      const map = await this.mapOrNotice(step);
-      const status = map === UNREADABLE ? null : pausedStatus(map);
-      // Its column stays, though nobody works on it.
-      if (map !== UNREADABLE && status) await this.moveTicket(step, map, BACKLOG_COLUMN, status, columnId);
+      // Work that is done stays done when its agent is ended.
+      if (!isClosed(columnId)) {
+        const map = await this.mapOrNotice(step);
+        const status = map === UNREADABLE ? null : pausedStatus(map);
+        // Its column stays, though nobody works on it.
+        if (map !== UNREADABLE && status) await this.moveTicket(step, map, BACKLOG_COLUMN, status, columnId);
+      }
       await this.goIdle(step);
     });
   }
@@ -93,11 +96,15 @@ export class TicketStatusSync implements TicketFollower {
     const tracker: Tracker = { reportedKey: null, timer };
     this.trackers.set(id, tracker);
     this.needs.terminals().onExit(cardId, () => {
-      clearInterval(timer);
-      if (this.trackers.get(id) !== tracker) return;
-      this.trackers.delete(id);
+      if (!this.forget(id, tracker)) return;
       void this.run(place, (client) => this.tellIdle(client, place, tracker));
     });
+  }
+
+  /** False when another agent has come since. */
+  private forget(id: string, tracker: Tracker): boolean {
+    clearInterval(tracker.timer);
+    return this.trackers.get(id) === tracker && this.trackers.delete(id);
   }
 
   async cardDeleted(slug: string, cardId: string): Promise<void> {
@@ -262,6 +269,8 @@ export class TicketStatusSync implements TicketFollower {
     const activity = isAlive ? activityIn(card?.columnId ?? TRASH_COLUMN) : "idle";
     const key = card?.marrowbyIssueKey;
     if (activity === "idle" || key !== tracker.reportedKey) await this.tellIdle(client, place, tracker);
+    // One that was ended on purpose has told nobody.
+    if (!isAlive) this.forget(`${slug}/${cardId}`, tracker);
     if (key && activity && activity !== "idle") await this.report({ ...place, client, key }, activity);
   }
 

@@ -146,13 +146,17 @@ describe("the time of a card in Done", () => {
     expect(teamwork.entries).toMatchObject([{ taskId: 700, hours: 0, minutes: 10, userId: 1, isUtc: true }]);
   });
 
-  it("may be in Teamwork already when no answer came, and says so", async () => {
+  it("may be in Teamwork already when no answer came, says so, and is not sent again", async () => {
     await openShop(toTeamwork(), { teamworkProjectId: TEAMWORK_PROJECT });
     const id = await addWorkedCard();
     teamwork.replace("POST /projects/api/v3/projects/*/time.json", { drop: true, isDone: true });
     await finish(id);
     const message =
       "Time was not logged to Teamwork: Teamwork did not answer, so the entry may be there already.";
+    expect((await notices())[id]).toMatchObject({ message });
+    await board.moveCard(id, "review");
+    await finish(id);
+    expect(teamwork.entries).toHaveLength(1);
     expect((await notices())[id]).toMatchObject({ message });
   });
 

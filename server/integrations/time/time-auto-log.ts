@@ -6,6 +6,7 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { CardWork } from "../card-work.js";
+import { isEntryUnsure } from "../teamwork/entry-unsure.js";
 import type { TimelogInput } from "../teamwork/log-time.js";
 import { noteOnCard } from "../tickets/note-on-card.js";
 import { removeNotice } from "../tickets/notices.js";
@@ -140,7 +141,7 @@ export class TimeAutoLog {
 
   private async logToTeamwork({ slug, card }: DoneCard, span: WorkSpan): Promise<void> {
     const projectId = await this.needs.teamworkProjectId(slug);
-    const { teamworkTicketId: ticketId } = card;
+    const { id: cardId, teamworkTicketId: ticketId } = card;
     if (!projectId && !ticketId) {
       throw new NotLoggedError(
         "Time was not logged to Teamwork: the project has no Teamwork project. Link one in Project settings.",
@@ -159,7 +160,9 @@ export class TimeAutoLog {
       isBillable: true,
       markTaskComplete: Boolean(ticketId),
     };
-    await this.needs.teamwork(entry, this.work.signal).catch((error: unknown) => {
+    await this.needs.teamwork(entry, this.work.signal).catch(async (error: unknown) => {
+      // It takes the same entry twice. Whether it has this one is for a person to see.
+      if (isEntryUnsure(error)) await this.keepEntry(slug, cardId, span, "teamwork");
       const reason = errorMessage(error).replace(/\.$/, "");
       throw new NotLoggedError(`Time was not logged to Teamwork: ${reason}.`);
     });
@@ -168,13 +171,23 @@ export class TimeAutoLog {
   private async markLogged(
     slug: string,
     cardId: string,
+    span: Pick<WorkSpan, "from" | "entryId">,
+    destination: TimeDestination,
+  ): Promise<void> {
+    await this.keepEntry(slug, cardId, span, destination);
+    await removeNotice(slug, cardId, ["time"]);
+  }
+
+  /** From then on nothing logs the span by itself. */
+  private async keepEntry(
+    slug: string,
+    cardId: string,
     { from, entryId }: Pick<WorkSpan, "from" | "entryId">,
     destination: TimeDestination,
   ): Promise<void> {
     const logged: TimeLogged = { entryId, destination, at: new Date().toISOString() };
     if (from === "session") await (await this.needs.sessions(slug)).setTimeLogged(cardId, logged);
     else await markAgentRunLogged(slug, cardId, logged);
-    await removeNotice(slug, cardId, ["time"]);
   }
 }
 

@@ -19,9 +19,10 @@ interface ClockifyFormProps extends TimeLogAnswers {
 
 /** Asks for a card's time and logs it to Clockify. */
 export function ClockifyLogTimeDialog({ cardTitle, onSubmitted, onSkipped, onCancel }: ClockifyFormProps) {
-  const [opened] = useState(() => new Date());
-  const [date, setDate] = useState(() => localDateString(opened));
-  const [startTime, setStart] = useState(() => localTimeString(new Date(opened.getTime() - HOUR_MS)));
+  // Just after midnight that was yesterday.
+  const [start] = useState(() => new Date(Date.now() - HOUR_MS));
+  const [date, setDate] = useState(() => localDateString(start));
+  const [startTime, setStart] = useState(() => localTimeString(start));
   const [hours, setHours] = useState("0");
   const [minutes, setMinutes] = useState("0");
   const [typedDescription, setDescription] = useState<string | null>(null);

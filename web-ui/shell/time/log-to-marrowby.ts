@@ -18,6 +18,8 @@ export interface AroundEntry {
   newTicket: { key: string; title: string | undefined } | null;
   /** Null when nothing is to be posted. */
   comment: string | null;
+  /** The ticket of an earlier try that got no answer. */
+  triedOn: string | null;
 }
 
 type Refusal = Extract<RpcOutputs["marrowby"]["logTimeEntry"], { ok: false }>;
@@ -38,7 +40,11 @@ export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): 
       showToast(`${what}: ${errorSentence(error)}`, "error");
     });
   }
-  tellOutcome(answer, durationSeconds);
+  const { triedOn } = around;
+  if (answer.replayed && triedOn && triedOn !== entry.issueKey) {
+    const text = `Marrowby already had this session's entry, on ${triedOn}. Move it to ${entry.issueKey} in Marrowby.`;
+    showToast(text, "warn", { sticky: true });
+  } else tellOutcome(answer, durationSeconds);
   if (around.comment) await postComment(entry, around.comment);
   return null;
 }

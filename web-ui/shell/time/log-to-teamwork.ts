@@ -20,11 +20,14 @@ export interface TeamworkEntry extends TeamworkPlace {
   markTaskComplete: boolean;
   /** So that nothing is logged on the card a second time by itself. */
   marksCard: boolean;
+  /** When the card's time was last logged, as far as the user knows. */
+  loggedAt?: string | undefined;
 }
 
 /** Writes time to Teamwork, whether or not the form is still there. `onTask` learns of a new task before anything else can fail. */
 export async function logToTeamwork(entry: TeamworkEntry, onTask?: (taskId: number) => void): Promise<void> {
   const { projectId, card, minutes, description, isBillable, marksCard } = entry;
+  if (card && marksCard) await assertNotLoggedSince(card, entry.loggedAt);
   const ticketId = entry.task === "new" ? await makeTask(entry, onTask) : entry.task;
   const input: RpcInputs["teamwork"]["logTime"] = {
     projectId,
@@ -40,6 +43,16 @@ export async function logToTeamwork(entry: TeamworkEntry, onTask?: (taskId: numb
   };
   await server.teamwork.logTime.mutate(input, longCall);
   if (entry.task !== "new" && typeof ticketId === "number") await linkTask(card, ticketId);
+}
+
+/** Teamwork takes the same time twice, and the card may be open in two windows. */
+async function assertNotLoggedSince(
+  { slug, cardId }: NonNullable<TeamworkEntry["card"]>,
+  loggedAt: string | undefined,
+): Promise<void> {
+  const sessions = await server.session.list.query({ slug }).catch(() => null);
+  const logged = sessions && Object.hasOwn(sessions, cardId) ? sessions[cardId]?.timeLogged : undefined;
+  if (logged && logged.at !== loggedAt) throw new Error("this card's time was logged in another window");
 }
 
 /** The next try finds the task on the card, and makes no other one. */

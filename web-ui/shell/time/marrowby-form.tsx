@@ -53,6 +53,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
   const [busy, setBusy] = useState<"logging" | "creating" | null>(null);
   const [problem, setProblem] = useState<Problem | null>(null);
   const [opened] = useState(() => openingOf(card, session));
+  const [triedOn, setTriedOn] = useState<string | null>(null);
   const change = (next: Typed) => setTyped((before) => ({ ...before, ...next }));
 
   const { marrowbyIssueKey, marrowbyIssueTitle } = card;
@@ -102,6 +103,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
         project: project.known,
         newTicket: ticket.key === marrowbyIssueKey ? null : ticket,
         comment: posts ? comment.trim() : null,
+        triedOn,
       },
     );
     if (!refusal) {
@@ -110,6 +112,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
     }
     setBusy(null);
     const isLost = refusal.kind === "unreachable";
+    if (isLost) setTriedOn((before) => before ?? ticket.key);
     setProblem({
       text: isLost ? `${refusal.message} Nothing was logged; try again.` : refusal.message,
       fields: Object.values(refusal.fieldErrors ?? {})
@@ -179,7 +182,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
             onClick={() => void create(project.key ?? "")}
           />
         )}
-        <div className="grid grid-cols-2 gap-4">
+        <div className="grid gap-4 sm:grid-cols-2">
           <Field label="Started">
             <Input
               type="datetime-local"
@@ -194,6 +197,8 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
               onChange={({ target }) => change({ end: target.value })}
             />
           </Field>
+        </div>
+        <div className="grid grid-cols-2 gap-4">
           <HoursAndMinutes
             minutes={span.minutes}
             maxHours={16}

@@ -53,6 +53,7 @@ interface Typed {
 /** Asks for a card's time and logs it to Teamwork, on a task where there is one. */
 export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCancel }: TeamworkFormProps) {
   const [now] = useState(Date.now);
+  const [loggedAt] = useState(session?.timeLogged?.at);
   const [typed, setTyped] = useState<Typed>({});
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -69,9 +70,11 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
   const minutes = typed.minutes ?? measured;
   const hint = typed.hint ?? (measured > 0 ? MEASURED_HINT : OPEN_HINT);
   const description = typed.description ?? (session?.timeLogDraft?.description || card.title);
-  const date = typed.date ?? localDateString(new Date(now));
   const startedAt = session ? Date.parse(sessionTimeStart(session)) : now - HOUR_MS;
-  const startTime = typed.start ?? localTimeString(new Date(startedAt));
+  // Work may have begun before midnight: today at that time is still to come.
+  const spanStart = new Date(timeLogSpanStart(session && sessionTimeStart(session), now));
+  const date = typed.date ?? localDateString(spanStart);
+  const startTime = typed.start ?? localTimeString(spanStart);
   const isComplete = typed.isComplete ?? true;
   const isStopped = isBusy || isResuming;
 
@@ -90,6 +93,7 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
       isBillable: typed.isBillable ?? true,
       markTaskComplete: isComplete,
       marksCard: true,
+      loggedAt,
     });
     void work.then(() => pageCache.marrowby.ticketSyncNotices.invalidate({ slug })).catch(() => {});
     onSubmitted({ markTwComplete: isComplete, work });
