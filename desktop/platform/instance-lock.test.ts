@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, symlinkSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, it } from "vitest";
@@ -19,6 +19,18 @@ it("lets one instance run for a data directory, and tells it of the next start",
   const next = await takeInstanceLock("/data", () => undefined, folder);
   expect(next).not.toBeNull();
   await Promise.all([next?.release(), other?.release()]);
+});
+
+it("knows a data directory by all its names, and before it is there", async () => {
+  const folder = newFolder();
+  const root = newFolder();
+  symlinkSync(root, join(folder, "home"));
+  const lock = await takeInstanceLock(join(folder, "home", "data"), () => undefined, folder);
+  mkdirSync(join(root, "data"));
+  symlinkSync(join(root, "data"), join(root, "link"));
+  for (const name of ["data", "link"])
+    expect(await takeInstanceLock(join(root, name), () => undefined, folder)).toBeNull();
+  await lock?.release();
 });
 
 it("takes the place of one that crashed", async () => {

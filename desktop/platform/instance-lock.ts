@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { chmod, lstat, mkdir, rm } from "node:fs/promises";
+import { chmod, lstat, mkdir, realpath, rm } from "node:fs/promises";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir, userInfo } from "node:os";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { withFileLock } from "../../server/lib/file-lock.js";
 
 /** Holds the place of the one desktop application for a user and a data directory. */
@@ -35,7 +35,10 @@ export async function takeInstanceLock(
 /** Short, since the path of a socket may have 104 bytes, and never in the data directory, which may still move. */
 async function socketPath(dataDir: string, folder?: string): Promise<string> {
   const { uid, username } = userInfo();
-  const name = createHash("sha256").update(`${username}\n${dataDir}`).digest("hex").slice(0, 16);
+  const name = createHash("sha256")
+    .update(`${username}\n${await realPlaceOf(dataDir)}`)
+    .digest("hex")
+    .slice(0, 16);
   if (process.platform === "win32") return `\\\\.\\pipe\\plenara-${name}`;
   const own = folder ?? (await runtimeFolder(uid)) ?? join(tmpdir(), `plenara-${uid}`);
   await mkdir(own, { recursive: true, mode: 0o700 });
@@ -46,11 +49,24 @@ async function socketPath(dataDir: string, folder?: string): Promise<string> {
   return join(own, `plenara-${name}.sock`);
 }
 
-/** The variable may have come along from another user's shell. */
+/** Links lead to one directory by several names. Before the first start it isn't there yet. */
+async function realPlaceOf(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch {
+    const parent = dirname(path);
+    return parent === path ? path : join(await realPlaceOf(parent), basename(path));
+  }
+}
+
+/**
+ * Not by its variable: a start from `cron` or `su` lacks that, or has another user's, and must find the same socket. Two
+ * instances with one browser folder take each other's windows.
+ */
 async function runtimeFolder(uid: number): Promise<string | null> {
-  const folder = process.env.XDG_RUNTIME_DIR;
-  const stats = folder ? await lstat(folder).catch(() => null) : null;
-  return folder && stats?.isDirectory() && stats.uid === uid ? folder : null;
+  const folder = `/run/user/${uid}`;
+  const stats = await lstat(folder).catch(() => null);
+  return stats?.isDirectory() && stats.uid === uid ? folder : null;
 }
 
 function askToShow(path: string): Promise<boolean> {
@@ -72,7 +88,8 @@ function listen(path: string, onSecondStart: () => void): Promise<InstanceLock |
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on("error", () => undefined);
-      socket.end("shown\n");
+      // One that stays connected would keep the lock from being released.
+      socket.end("shown\n", () => socket.destroy());
       onSecondStart();
     });
     server.once("error", (error: NodeJS.ErrnoException) => {

@@ -5,6 +5,7 @@ import { clearStoredApiToken } from "../../server/cloud/identity/sign-out.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { wait } from "../../server/lib/wait.js";
 import { getDataDir } from "../../server/store/paths.js";
+import { showFatal } from "../fatal.js";
 import { desktopLog } from "../log.js";
 import { installAppMenu } from "../menu.js";
 import type { DesktopWindow, MessageBox } from "../platform/types.js";
@@ -60,6 +61,10 @@ export async function signOutFlow(
     // What the server learned of the user while it went.
     await forgetUser();
     if (await runSignInStep(shell, config, start)) await start();
+  } catch (error) {
+    // The board is gone, and who sees nothing believes to be signed out.
+    desktopLog(`quellan: sign-out failed: ${errorMessage(error)}`);
+    await showFatal(shell, error);
   } finally {
     shell.isRestarting = false;
     if (!platform.hasWindows()) await quit(shell);

@@ -4,6 +4,7 @@ import {
   autoUpdateEnabled,
   checkForUpdate,
   restartPromptDetail,
+  setupAutoUpdate,
 } from "./auto-update.js";
 
 const installed = { isPackaged: true, feedPresent: true, serverMode: "boot", env: {} } as const;
@@ -54,6 +55,31 @@ describe("checkForUpdate", () => {
     ["stays with unsaved text", { shutdownForUpdate: async () => false }, [begun, deferred]],
   ])("%s as its user wants", async (_, change, lines) => {
     expect(await check(change)).toEqual(lines);
+  });
+
+  it("leaves the question to whoever takes over while the update comes in", async () => {
+    const asked: string[] = [];
+    let arrive: () => void = () => undefined;
+    const download = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    const start = (name: string) =>
+      setupAutoUpdate({
+        updater: {
+          check: async () => ({ version: "2.0.0", download: () => download }),
+          quitAndInstall: () => undefined,
+        },
+        enabled: true,
+        log: () => undefined,
+        runningSessionCount: async () => 0,
+        askToRestart: async () => asked.push(name) === 0,
+        shutdownForUpdate: async () => true,
+      });
+    start("before the sign-out")();
+    const stop = start("after it");
+    arrive();
+    await expect.poll(() => asked).toEqual(["after it"]);
+    stop();
   });
 
   it("says why an update is refused", async () => {

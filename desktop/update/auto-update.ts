@@ -45,11 +45,17 @@ export function setupAutoUpdate(options: AutoUpdateOptions): () => void {
     options.log("auto-update disabled (dev build or no update feed)");
     return () => undefined;
   }
-  void checkForUpdate(options);
-  return (options.every ?? repeat)(CHECK_EVERY_MS, () => void checkForUpdate(options));
+  let isStopped = false;
+  const check = () => void checkForUpdate(options, () => isStopped);
+  check();
+  const stopRepeating = (options.every ?? repeat)(CHECK_EVERY_MS, check);
+  return () => {
+    isStopped = true;
+    stopRepeating();
+  };
 }
 
-export async function checkForUpdate(options: AutoUpdateOptions): Promise<void> {
+export async function checkForUpdate(options: AutoUpdateOptions, isStopped = () => false): Promise<void> {
   const { updater, log } = options;
   const update = await updater.check().catch((error: unknown) => {
     log(`update check failed: ${errorMessage(error)}`);
@@ -59,7 +65,8 @@ export async function checkForUpdate(options: AutoUpdateOptions): Promise<void> 
   log(`update available: ${update.version}`);
   try {
     await update.download();
-    await offerUpdateRestart(options, update.version);
+    // Whoever took over asks, in the window that is there now.
+    if (!isStopped()) await offerUpdateRestart(options, update.version);
   } catch (error) {
     log(`update error: ${errorMessage(error)}`);
   }

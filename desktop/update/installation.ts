@@ -1,6 +1,7 @@
-import { existsSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { readdir, readlink, realpath, rm } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
+import { isObject, parseJson } from "../../common/json.js";
 import { runProcess } from "../../server/lib/process/run-process.js";
 import { CURRENT_LINK } from "../../server/lib/program.js";
 
@@ -36,6 +37,16 @@ export function switchTo({ home }: Pick<Installation, "home">, folder: string): 
   renameSync(next, link);
 }
 
+/** What the link leads to. Null where that can't be told. */
+export function nextVersion({ home }: Pick<Installation, "home">): string | null {
+  try {
+    const manifest = parseJson(readFileSync(join(home, CURRENT_LINK, "package.json"), "utf8"));
+    return isObject(manifest) && typeof manifest.version === "string" ? manifest.version : null;
+  } catch {
+    return null;
+  }
+}
+
 export function starterOf({ home }: Pick<Installation, "home">): string {
   const name = process.platform === "win32" ? "plenara-desktop.cmd" : "plenara-desktop";
   return join(home, CURRENT_LINK, "bin", name);
@@ -45,13 +56,21 @@ export function starterOf({ home }: Pick<Installation, "home">): string {
  * Removes what is older than the version that runs. The tool servers of agents live on in the version that started
  * them, so that one stays as long as they do.
  */
-export async function removeOldVersions({ home, running }: Installation, next: string): Promise<void> {
+export async function removeOldVersions(installation: Installation, next: string): Promise<void> {
+  const { home } = installation;
   const names = await readdir(home);
   for (const name of names.filter((name) => name.startsWith(PREFIX))) {
     const folder = join(home, name);
-    if (!isBuild(folder) || folder === running || folder === next || (await isInUse(folder))) continue;
+    if (!isBuild(folder) || folder === next || (await isNeeded(installation, folder))) continue;
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** Whether something runs in a version, or the next start would. */
+export async function isNeeded({ home, running }: Installation, folder: string): Promise<boolean> {
+  if (!isBuild(folder)) return false;
+  const current = await realpath(join(home, CURRENT_LINK)).catch(() => null);
+  return folder === running || folder === current || isInUse(folder);
 }
 
 async function isInUse(folder: string): Promise<boolean> {

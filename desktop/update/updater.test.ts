@@ -1,9 +1,10 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -104,6 +105,34 @@ describe("createUpdater", () => {
     const update = await updater.check();
     await expect(update?.download()).rejects.toThrow();
     expect(existsSync(join(home, "plenara-2.0.0"))).toBe(false);
-    expect(existsSync(join(home, `.update-${process.pid}`))).toBe(false);
+    expect(readdirSync(home).sort()).toEqual(["current", "plenara-1.0.0"]);
+  });
+
+  it("clears away what a process left that ended in the middle of a download", async () => {
+    const { home, updater } = await install("2.0.0");
+    const { pid } = spawnSync("true");
+    mkdirSync(join(home, `.update-${pid}-1.5.0`));
+    await (await updater.check())?.download();
+    expect(readdirSync(home).sort()).toEqual(["current", "plenara-1.0.0", "plenara-2.0.0"]);
+  });
+
+  it("neither replaces nor removes what another application has installed meanwhile", async () => {
+    const { home, updater, current } = await install("2.0.0");
+    const update = await updater.check();
+    const later = makeBuild(home, "3.0.0");
+    writeFileSync(join(later, "package.json"), JSON.stringify({ version: "3.0.0" }));
+    rmSync(join(home, "current"));
+    symlinkSync("plenara-3.0.0", join(home, "current"));
+    await update?.download();
+    updater.putInPlace();
+    expect(current()).toBe(later);
+  });
+
+  it("brings a version in once for all who ask at the same time", async () => {
+    const { home, updater, current } = await install("2.0.0");
+    const updates = await Promise.all([updater.check(), updater.check()]);
+    await Promise.all(updates.map((update) => update?.download()));
+    updater.putInPlace();
+    expect(current()).toBe(join(home, "plenara-2.0.0"));
   });
 });

@@ -1,9 +1,10 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { isRunning } from "../../server/boot/ownership.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { runProcess } from "../../server/lib/process/run-process.js";
 import { getPkgVersion, programRoot } from "../../server/lib/program.js";
@@ -13,6 +14,8 @@ import {
   folderOf,
   type Installation,
   installationOf,
+  isNeeded,
+  nextVersion,
   removeOldVersions,
   starterOf,
   switchTo,
@@ -20,6 +23,7 @@ import {
 
 const DOWNLOAD_LIMIT_MS = 60 * 60_000;
 const UNPACK_LIMIT_MS = 10 * 60_000;
+const WORK_FOLDER = /^\.update-(\d+)-/;
 
 export interface UpdaterOptions {
   log(line: string): void;
@@ -38,17 +42,30 @@ export function createUpdater({
   getFeed = readFeed,
 }: UpdaterOptions): Updater & { putInPlace(): void } {
   let ready: { installation: Installation; folder: string; version: string } | null = null;
+  let underWay: { version: string; done: Promise<void> } | null = null;
 
   function putInPlace(): void {
     if (!ready) return;
     const { installation, folder, version } = ready;
     ready = null;
+    // An application with another data directory may have installed a later one meanwhile.
+    if (isAbove(nextVersion(installation) ?? "", version)) return;
     try {
       switchTo(installation, folder);
       log(`installed update ${version}`);
     } catch (error) {
       log(`update error: ${errorMessage(error)}`);
     }
+  }
+
+  async function prepare(release: Release, feed: UpdateFeed): Promise<void> {
+    assertGenuine(release, feed);
+    const installation = await installationOf(root);
+    const folder = await bringIn(release, feed, installation);
+    ready = { installation, folder, version: release.version };
+    await removeOldVersions(installation, folder).catch((error: unknown) =>
+      log(`old versions could not be removed: ${errorMessage(error)}`),
+    );
   }
 
   return {
@@ -61,13 +78,14 @@ export function createUpdater({
       return {
         version: release.version,
         async download() {
-          assertGenuine(release, feed);
-          const installation = await installationOf(root);
-          const folder = await bringIn(release, feed, installation);
-          ready = { installation, folder, version: release.version };
-          await removeOldVersions(installation, folder).catch((error: unknown) =>
-            log(`old versions could not be removed: ${errorMessage(error)}`),
-          );
+          // Who signs out and in again looks for updates anew, while the first download goes on.
+          if (underWay?.version !== release.version) {
+            const done = prepare(release, feed).finally(() => {
+              if (underWay?.done === done) underWay = null;
+            });
+            underWay = { version: release.version, done };
+          }
+          await underWay.done;
         },
       };
     },
@@ -90,15 +108,20 @@ export function createUpdater({
 
 /** Downloads, checks and unpacks a release beside the version that runs, and gives its folder. */
 async function bringIn(release: Release, feed: UpdateFeed, installation: Installation): Promise<string> {
-  const work = join(installation.home, `.update-${process.pid}`);
+  const work = join(installation.home, `.update-${process.pid}-${release.version}`);
   const folder = folderOf(installation, release.version);
+  // An application with another data directory was faster.
+  if (await isNeeded(installation, folder)) return folder;
+  await removeAbandonedWork(installation);
   await rm(work, { recursive: true, force: true });
   await mkdir(work, { mode: 0o700 });
   try {
     const archive = join(work, "archive");
     if ((await download(new URL(release.file, feed.url), archive)) !== release.sha256)
       throw new Error(`the download of version ${release.version} is damaged`);
-    const unpacked = await runProcess("tar", ["-xzf", archive, "-C", work], { timeoutMs: UNPACK_LIMIT_MS });
+    const unpacked = await runProcess("tar", ["-xzf", archive, "--no-same-owner", "-C", work], {
+      timeoutMs: UNPACK_LIMIT_MS,
+    });
     if (unpacked.code !== 0)
       throw new Error(`version ${release.version} could not be unpacked: ${unpacked.stderr.trim()}`);
     const fresh = join(work, `plenara-${release.version}`);
@@ -113,6 +136,14 @@ async function bringIn(release: Release, feed: UpdateFeed, installation: Install
   }
 }
 
+/** Who quits in the middle of a download leaves it behind. */
+async function removeAbandonedWork({ home }: Installation): Promise<void> {
+  for (const name of await readdir(home)) {
+    const owner = Number(WORK_FOLDER.exec(name)?.[1] ?? process.pid);
+    if (!isRunning(owner)) await rm(join(home, name), { recursive: true, force: true });
+  }
+}
+
 /** Gives the SHA-256 of what came in. */
 async function download(url: URL, path: string): Promise<string> {
   const response = await fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_LIMIT_MS) });
@@ -120,11 +151,16 @@ async function download(url: URL, path: string): Promise<string> {
   const hash = createHash("sha256");
   const reader = response.body.getReader();
   async function* chunks() {
-    for (;;) {
-      const { done, value } = await reader.read();
-      if (done) return;
-      hash.update(value);
-      yield value;
+    try {
+      for (;;) {
+        const { done, value } = await reader.read();
+        if (done) return;
+        hash.update(value);
+        yield value;
+      }
+    } finally {
+      // Where the disk is full, the rest would wait for its reader.
+      void reader.cancel().catch(() => undefined);
     }
   }
   await pipeline(chunks, createWriteStream(path, { mode: 0o600 }));

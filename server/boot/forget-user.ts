@@ -1,8 +1,11 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { NEUTRAL_BRAND } from "../../common/org-brand.js";
+import { forgetRefusedRuns } from "../cloud/brain-load/backfill.js";
+import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
 import { forgetScopeStates } from "../cloud/scope/scope-states.js";
+import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
 import { setCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetOrgConnections, ORG_CONNECTIONS_FILE } from "../store/cloud/org-connections.js";
 import { forgetTokenOutcomes } from "../store/cloud/token-outcome.js";
@@ -19,6 +22,9 @@ export async function forgetUser(): Promise<void> {
   forgetTokenOutcomes();
   forgetOrgConnections();
   forgetScopeStates();
+  forgetRefusedRuns();
+  forgetRefusedSetups();
+  forgetReviewSamples();
   setCurrentBrand(NEUTRAL_BRAND);
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });
 }

@@ -94,7 +94,7 @@ function isWholeNumber(value: unknown, least: number, most = Number.MAX_SAFE_INT
 }
 
 /** A process of another user refuses the question, so it is there. */
-function isRunning(pid: number): boolean {
+export function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;

@@ -1,6 +1,9 @@
 import { expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
+import { filePlace } from "../../test/bench/index.js";
 import { TerminalManager } from "../agents/terminal/terminal-manager.js";
+import { startBrainSyncHeartbeat, stopBrainSyncHeartbeat } from "../cloud/brain/heartbeat.js";
+import { BRAIN_SYNC_HEARTBEAT_MS, enqueueBrainSync } from "../cloud/brain/sync-queue.js";
 import { createServerContext } from "./create-server-context.js";
 import { shutDown } from "./shut-down.js";
 import { createShutdownSignalHandler } from "./shutdown-signals.js";
@@ -23,6 +26,31 @@ it("closes in time and in order, whatever hangs or fails", async () => {
   await shutDown({ ctx, http, close }, { checkpointCapMs: 20, killGraceMs: 60_000 });
   expect(steps).toEqual(["begin closing", "checkpoint", "detach", "close"]);
   expect(warnings.mock.calls).toEqual([["[shutdown] terminal detach failed: no tmux"]]);
+});
+
+it("leaves the memory of agents in tmux to the next server of this process", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const follow = (isAlive: () => boolean) =>
+    startBrainSyncHeartbeat({
+      cardId: "a1b2c",
+      slug: "shop",
+      folder: filePlace().tmpDir,
+      cloud: { workersUrl: "", apiToken: "" },
+      syncExtra: [],
+      isStillSynced: async () => true,
+      isAlive,
+    });
+  const [before, after] = [vi.fn(() => false), vi.fn(() => false)];
+  follow(before);
+  const ctx = createServerContext(defaultConfig());
+  const http = { beginClosing: () => undefined };
+  await shutDown({ ctx, http, close: async () => undefined }, { checkpointCapMs: 20 });
+  follow(after);
+  vi.advanceTimersByTime(BRAIN_SYNC_HEARTBEAT_MS);
+  await enqueueBrainSync(async () => undefined);
+  vi.useRealTimers();
+  stopBrainSyncHeartbeat("a1b2c");
+  expect([before, after].map((asked) => asked.mock.calls.length)).toEqual([0, 1]);
 });
 
 it("refuses only the polite signal, and only while a brain load runs that nobody has stopped", async () => {

@@ -1,6 +1,7 @@
 import { projectRuns } from "../agents/dev-server/dev-server-runs.js";
 import { stopAllSessionIdWatchers } from "../agents/session/session-id-watcher.js";
 import type { ServerContext } from "../api/context.js";
+import { stopAllBrainSyncHeartbeats } from "../cloud/brain/heartbeat.js";
 import { stopRuns } from "../cloud/brain-load/runs.js";
 import type { HttpServer } from "../http/http-server.js";
 import { errorMessage, logWarning } from "../lib/log.js";
@@ -57,6 +58,7 @@ export async function shutDown(
 async function detachTerminals({ terminalManager }: ServerContext, killGraceMs: number): Promise<void> {
   const hadTerminals = terminalManager.list().length > 0;
   stopAllSessionIdWatchers();
+  stopAllBrainSyncHeartbeats();
   await terminalManager.detachAll();
   if (hadTerminals) await wait(killGraceMs);
 }

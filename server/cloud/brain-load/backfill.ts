@@ -12,6 +12,8 @@ const MAX_RESULTS = 1_000;
 /** Runs whose outcomes the team cloud does not want, until this process ends. */
 const refused = new Set<string>();
 
+export const forgetRefusedRuns = (): void => refused.clear();
+
 /** Tells the brain's log what past runs found and did not add. */
 export async function backfillPastRuns(
   client: Pick<BrainLoadClient, "backfillRun">,

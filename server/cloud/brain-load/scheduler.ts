@@ -20,6 +20,8 @@ const TAG = "brain-load";
 /** Setups that the team cloud refused, by client. A changed one is tried again. */
 const refusedSetups = new Map<string, string>();
 
+export const forgetRefusedSetups = (): void => refusedSetups.clear();
+
 type Tick = (ctx: LoadContext, trigger: BrainLoadTrigger, now: Date) => Promise<void>;
 
 /** Starts runs when they are due, and gives the way to stop that. */

@@ -32,6 +32,11 @@ export function stopBrainSyncHeartbeat(cardId: string): void {
   timers.delete(cardId);
 }
 
+/** Before the server stops: the next one in this process follows the same agents, maybe for somebody else. */
+export function stopAllBrainSyncHeartbeats(): void {
+  for (const cardId of timers.keys()) stopBrainSyncHeartbeat(cardId);
+}
+
 async function beat({
   cardId,
   slug,

@@ -20,6 +20,8 @@ interface SampleState {
 
 const states = new Map<string, SampleState>();
 
+export const forgetReviewSamples = (): void => states.clear();
+
 function stateOf(id: string): SampleState {
   const state = states.get(id) ?? {
     savedVersions: new Set<number>(),
