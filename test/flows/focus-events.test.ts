@@ -52,6 +52,9 @@ it.each([
   await agentEvent(place.agentDir, "ready");
   await page.focus.sendCommand.mutate({ sessionId, text: "until: go" });
   await expectBoth("turn", [{ state: "working", turnId: 1 }]);
+  // Answered when the folder is recorded as it was.
+  const turns = () => page.focus.turns.list.query({ sessionId });
+  expect(await turns()).toMatchObject([{ start: true, endedAt: null }]);
   appendFileSync(join(folder, "a.txt"), "a");
   await expectBoth("turnFile", [{ path: "a.txt" }]);
 
@@ -61,6 +64,11 @@ it.each([
   expect(await page.focus.get.query({ sessionId })).toMatchObject({ running: true });
   releaseAgent(place.agentDir, "go");
   await expectBoth("turn", [{ turnId: 1 }, { state: "idle" }]);
+  const files = [{ status: "A", path: "a.txt" }];
+  await vi.waitFor(
+    async () => expect(await turns()).toMatchObject([{ prompt: "until: go", files }, { end: true }]),
+    PATIENCE,
+  );
   await page.focus.discard.mutate({ sessionId });
   expect(await page.focus.list.query()).toEqual([]);
 });

@@ -101,15 +101,18 @@ describe("reading", () => {
 });
 
 describe("saving", () => {
-  it.each(["a\nb\n", "a\r\nb", "\uFEFFa\n", "𝄞 grün\r\n", ""])("gives %j back as it was", async (text) => {
-    writeFileSync(at("f"), text);
-    chmodSync(at("f"), 0o775);
-    const read = await files.readFile({ sessionId, path: "f" });
-    if (read.kind !== "text") throw new Error("no text");
-    await save("f", read.content, { baseHash: read.hash, eol: read.eol });
-    expect(readFileSync(at("f"), "utf8")).toBe(text);
-    expect(statSync(at("f")).mode & 0o777).toBe(0o775);
-  });
+  it.each(["a\nb\n", "a\r\nb", "a\r\nb\n", "\uFEFFa\n", "𝄞 grün\r\n", ""])(
+    "gives %j back as it was",
+    async (text) => {
+      writeFileSync(at("f"), text);
+      chmodSync(at("f"), 0o775);
+      const read = await files.readFile({ sessionId, path: "f" });
+      if (read.kind !== "text") throw new Error("no text");
+      const saved = await save("f", read.content, { baseHash: read.hash, eol: read.eol });
+      expect([readFileSync(at("f"), "utf8"), saved.hash]).toEqual([text, read.hash]);
+      expect(statSync(at("f")).mode & 0o777).toBe(0o775);
+    },
+  );
 
   it("lets one of two windows save that began with the same text", async () => {
     writeFileSync(at("f"), "old");

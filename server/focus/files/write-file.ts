@@ -7,6 +7,8 @@ import { FileConflictError, FileOpError } from "../errors.js";
 import { contentHash, decodeText, type LineEnd, readRegular, toFileOpError } from "./read-file.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
+const CRLF = Buffer.from("\r\n");
+
 export interface NewFileText {
   text: string;
   /** The hash of the file as its editor read it; null for a file that is to be new. */
@@ -23,10 +25,10 @@ export async function writeWorkspaceFile(
   { text, expected, eol, assertWritable = async () => {} }: NewFileText,
 ): Promise<{ hash: string }> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true });
-  const bytes = Buffer.from(eol === "crlf" ? text.replace(/\r?\n/g, "\r\n") : text);
+  let bytes: Buffer = Buffer.from(eol === "crlf" ? text.replace(/\r?\n/g, "\r\n") : text);
   try {
     if (expected === null) await createFile(abs, bytes, assertWritable);
-    else await replace(abs, bytes, expected, assertWritable);
+    else bytes = await replace(abs, bytes, expected, assertWritable);
   } catch (error) {
     throw toFileOpError(error);
   }
@@ -58,15 +60,17 @@ function temporaryBeside(abs: string): string {
   return join(dirname(abs), `.${basename(abs)}.voxbury-${randomBytes(6).toString("hex")}.tmp`);
 }
 
+/** Gives what the file holds then. */
 async function replace(
   abs: string,
-  bytes: Buffer,
+  wanted: Buffer,
   expected: string,
   assertWritable: () => Promise<void>,
-): Promise<void> {
+): Promise<Buffer> {
   const { bytes: current, mode } = await readCurrent(abs);
   assertSame(contentHash(current), expected);
   assertEditable(current);
+  const bytes = withLastLineEndOf(current, wanted);
   const written = await replaceFile(abs, bytes, {
     mode,
     exactMode: true,
@@ -79,6 +83,14 @@ async function replace(
     },
   });
   if (written === null) throw new FileConflictError(await hashOnDisk(abs).catch(() => null));
+  return bytes;
+}
+
+/** In a file with CRLF the last line may end with a line feed alone, which its editor can't know. */
+function withLastLineEndOf(current: Buffer, bytes: Buffer): Buffer {
+  const endsWithCrlf = (text: Buffer) => text.subarray(-2).equals(CRLF);
+  const isOdd = current.includes(CRLF) && current.at(-1) === CRLF[1] && !endsWithCrlf(current);
+  return isOdd && endsWithCrlf(bytes) ? Buffer.concat([bytes.subarray(0, -2), CRLF.subarray(1)]) : bytes;
 }
 
 async function readCurrent(abs: string): Promise<{ bytes: Buffer; mode: number }> {

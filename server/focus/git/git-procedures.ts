@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { GitOutcome } from "../../../common/focus/git.js";
 import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.js";
 import type { FocusContext } from "../context.js";
+import { GitInputError } from "../errors.js";
 import type { LineEnd } from "../files/read-file.js";
 import { withFiles } from "../files/with-files.js";
 import { workspaceRelPath } from "../files/workspace-path.js";
@@ -32,8 +33,13 @@ export async function diffTexts(
       n === undefined
         ? undefined
         : { n, ended: await workspace.hasSnapshot(session, { turn: n, at: "end" }) };
-    const readSnapshot = (spec: SnapshotSpec, file: string) =>
-      workspace.readSnapshotEntry(session, spec, file);
+    const readSnapshot = async (spec: SnapshotSpec, file: string) => {
+      const entry = await workspace.readSnapshotEntry(session, spec, file);
+      // Without it every file would look new, and could be deleted as such.
+      if (entry.kind === "absent" && !(await workspace.hasSnapshot(session, spec)))
+        throw new GitInputError("That snapshot is gone");
+      return entry;
+    };
     return readDiffSides(workingProjectDir, path, input.compare, { base: input.base, turn, readSnapshot });
   });
 }
@@ -89,8 +95,10 @@ export function changeBranch(
   { sessionId, name, start }: { sessionId: string; name: string; start?: string },
   isNew: boolean,
 ): Promise<GitOutcome> {
-  return inFolderTurn(ctx, sessionId, (folder) =>
-    isNew ? createBranch(folder, name, start) : switchBranch(folder, name),
+  return withFileErrors(() =>
+    inFolderTurn(ctx, sessionId, (folder) =>
+      isNew ? createBranch(folder, name, start) : switchBranch(folder, name),
+    ),
   );
 }
 
@@ -98,7 +106,7 @@ export function removeBranch(
   ctx: FocusContext,
   { sessionId, name, force }: { sessionId: string; name: string; force: boolean },
 ) {
-  return inFolderTurn(ctx, sessionId, (folder) => deleteBranch(folder, name, force));
+  return withFileErrors(() => inFolderTurn(ctx, sessionId, (folder) => deleteBranch(folder, name, force)));
 }
 
 export async function pull(ctx: FocusContext, { sessionId }: { sessionId: string }) {

@@ -250,6 +250,26 @@ describe("staged text", () => {
     }
   });
 
+  it("takes no file for a new one when the turn's snapshot is gone", async () => {
+    await open({ files: { "f.txt": "a\n" } });
+    const { snapshots } = (await ctx.getFocusWorkspace()).recordsOf({
+      id: sessionId,
+      workingProjectDir: folder,
+    });
+    await snapshots.capture("turn");
+    write("new", "");
+    const turn = (path: string) => focus.texts({ sessionId, path, compare: "turn" });
+    expect([await turn("new"), await turn("f.txt")]).toMatchObject([
+      { originalExists: false },
+      { originalExists: true },
+    ]);
+    await snapshots.drop(["turn"]);
+    await expect(turn("f.txt")).rejects.toMatchObject({
+      code: "BAD_REQUEST",
+      message: "That snapshot is gone",
+    });
+  });
+
   it("tells a version that can't be read from one that isn't there", async () => {
     await open({ files: { "f.txt": "a\n" } });
     write("new", "");
@@ -306,10 +326,24 @@ describe("while something else is under way", () => {
   });
 });
 
+it("switches no branch under an agent in another part of the repository", async () => {
+  await open({ files: { "web/a": "", "api/b": "" }, run: ["branch other"] }, "web");
+  const workspace = await ctx.getFocusWorkspace();
+  const working = join(repo, "api");
+  workspace.isLocked = async (path) => working.startsWith(path);
+  const paths = ["a"];
+  expect(await focus.stage({ sessionId, paths })).toMatchObject({ ok: true });
+  await expect(focus.switch({ sessionId, name: "other" })).rejects.toThrow("Claude is working");
+  expect(await git(repo, "branch", "--show-current")).toBe("main");
+});
+
 describe("branches and remotes", () => {
   it.each(["-x", "+main", "a..b", "@{-1}", ""])("takes no branch called %j", async (name) => {
     await open({ run: ["checkout -q -b first", "checkout -q main"] });
-    await expect(focus.switch({ sessionId, name })).rejects.toThrow(`"${name}" is not a valid branch name`);
+    await expect(focus.switch({ sessionId, name })).rejects.toMatchObject({
+      code: "BAD_REQUEST",
+      message: `"${name}" is not a valid branch name`,
+    });
   });
 
   it("switches, makes and deletes branches, and says when one holds work", async () => {

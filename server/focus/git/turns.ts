@@ -1,3 +1,4 @@
+import { resolve } from "node:path";
 import { withRepoLock } from "../../agents/git/run-git.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -49,11 +50,16 @@ export async function inFolderTurn<T>(
   change: (realRoot: string) => Promise<T>,
 ): Promise<T> {
   // Refused at once, and again when it comes to it: a card may just be merged in this repository.
-  const { realRoot, gitDir } = await requireRepo(await unlockedWorkdir(ctx, sessionId));
+  const { realRoot, prefix, gitDir } = await requireRepo(await unlockedWorkdir(ctx, sessionId));
   assertNoCommit({ gitDir });
-  return withFiles([realRoot], () =>
-    withRepoLock(realRoot, () => inIndexTurn(ctx, sessionId, () => change(realRoot))),
-  );
+  // A session may have a part of the repository, and another agent may work beside it.
+  const top = resolve(realRoot, prefix.replace(/[^/]+/g, ".."));
+  const workspace = await ctx.getFocusWorkspace();
+  const changeAll = async () => {
+    await workspace.assertUnlocked(top);
+    return change(realRoot);
+  };
+  return withFiles([top], () => withRepoLock(realRoot, () => inIndexTurn(ctx, sessionId, changeAll)));
 }
 
 function assertNoCommit({ gitDir }: Pick<RepoLocation, "gitDir">): void {

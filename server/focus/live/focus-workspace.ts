@@ -73,7 +73,9 @@ export class FocusWorkspace {
   /** Records the folder before an agent begins; a slow record goes on while the agent starts. */
   async beforeSpawn(session: FocusFolder): Promise<void> {
     const { snapshots } = this.recordsOf(session);
-    await Promise.race([snapshots.capture("session"), wait(SPAWN_SNAPSHOT_MS, { unref: true })]);
+    // The last agent's turn may still be recorded, perhaps of another folder, whose store would take this one's place.
+    const captured = this.settled(session.id).then(() => snapshots.capture("session"));
+    await Promise.race([captured, wait(SPAWN_SNAPSHOT_MS, { unref: true })]);
   }
 
   /** Follows an agent that was started, or found again. Fails when the folder can't be found. */
@@ -105,10 +107,11 @@ export class FocusWorkspace {
     await agent.start();
   }
 
-  onKilled(sessionId: string): void {
+  /** The session's agent has ended, or is being ended until `gone` settles. */
+  onKilled(sessionId: string, gone?: Promise<unknown>): void {
     const agent = this.release(sessionId);
     if (!agent) return;
-    agent.end();
+    agent.end(gone);
     const tasks = this.ending.get(sessionId) ?? new Set();
     this.ending.set(sessionId, tasks);
     const task = agent.recorded().finally(() => tasks.delete(task));
@@ -121,7 +124,8 @@ export class FocusWorkspace {
     this.onKilled(sessionId);
     await this.settled(sessionId);
     this.ending.delete(sessionId);
-    const { snapshots } = this.recordsOf({ id: sessionId, workingProjectDir: "" });
+    const known = this.records.get(sessionId);
+    const { snapshots } = known ?? this.recordsOf({ id: sessionId, workingProjectDir: "" });
     this.records.delete(sessionId);
     await snapshots.remove();
   }

@@ -15,8 +15,8 @@ import { TranscriptTail } from "./transcript-tail.js";
 
 /** A turn as it is being recorded. */
 interface OpenTurn {
-  /** Its number in the log; null when it could not be recorded. */
-  number: number | null;
+  /** Its number in the log, which is known when the folder is recorded. */
+  number: Promise<number>;
   prompt: string | null;
   /** The agent wrote into the conversation that is being followed. */
   hasWritten: boolean;
@@ -56,8 +56,8 @@ export class FollowedAgent {
   private readonly monitor: ActivityWatcher;
   private turnId = 0;
   private open: OpenTurn | null = null;
-  /** Begin, prompt and end of each turn, one after another: a turn may be shorter than its record. */
-  private records: Promise<void> = Promise.resolve();
+  /** Settled when all that was handed to the log is recorded. */
+  private records: Promise<unknown> = Promise.resolve();
   private copyNotice: string | null = null;
   private look: NodeJS.Timeout | null = null;
   private releaseOutput: () => void = () => undefined;
@@ -83,7 +83,7 @@ export class FollowedAgent {
     // What stands there already is no new work.
     await this.transcript.skipToEnd();
     if (this.isOver) return;
-    this.record(async (log) => log.closeOpen());
+    this.record(this.parts.log.closeOpen());
     const { terminal, terminalId } = this.parts;
     this.releaseOutput = terminal.onDataLive(
       terminalId,
@@ -101,11 +101,11 @@ export class FollowedAgent {
     if (this.look) clearTimeout(this.look);
   }
 
-  /** The agent has ended. */
-  end(): void {
+  /** The agent has ended, or is about to be `gone`: what it writes until then belongs to its turn. */
+  end(gone?: Promise<unknown>): void {
     const wasBusy = this.state !== "idle";
     this.letGo();
-    this.endTurn();
+    this.endTurn(gone);
     void this.records.then(() => this.parts.snapshots.maintain());
     if (wasBusy) this.parts.emit({ kind: "turn", state: "idle", turnId: 0 });
   }
@@ -170,20 +170,17 @@ export class FollowedAgent {
 
   private beginTurn(): void {
     this.endTurn();
-    const turn: OpenTurn = { number: null, prompt: null, hasWritten: false };
-    this.open = turn;
-    this.record(async (log) => {
-      turn.number = await log.begin({ kind: "turn" });
-    });
+    const number = this.parts.log.begin({ kind: "turn" });
+    this.open = { number, prompt: null, hasWritten: false };
+    this.record(number);
   }
 
-  private endTurn(): void {
+  private endTurn(gone?: Promise<unknown>): void {
     const turn = this.open;
     this.open = null;
     if (!turn) return;
-    this.record(async (log) => {
-      if (turn.number !== null) await log.end(turn.number);
-    });
+    const end = () => this.parts.log.end(turn.number);
+    this.record(gone ? gone.then(end, end) : end());
   }
 
   private takePrompt(turn: OpenTurn | null, text: string): void {
@@ -192,9 +189,7 @@ export class FollowedAgent {
     const prompt = turn && turn.prompt === null ? firstUserPrompt(newestFirst) : null;
     if (!turn || prompt === null) return;
     turn.prompt = prompt;
-    this.record(async (log) => {
-      if (turn.number !== null) await log.setPrompt(turn.number, prompt);
-    });
+    this.record(this.parts.log.setPrompt(turn.number, prompt));
   }
 
   /** After /clear the agent writes into another conversation, and its turns would have no names. */
@@ -205,13 +200,13 @@ export class FollowedAgent {
     this.takePrompt(turn, await this.transcript.read().catch(() => ""));
   }
 
-  private record(step: (log: TurnLog) => Promise<void>): void {
-    this.records = this.records
-      .then(() => step(this.parts.log))
-      .then(
-        () => this.parts.emit({ kind: "turns" }),
-        (error: unknown) => logFailure("focus", `a turn of ${this.parts.sessionId} was not recorded`, error),
-      );
+  /** The log keeps the order, and the moment of each step: a turn may be shorter than its record. */
+  private record(step: Promise<unknown>): void {
+    const done = step.then(
+      () => this.parts.emit({ kind: "turns" }),
+      (error: unknown) => logFailure("focus", `a turn of ${this.parts.sessionId} was not recorded`, error),
+    );
+    this.records = Promise.all([this.records, done]);
   }
 
   private lookSoon(): void {

@@ -163,6 +163,22 @@ it("ends a killed agent's turn, tells so, and forgets everything when asked", as
   expect(() => readFileSync(join(place.root, "snapshots/s1/HEAD"))).toThrow("ENOENT");
 });
 
+it("records what an agent still writes while it is being ended", async () => {
+  const terminal = await spawn();
+  const events = await listen();
+  screens.draw(terminal, WORKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
+  const { log } = workspace.recordsOf(session());
+  await expect.poll(() => log.list(), PATIENCE).toHaveLength(1);
+  let end = () => {};
+  workspace.onKilled("s1", new Promise<void>((resolve) => (end = resolve)));
+  expect(turnsOf(events)).toEqual(["working 1", "idle 0"]);
+  writeFileSync(join(folder, "last.txt"), "");
+  end();
+  await workspace.beforeSpawn(session());
+  expect(await log.list()).toMatchObject([{ end: true, files: [{ status: "A", path: "last.txt" }] }]);
+});
+
 it("leaves the turn of an agent open that outlives the server, and closes it at the next start", async () => {
   const terminal = await spawn();
   const events = await listen();

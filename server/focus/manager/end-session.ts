@@ -17,11 +17,11 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   const session = await store.get(sessionId);
   const hasAgent = terminal.isAlive(focusTerminalId(sessionId));
   if (!session && !hasAgent) return;
-  live.onKilled(sessionId);
   for (const { id } of session?.children ?? []) chats.abortChild(id);
   const shells = Array.from({ length: MAX_SHELLS }, (_, at) => closeShell(terminal, sessionId, at + 1));
   // Also for a session that was made a chat while its agent ran.
   const agent = hasAgent || session?.runtime === "claude" ? endAgent(parts, sessionId) : null;
+  live.onKilled(sessionId, agent ?? undefined);
   await Promise.all([...shells, agent]);
   if (!session) return;
   if (session.runtime === "local") await store.setSpawnedAt(sessionId, null);

@@ -139,8 +139,10 @@ it("gives the agent one message, however often somebody clicks", async () => {
     await new Promise((resolve) => setTimeout(resolve, 50));
   });
   const send = () => review.send({ sessionId, target: { kind: "main" } });
-  const [first, second] = await Promise.allSettled([send(), send()]);
-  expect([first, second]).toMatchObject([
+  const answers = await Promise.allSettled([send(), send()]);
+  // Either click may come first.
+  answers.sort((one, two) => one.status.localeCompare(two.status));
+  expect(answers).toMatchObject([
     { value: { sent: 3 } },
     { reason: { code: "BAD_REQUEST", message: "No comments to send" } },
   ]);

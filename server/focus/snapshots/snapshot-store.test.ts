@@ -193,6 +193,20 @@ describe("the store", () => {
     expect([await other.capture("session"), await store.current()]).toEqual([{ ok: true }, false]);
   });
 
+  it("keeps what it has while it can't be read", async () => {
+    const { store } = await openFolder({ a: "1" });
+    await store.capture(START);
+    const marker = join(store.dir, "focus-workdir");
+    await rename(marker, `${marker}-away`);
+    await mkdir(marker);
+    expect(await store.capture(END)).toMatchObject({ ok: false });
+    expect(await store.maintain()).toMatchObject({ ok: false });
+    await expect(store.has(START)).rejects.toThrow("EISDIR");
+    await rm(marker, { recursive: true });
+    await rename(`${marker}-away`, marker);
+    expect(await store.has(START)).toBe(true);
+  });
+
   it("tells a file that is missing from one that is too large or can't be read", async () => {
     const { folder, store } = await openFolder({ "src/a": "grün", "-x": "1" });
     await writeFile(join(folder, "large"), Buffer.alloc(10 * 1024 * 1024 + 1));

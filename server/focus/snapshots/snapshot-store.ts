@@ -60,7 +60,7 @@ export class SnapshotStore {
         await this.writing(() => this.record(refs));
         return { ok: true };
       } catch (error) {
-        if (await this.current()) await this.deleteRefs(refs);
+        if (await this.current().catch(() => false)) await this.deleteRefs(refs);
         return { ok: false, reason: errorMessage(error) };
       }
     });
@@ -145,9 +145,8 @@ export class SnapshotStore {
   /** Packs what has gathered, when nothing else is left to do. It ends for whatever has to be recorded next. */
   maintain(): Promise<CaptureResult> {
     return whenIdle(this.dir, async (signal) => {
-      if (!(await this.current())) return { ok: true };
       try {
-        await this.pack(signal);
+        if (await this.current()) await this.pack(signal);
       } catch (error) {
         await removeLeftoversOfPacking(this.git);
         if (!signal.aborted) return { ok: false, reason: errorMessage(error) };

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
+import { isMissing } from "../../lib/file-error.js";
 import { getDataDir } from "../../store/paths.js";
 import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
@@ -12,10 +13,15 @@ const MARKER = "focus-workdir";
 /** Line ends, encodings and filters are left alone: what comes back is what was there, to the byte. */
 const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
 
-/** Whether the store is there, and holds the states of this working folder and no other. */
+/** Whether the store is there, and holds the states of this working folder and no other. Fails when it can't say. */
 export async function isStoreOf({ dir, workdir }: StoreGit): Promise<boolean> {
-  const marked = await readFile(join(dir, MARKER), "utf8").catch(() => null);
-  return marked === workdir;
+  try {
+    return (await readFile(join(dir, MARKER), "utf8")) === workdir;
+  } catch (error) {
+    // One that can't be read now would be made anew, and all turns lost.
+    if (isMissing(error)) return false;
+    throw error;
+  }
 }
 
 /** Makes the store, in place of one that belongs to another working folder. */
