@@ -4,8 +4,8 @@ import { type AddressInfo, connect, type Socket, type TcpNetConnectOpts } from "
 import { text } from "node:stream/consumers";
 import { beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
-import { type Callers, knowCallers, STRANGER_SENTENCE } from "./callers.js";
-import { type FindEnds, findTogether, openList } from "./connection-list.js";
+import { type Callers, knowCallers, STRANGER_SENTENCE } from "../lib/callers/callers.js";
+import { type FindEnds, findTogether, openList } from "../lib/callers/connection-list.js";
 import { openPreviewServer } from "./preview-server.js";
 
 const OWN = 1_000;

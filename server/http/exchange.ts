@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { ServerContext } from "../api/context.js";
-import { type Callers, STRANGER_SENTENCE } from "./callers.js";
+import { type Callers, STRANGER_SENTENCE } from "../lib/callers/callers.js";
 import type { ProcedureHandlers } from "./procedures.js";
 
 /** What the routes share: one for the whole server. */

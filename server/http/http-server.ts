@@ -2,10 +2,10 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import type { ServerContext } from "../api/context.js";
+import { type Callers, knowCallers } from "../lib/callers/callers.js";
 import { errorCode } from "../lib/file-error.js";
 import { logWarning } from "../lib/log.js";
 import { once } from "../lib/once.js";
-import { type Callers, knowCallers } from "./callers.js";
 import { type HttpSite, refuseStranger, sendFailure, sendText } from "./exchange.js";
 import { isSameOriginRequest } from "./origin-guard.js";
 import type { PreviewServer } from "./preview-server.js";

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { Callers } from "./callers.js";
+import type { Callers } from "../lib/callers/callers.js";
 import { findDesignFile, PREVIEW_BASE } from "./design-file.js";
 import { refuseStranger, sendFailure, sendNotFound, sendText } from "./exchange.js";
 import { isSameOriginRequest, isSameSiteFrame } from "./origin-guard.js";

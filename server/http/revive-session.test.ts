@@ -43,12 +43,15 @@ it("finds a card behind a project that can't be read", async () => {
 
 it("lets a card stay done that is completed while somebody types", async () => {
   const id = await addCard("review", "review");
-  await withCard(id, async () => {
-    reviveOnTerminalInput(ctx)(id);
+  const completing = withCard(id, async () => {
     await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(await placeOf(id)).toEqual(["review", "review"]);
     await (await ctx.getBoardManager("site")).moveCard(id, "done");
     await (await ctx.getSessionManager("site")).setState(id, "completed");
   });
+  // Outside of that turn, as a person's keys arrive.
+  reviveOnTerminalInput(ctx)(id);
+  await completing;
   await withCard(id, async () => undefined);
   expect(await placeOf(id)).toEqual(["done", "completed"]);
 });

@@ -1,8 +1,8 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
+import { STRANGER_SENTENCE } from "../lib/callers/callers.js";
 import { errorMessage, logWarning } from "../lib/log.js";
-import { STRANGER_SENTENCE } from "./callers.js";
 import type { HttpSite } from "./exchange.js";
 import { keepSocketsAlive } from "./keep-alive.js";
 import { isSameOriginRequest } from "./origin-guard.js";

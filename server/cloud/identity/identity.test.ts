@@ -1,6 +1,6 @@
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { mayCarryToken } from "../../../common/token-address.js";
@@ -20,7 +20,7 @@ import { keychainSecretBox } from "../../store/tokens/secret-box.js";
 import { claimDeviceCredentials } from "./claim-credentials.js";
 import { deviceText, getDeviceId } from "./device.js";
 import { buildKeysExport, checkExportDir, writeKeysExport } from "./keys-export.js";
-import { parseSignInCallback } from "./loopback-server.js";
+import { parseSignInCallback, startLoopbackServer } from "./loopback-server.js";
 import { sessionSwitcher } from "./organization-switcher.js";
 import { loadSession, saveSession } from "./session-file.js";
 
@@ -131,6 +131,18 @@ it.each([
   ["?state=s&code=c", { code: "c" }],
 ])("reads the callback %s", (query, expected) => {
   expect(parseSignInCallback(`/quellan/callback${query}`, "s")).toEqual(expected);
+});
+
+it("lets no other account of the machine answer for the browser", async () => {
+  let isOwn = false;
+  const callers = { watch: () => undefined, mayCall: async () => isOwn };
+  const { redirectUri, result, close } = await startLoopbackServer({ state: "s", callers });
+  onTestFinished(close);
+  const answer = async (code: string) => (await fetch(`${redirectUri}?state=s&code=${code}`)).status;
+  expect(await answer("theirs")).toBe(403);
+  isOwn = true;
+  expect(await answer("mine")).toBe(200);
+  expect(await result).toEqual({ code: "mine" });
 });
 
 describe("the session's file", () => {

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { createServer } from "node:http";
+import { type Callers, knowCallers, STRANGER_SENTENCE } from "../../lib/callers/callers.js";
 import { signInResultPage } from "./result-page.js";
 
 export interface Pkce {
@@ -49,16 +50,23 @@ export async function startLoopbackServer({
   state,
   port = 0,
   timeoutMs = WAIT_MS,
+  callers = knowCallers(),
 }: {
   state: string;
   port?: number;
   timeoutMs?: number;
+  callers?: Callers;
 }): Promise<LoopbackServer> {
   let settle: (result: CallbackResult) => void = () => undefined;
   const result = new Promise<CallbackResult>((resolve) => {
     settle = resolve;
   });
-  const server = createServer((request, response) => {
+  const server = createServer(async (request, response) => {
+    // The state stands in the address that the browser was started with, which every account can read.
+    if (!(await callers.mayCall(request))) {
+      response.writeHead(403, { "content-type": "text/plain; charset=utf-8" }).end(STRANGER_SENTENCE);
+      return;
+    }
     const path = request.url ?? "/";
     if (!path.startsWith(CALLBACK_PATH)) {
       response.writeHead(404, { "content-type": "text/plain; charset=utf-8" }).end("Not found");
@@ -72,6 +80,7 @@ export async function startLoopbackServer({
       close();
     });
   });
+  callers.watch(server);
   const timer = setTimeout(() => {
     finish({ error: "The sign-in timed out. Start it again from Plenara." });
     close();

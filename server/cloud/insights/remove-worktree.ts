@@ -1,9 +1,11 @@
 import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { looseWorkOf } from "../../agents/git/loose-work.js";
+import { nestedReposWithWork } from "../../agents/git/nested-repos.js";
 import { findWorktree, listWorktrees } from "../../agents/git/refs.js";
 import { gitRun, withRepoLock } from "../../agents/git/run-git.js";
 import { clearSyncedFiles, filesOfSync } from "../../agents/memory/clear-synced-files.js";
+import { withCard } from "../../agents/session/card-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { changedFiles, isSkerrowNoise, worktreeDetail } from "./worktree-report.js";
@@ -14,25 +16,31 @@ type Removal = { ok: boolean; message: string };
 export async function removeWorktree(ctx: AgentsContext, { path }: { path: string }): Promise<Removal> {
   const { exists: isThere, cardId } = await worktreeDetail({ path });
   const repo = await repositoryOf(ctx, path);
-  if (!isThere) return prune(repo);
+  if (!isThere) return forget(repo, path);
   if (!repo) return { ok: false, message: "Refused: no registered project has a worktree there." };
-  if (cardId && ctx.terminalManager.isAlive(cardId))
+  const remove = () => withRepoLock(repo, () => removeFrom(repo, path));
+  if (!cardId) return remove();
+  // A start that is under way has its worktree before its agent.
+  return withCard(cardId, async () => {
+    if (!ctx.terminalManager.isAlive(cardId)) return remove();
     return { ok: false, message: "Refused: an agent is at work there. End its session first." };
-  return withRepoLock(repo, async () => {
-    const refusal = await refusalOf(path);
-    if (refusal.message) return { ok: false, message: refusal.message };
-    await clearSyncedFiles(path, taskIdFromLabel(path));
-    const args = ["worktree", "remove", "--force", "--end-of-options", path];
-    const { stdout, stderr } = await gitRun(repo, args);
-    if (await exists(path)) {
-      const said = `${stdout}${stderr}`.trim();
-      return { ok: false, message: `git would not remove it${said ? `: ${said}` : "."}` };
-    }
-    const message = refusal.isClean
-      ? "Removed. The tree was clean."
-      : "Removed. The only changes were Skerrow bookkeeping, so nothing of yours was in it.";
-    return { ok: true, message };
   });
+}
+
+async function removeFrom(repo: string, path: string): Promise<Removal> {
+  const refusal = await refusalOf(path);
+  if (refusal.message) return { ok: false, message: refusal.message };
+  await clearSyncedFiles(path, taskIdFromLabel(path));
+  const args = ["worktree", "remove", "--force", "--end-of-options", path];
+  const { stdout, stderr } = await gitRun(repo, args);
+  if (await exists(path)) {
+    const said = `${stdout}${stderr}`.trim();
+    return { ok: false, message: `git would not remove it${said ? `: ${said}` : "."}` };
+  }
+  const message = refusal.isClean
+    ? "Removed. The tree was clean."
+    : "Removed. The only changes were Skerrow bookkeeping, so nothing of yours was in it.";
+  return { ok: true, message };
 }
 
 async function repositoryOf({ registry }: AgentsContext, path: string): Promise<string | null> {
@@ -43,9 +51,10 @@ async function repositoryOf({ registry }: AgentsContext, path: string): Promise<
   return null;
 }
 
-async function prune(repo: string | null): Promise<Removal> {
+/** Only this entry: other folders may be on a disk that is away, and git's own clean-up would drop them as well. */
+async function forget(repo: string | null, path: string): Promise<Removal> {
   if (!repo) return { ok: true, message: "Nothing at that path." };
-  const { stdout, stderr } = await gitRun(repo, ["worktree", "prune"]);
+  const { stdout, stderr } = await gitRun(repo, ["worktree", "remove", "--force", "--end-of-options", path]);
   return { ok: true, message: `Nothing at that path. Pruned the stale entry. ${stdout}${stderr}`.trim() };
 }
 
@@ -55,6 +64,9 @@ async function refusalOf(path: string): Promise<{ message?: string; isClean: boo
     const work = changed.filter((file) => !isSkerrowNoise(file));
     const isClean = changed.length === 0;
     if (work.length > 0) return { message: refusalFor(work.map(({ file }) => file)), isClean };
+    const nested = await nestedReposWithWork(path);
+    if (nested.length > 0)
+      return { message: `Refused: work of ${nested.join(", ")} is only there.`, isClean };
     const loose = await looseWorkOf(path);
     return loose ? { message: `Refused: it ${loose}.`, isClean } : { isClean };
   } catch (error) {

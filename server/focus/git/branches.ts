@@ -1,5 +1,6 @@
 import type { GitOutcome } from "../../../common/focus/git.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
+import { lostBySwitching } from "../../agents/git/loose-work.js";
 import { revisionOf } from "../../agents/git/refs.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { GitInputError } from "../errors.js";
@@ -52,6 +53,8 @@ export async function assertBranchName(folder: string, name: string): Promise<vo
 
 export async function switchBranch(folder: string, name: string): Promise<GitOutcome> {
   await assertBranchName(folder, name);
+  const lost = await lostBySwitching(folder);
+  if (lost) return { ok: false, output: `${folder} ${lost}` };
   return run(folder, ["switch", KEEP_IGNORED, "--end-of-options", name], LONG_GIT_MS);
 }
 

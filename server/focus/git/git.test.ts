@@ -366,6 +366,17 @@ describe("branches and remotes", () => {
     expect(await remove(true)).toMatchObject({ ok: true, unmerged: false });
   });
 
+  it("leaves no commit behind that is on no branch", async () => {
+    await open({ run: ["branch next", "checkout -q --detach", "commit -q --allow-empty -m Loose"] });
+    const change = () => focus.switch({ sessionId, name: "next" });
+    expect(await change()).toEqual({
+      ok: false,
+      output: expect.stringContaining("has commits on no branch"),
+    });
+    expect(await focus.createBranch({ sessionId, name: "kept" })).toMatchObject({ ok: true });
+    expect(await change()).toMatchObject({ ok: true });
+  });
+
   it("pushes a branch that follows another one to its own", async () => {
     const run = [
       "config push.default upstream",

@@ -1,9 +1,11 @@
+import { FAST_FORWARD } from "../../agents/git/carry.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
 import { gitRemotes, localBranchName } from "../../agents/git/refs.js";
-import { runDetachedGit } from "../../agents/git/run-git.js";
+import { gitRead, runDetachedGit } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
+import { undoHalfMove } from "../../agents/git/undo-half-move.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
-import { assertBranchName, KEEP_IGNORED } from "./branches.js";
+import { assertBranchName } from "./branches.js";
 
 export interface RemoteOutcome {
   ok: boolean;
@@ -49,10 +51,11 @@ export async function pullRemote(
 ): Promise<RemoteOutcome & { diverged: boolean }> {
   const fetched = await runRemoteGit(folder, ["fetch"]);
   if (!fetched.ok) return { ...fetched, diverged: false };
-  const args = ["merge", "--ff-only", KEEP_IGNORED, "@{upstream}"];
-  const { code, stdout, stderr } = await inTurn(() =>
-    gitRunPastLock(folder, args, { timeoutMs: LONG_GIT_MS }),
-  );
+  const { code, stdout, stderr } = await inTurn(async () => {
+    const result = await gitRunPastLock(folder, [...FAST_FORWARD, "@{upstream}"], { timeoutMs: LONG_GIT_MS });
+    if (result.code !== 0) await undoHalfMove(await topOf(folder), "@{upstream}", result);
+    return result;
+  });
   const output = `${stdout}${stderr}`.trim();
   const ok = code === 0;
   return {
@@ -61,6 +64,10 @@ export async function pullRemote(
     output,
     diverged: !ok && /not possible to fast-forward|diverg/i.test(output),
   };
+}
+
+async function topOf(folder: string): Promise<string> {
+  return (await gitRead(folder, ["rev-parse", "--show-toplevel"], { check: true })).stdout.replace(/\n$/, "");
 }
 
 /**

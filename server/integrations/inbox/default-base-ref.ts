@@ -1,5 +1,5 @@
 import type { AgentsContext } from "../../agents/context.js";
-import { gitRead } from "../../agents/git/run-git.js";
+import { checkedOutBranch } from "../../agents/git/refs.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 
 /** What a card begins from when nobody chose: the project's own choice, else the branch that its folder is on. */
@@ -12,9 +12,7 @@ export async function defaultBaseRef(
   if (chosen) return chosen;
   if (!project?.repoPath) return "main";
   try {
-    const { code, stdout } = await gitRead(project.repoPath, ["rev-parse", "--abbrev-ref", "HEAD"]);
-    const branch = code === 0 ? stdout.trim() : "";
-    return branch && branch !== "HEAD" ? branch : "main";
+    return (await checkedOutBranch(project.repoPath)) ?? "main";
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     return "main";

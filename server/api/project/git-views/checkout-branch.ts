@@ -1,3 +1,5 @@
+import { ignoredFilesOf } from "../../../agents/git/ignored-files.js";
+import { lostBySwitching } from "../../../agents/git/loose-work.js";
 import { gitRemotes, localBranchName, refExists, revisionOf } from "../../../agents/git/refs.js";
 import { GitCommandError, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
 import { errorMessage } from "../../../lib/log.js";
@@ -32,18 +34,42 @@ export async function checkoutBranch(
   assertNoOption(branch);
   // Cards are merged in the same folder.
   return withRepoLock(repoPath, async () => {
+    const failure = `Failed to checkout ${branch}`;
+    // Before the stash, which would end a merge as well.
+    const lost = await lostBySwitching(repoPath);
+    if (lost) throw refusal(failure, `${repoPath} ${lost}`);
     const stashed = stashFirst && (await stash(repoPath, branch));
-    const args = await checkoutArgs(repoPath, wanted, branch);
-    await run(`Failed to checkout ${branch}`, repoPath, args, stashed ? STASHED : "");
+    const target = await targetOf(repoPath, wanted, branch);
+    const note = stashed ? STASHED : "";
+    try {
+      await run(failure, repoPath, checkoutArgs(target, branch), note);
+    } catch (error) {
+      const files = await ignoredInTheWay(repoPath, target, error);
+      if (files.length === 0) throw error;
+      const reason = `it would overwrite ${files.join(", ")}, which git ignores in ${repoPath}. Move that away first.`;
+      throw refusal(failure, reason, note);
+    }
     return { ok: true, branch, stashed };
   });
 }
 
+/** What is going to be checked out: the local branch, or what it begins from. */
+async function targetOf(repoPath: string, wanted: string, branch: string): Promise<string> {
+  const own = `refs/heads/${branch}`;
+  return (await refExists(repoPath, own)) ? own : revisionOf(repoPath, wanted);
+}
+
 /** Git would make the local branch of a remote one by itself, but takes a tag of that name first. */
-async function checkoutArgs(repoPath: string, wanted: string, branch: string): Promise<string[]> {
-  const ref = await revisionOf(repoPath, wanted);
-  const isNew = ref.startsWith("refs/remotes/") && !(await refExists(repoPath, `refs/heads/${branch}`));
-  return isNew ? ["checkout", "--track", "-b", branch, ref] : ["checkout", branch, "--"];
+function checkoutArgs(target: string, branch: string): string[] {
+  const isNew = target.startsWith("refs/remotes/");
+  const place = isNew ? ["--track", "-b", branch, target] : [branch, "--"];
+  return ["checkout", "--no-overwrite-ignore", ...place];
+}
+
+/** Git calls them untracked, but no stash takes them out of the way. */
+async function ignoredInTheWay(repoPath: string, target: string, error: unknown): Promise<string[]> {
+  const isLikely = /untracked working tree files would be overwritten/i.test(errorMessage(error));
+  return isLikely ? orNothing([], () => ignoredFilesOf(repoPath, target)) : [];
 }
 
 function assertNoOption(branch: string): void {
@@ -65,9 +91,13 @@ async function run(failure: string, repoPath: string, args: string[], note = "")
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     const reason = (error instanceof GitCommandError && error.stderr.trim()) || errorMessage(error);
-    const sentence = `${failure}: ${inNewerWords(reason) || "unknown error"}`;
-    throw new RpcError("BAD_REQUEST", note ? `${sentence}\n${note}` : sentence);
+    throw refusal(failure, inNewerWords(reason) || "unknown error", note);
   }
+}
+
+function refusal(failure: string, reason: string, note = ""): RpcError {
+  const sentence = `${failure}: ${reason}`;
+  return new RpcError("BAD_REQUEST", note ? `${sentence}\n${note}` : sentence);
 }
 
 /** The page knows a branch that a worktree holds by what newer versions of git say. */

@@ -1,6 +1,6 @@
 import { openSync, read } from "node:fs";
 import { promisify } from "node:util";
-import { KeyedQueue } from "../lib/keyed-queue.js";
+import { KeyedQueue } from "../keyed-queue.js";
 
 /** One end of a connection, as the system lists it. */
 export interface ListedEnd {

@@ -1,6 +1,6 @@
 import type { IncomingMessage, Server } from "node:http";
 import type { Socket } from "node:net";
-import { once } from "../lib/once.js";
+import { once } from "../once.js";
 import { endKey, type FindEnds, openList } from "./connection-list.js";
 
 /** Tells for every connection of the server's listeners whose program is at its other end. */
