@@ -1,5 +1,6 @@
 import type { Command } from "commander";
 import type { AppConfig } from "../common/records/config.js";
+import { TOOL_SERVERS } from "./tool-servers.js";
 
 /** Called with the command's arguments in their order, then its options. */
 export type Action = OmitThisParameter<Parameters<Command["action"]>[0]>;
@@ -335,34 +336,6 @@ export const COMMANDS: readonly CommandRow[] = [
     load: async () => (await import("./identity/quellan.js")).signOut,
   },
   {
-    path: "board-mcp",
-    description:
-      "Run the board MCP stdio server for one session (used by spawned sessions): list cards, add Backlog cards, " +
-      "note on its card",
-    options: [
-      {
-        flags: "--url <url>",
-        description: "This Plenara server, as http://127.0.0.1:<port>",
-        isRequired: true,
-      },
-      { flags: "--slug <slug>", description: "Project slug", isRequired: true },
-      { flags: "--session <id>", description: "The session the card limit counts for", isRequired: true },
-      { flags: "--card <cardId>", description: "The session's own card" },
-    ],
-    isService: true,
-    startUp: "optional",
-    load: async () => (await import("../mcp/board/run-board-mcp.js")).runBoardMcp,
-  },
-  {
-    path: "marketing-tools-mcp",
-    description: "Run the marketing tools MCP stdio server for a chip run",
-    isService: true,
-    isHidden: true,
-    takesAnything: true,
-    startUp: "none",
-    load: async () => (await import("../mcp/marketing/server.js")).runMarketingToolsMcp,
-  },
-  {
     path: "read-document",
     description: "Print the text of a document from standard input (used by the server)",
     arguments: [{ name: "<kind>", description: "pdf or docx; word makes one" }],
@@ -449,69 +422,5 @@ export const COMMANDS: readonly CommandRow[] = [
     ],
     load: async () => (await import("./commands/buglog-dedupe.js")).dedupeBugLogs,
   },
-  {
-    path: "memory-mcp",
-    description: "Run the local memory MCP stdio proxy for a project (used by spawned sessions)",
-    options: [
-      { flags: "--slug <slug>", description: "Project slug", isRequired: true },
-      {
-        flags: "--no-scope",
-        description: "Leave out the scope tools (scope_item, scope_check); for agents that are not Claude",
-      },
-    ],
-    isHidden: true,
-    async load(config) {
-      const { runMemoryMcp } = await import("../mcp/memory/run-memory-mcp.js");
-      return (options) => runMemoryMcp(config, options);
-    },
-  },
-  {
-    path: "marrowby-card-mcp",
-    description:
-      "Run the MCP stdio server with which a card's agent names its ticket and proposes its time entry",
-    options: [
-      { flags: "--slug <slug>", description: "Project slug", isRequired: true },
-      { flags: "--task-id <taskId>", description: "Card id", isRequired: true },
-    ],
-    isService: true,
-    isHidden: true,
-    async load(config) {
-      const { runMarrowbyCardMcp } = await import("../mcp/tickets/run-card-mcp.js");
-      return ({ slug, taskId }) => runMarrowbyCardMcp(slug, taskId, config);
-    },
-  },
-  {
-    path: "marrowby-mcp",
-    description: "Run the MCP stdio proxy for Marrowby's own tools (used by spawned sessions)",
-    options: [
-      {
-        flags: "--url <url>",
-        description: "Marrowby's MCP endpoint, as <Marrowby address>/mcp",
-        isRequired: true,
-      },
-    ],
-    isService: true,
-    isHidden: true,
-    async load() {
-      const { runMarrowbyMcp } = await import("../mcp/tickets/run-proxy.js");
-      return ({ url }) => runMarrowbyMcp(url);
-    },
-  },
-  {
-    path: "gmail-draft-mcp",
-    description: "Run the Gmail drafts MCP server (stdio); it saves drafts and can't send",
-    isHidden: true,
-    async load(config) {
-      const { runGmailDraftMcp } = await import("../mcp/gmail/run-gmail-draft-mcp.js");
-      return () => runGmailDraftMcp(config);
-    },
-  },
-  {
-    path: "docs-mcp",
-    description: "Run the docs documentation MCP server (stdio)",
-    async load(config) {
-      const { runDocsMcp } = await import("../mcp/docs/run-docs-mcp.js");
-      return () => runDocsMcp(config);
-    },
-  },
+  ...TOOL_SERVERS,
 ];
