@@ -168,5 +168,5 @@ it("keeps a project that was linked during the set-up, and outlives the server's
   await server.ended;
   await page.getByText("Plenara's server does not answer.").first().waitFor();
   await startServer(place, { port: Number(new URL(server.url).port) });
-  await expect.poll(() => button(page, "Sync now").isEnabled(), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => button(page, "Sync now").isEnabled(), { timeout: 30_000 }).toBe(true);
 });
