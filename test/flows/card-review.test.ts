@@ -55,9 +55,10 @@ it("sends a comment, and keeps what is typed meanwhile and what can't be sent", 
 });
 
 it("hands a client's threads to the agent", async () => {
+  const createdAt = new Date(Date.now() - 60_000).toISOString();
   const thread = (id: string, part = {}) => ({
     ...{ id, thread_root_id: null, status: "active", author_kind: "client", author_name: "Cleo" },
-    ...{ created_at: new Date(Date.now() - 60_000).toISOString(), body: `Words of ${id}`, ...part },
+    ...{ created_at: createdAt, body: `Words of ${id}`, ...part },
   });
   const comments = [
     thread("t1"),
