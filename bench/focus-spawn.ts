@@ -32,7 +32,7 @@ function spawnInRecordedFolder(): Promise<Measured> {
     await spawn();
     await call("kill");
     let count = 0;
-    return sideBySide(
+    const measured = await sideBySide(
       5,
       () =>
         untilAgent(site, async () => {
@@ -45,6 +45,9 @@ function spawnInRecordedFolder(): Promise<Measured> {
         return time;
       },
     );
+    // A killed server would leave the packing of the records behind, which is in no hurry.
+    await server.stop();
+    return measured;
   });
 }
 
