@@ -63,7 +63,11 @@ export async function openScreen(place: Place): Promise<Screen> {
     activeWindow: () => tool("xdotool", "getactivewindow", "getwindowname").catch(() => ""),
     press: async (...keys) => void (await tool("xdotool", "key", "--delay", "60", ...keys)),
     type: async (text) => void (await tool("xdotool", "type", "--delay", "20", text)),
-    closeWindow: async (title) => void (await tool("wmctrl", "-F", "-c", title)),
+    async closeWindow(title) {
+      // Its page is there before it has its title.
+      await expect.poll(windows, LOOK).toContain(title);
+      await tool("wmctrl", "-F", "-c", title);
+    },
     processOf: async (title) =>
       Number(await tool("xdotool", "search", "--name", `^${title}$`, "getwindowpid")),
     async minimize(title) {
