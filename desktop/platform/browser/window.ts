@@ -71,6 +71,10 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
         hasStayed = () => undefined;
       }
     });
+    await makeReady(opened).catch(unlessClosed);
+  }
+
+  async function makeReady(opened: Tab): Promise<void> {
     await prepareTab(opened, options);
     await stayWithin(opened, () => originOf(address), log);
     const { windowId } = await opened.send("Browser.getWindowForTarget");
@@ -79,27 +83,35 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     await opened.send("Browser.setWindowBounds", { windowId, bounds }).catch(() => undefined);
   }
 
+  /** Whoever closes the window in the middle of a start doesn't miss what was to come. */
+  async function unlessClosed(error: unknown): Promise<void> {
+    if (!(await Promise.race([tab.closed, wait(CLOSE_LIMIT_MS, { unref: true })]))) throw error;
+  }
+
   function leaveAnyway(): void {
     void tab.send("Page.handleJavaScriptDialog", { accept: true }).catch(() => undefined);
   }
 
   async function load(url: string): Promise<void> {
     address = url;
+    const errorText = await show(url).catch(unlessClosed);
+    if (errorText) throw new Error(`The window could not load ${url}: ${errorText}`);
+  }
+
+  /** Gives what the browser says when the page can't be loaded. */
+  async function show(url: string): Promise<string> {
     if (/^https?:/.test(url)) await settlePermissions(tab, originOf(url));
     const loaded = new Promise<void>((resolve) => {
       tab.listen(({ method }) => {
         if (method === "Page.loadEventFired") resolve();
       });
     });
-    const { errorText } = await tab.send("Page.navigate", { url }).catch(async (error: unknown) => {
-      // Whoever closes the window in the middle of a start doesn't miss the page.
-      if (await Promise.race([tab.closed, wait(CLOSE_LIMIT_MS, { unref: true })])) return { errorText: "" };
-      throw error;
-    });
-    if (errorText) throw new Error(`The window could not load ${url}: ${errorText}`);
+    const { errorText } = await tab.send("Page.navigate", { url });
+    if (errorText) return String(errorText);
     await Promise.race([loaded, tab.closed, wait(LOAD_LIMIT_MS, { unref: true })]);
     // Else Alt-Left leads back to the empty page.
     if (!tab.isClosed()) await tab.send("Page.resetNavigationHistory").catch(() => undefined);
+    return "";
   }
 
   async function setState(windowState: "normal" | "minimized"): Promise<void> {
