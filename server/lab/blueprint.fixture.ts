@@ -36,7 +36,7 @@ export function boardOf(nodes: string, edges = ""): BlueprintBoard {
 export function blueprintOf(changes: Partial<Blueprint> = {}): Blueprint {
   const at = "2026-01-01T00:00:00.000Z";
   return blueprintSchema.parse({
-    ...{ id: crypto.randomUUID(), name: "Shop", linkedDir: "/work/shop", createdAt: at, updatedAt: at },
+    ...{ id: crypto.randomUUID(), name: "Shop", linkedDir: "/code/shop", createdAt: at, updatedAt: at },
     ...changes,
   });
 }

@@ -289,19 +289,19 @@ it("finds blueprints, and links them to other folders", async () => {
   const labs = await openLabs();
   const { blueprint, place } = labs;
   for (const [name, dir] of [
-    ["Shop", "/work/shop"],
-    ["Blog", "/work/blog"],
-    ["Docs", "/work/blog"],
+    ["Shop", "/code/shop"],
+    ["Blog", "/code/blog"],
+    ["Docs", "/code/blog"],
   ] as const) {
     await blueprint.create.mutate({ name, dir });
   }
   const page = await openLabScreen(labs);
   const names = () => page.locator("[data-blueprint] > :first-child").allTextContents();
   await expect.poll(names).toEqual(["Docs", "Blog", "Shop"]);
-  await page.getByPlaceholder("Search blueprints").fill("WORK/SH");
+  await page.getByPlaceholder("Search blueprints").fill("CODE/SH");
   expect(await names()).toEqual(["Shop"]);
   await page.getByTitle("Clear search").click();
-  await page.getByRole("combobox", { name: "Folder" }).selectOption("/work/shop");
+  await page.getByRole("combobox", { name: "Folder" }).selectOption("/code/shop");
   expect(await names()).toEqual(["Shop"]);
   await page.locator("[data-blueprint]").hover();
   await page.getByTitle("Delete blueprint").click();
@@ -314,7 +314,7 @@ it("finds blueprints, and links them to other folders", async () => {
   await folder.click();
   await field.fill(place.home);
   await page.keyboard.press("Escape");
-  expect(await folder.textContent()).toBe("/work/blog");
+  expect(await folder.textContent()).toBe("/code/blog");
   await folder.click();
   await field.fill(join(place.home, ".."));
   await button(page, "Browse").click();

@@ -12,7 +12,7 @@ let id: string;
 beforeEach(async () => {
   openPlace({ apply: true });
   store = new BlueprintStore();
-  ({ id } = await store.create("Shop", "/work/shop"));
+  ({ id } = await store.create("Shop", "/code/shop"));
 });
 
 const boardsOf = async (id: string) => (await new BlueprintStore().get(id))?.boards ?? {};
@@ -111,7 +111,7 @@ describe("the history", () => {
     const random = seededRandom(7);
     const pick = <T>(list: readonly T[]): T | undefined => list[Math.floor(random() * list.length)];
     for (let round = 0; round < 3; round++) {
-      ({ id } = await store.create("Random", "/work/random"));
+      ({ id } = await store.create("Random", "/code/random"));
       for (let step = 0; step < 15; step++) await changeSomething(store, id, pick, `${round}x${step}`);
       const states = [await boardsOf(id)];
       while ((await store.undoBoard(id, "root")).undone) states.push(await boardsOf(id));
@@ -152,7 +152,7 @@ async function changeSomething(
 describe("the slug", () => {
   it("is given once, and costs no change that comes at the same time", async () => {
     const [other, , saved] = await Promise.all([
-      store.create("shop!", "/work/shop"),
+      store.create("shop!", "/code/shop"),
       store.ensureSyncSlug(id),
       store.saveBoard(id, "root", boardOf("a")),
       store.rename(id, "Store"),
