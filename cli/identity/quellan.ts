@@ -1,6 +1,5 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { openLinkCommand, startLinkProgram } from "../../server/api/machine/config/open-link.js";
-import { resolveQuellanSettings } from "../../server/cloud/identity/quellan-settings.js";
 import {
   CLI_SESSION_FILE,
   clearSession,
@@ -9,6 +8,7 @@ import {
 } from "../../server/cloud/identity/session-file.js";
 import { runSignIn } from "../../server/cloud/identity/sign-in.js";
 import { errorMessage } from "../../server/lib/log.js";
+import { resolveQuellanSettings } from "../../server/store/cloud/quellan-settings.js";
 import { getDataDir } from "../../server/store/paths.js";
 import { keychainSecretBox } from "../../server/store/tokens/secret-box.js";
 import { fail, print } from "../output.js";

@@ -5,13 +5,13 @@ import {
   registerOrganizationSwitcher,
   sessionSwitcher,
 } from "../../server/cloud/identity/organization-switcher.js";
+import { loadSession, type QuellanSession } from "../../server/cloud/identity/session-file.js";
+import { errorMessage } from "../../server/lib/log.js";
 import {
   isConfigured,
   type QuellanSettings,
   resolveQuellanSettings,
-} from "../../server/cloud/identity/quellan-settings.js";
-import { loadSession, type QuellanSession } from "../../server/cloud/identity/session-file.js";
-import { errorMessage } from "../../server/lib/log.js";
+} from "../../server/store/cloud/quellan-settings.js";
 import { watchWorkspaceClaim } from "../../server/store/cloud/workspace-claim.js";
 import { getDataDir } from "../../server/store/paths.js";
 import { desktopSecretBox } from "../../server/store/tokens/secret-box.js";

@@ -1,7 +1,7 @@
-import type { QuellanSettings } from "../../server/cloud/identity/quellan-settings.js";
 import { assertCanKeepSession, saveSession } from "../../server/cloud/identity/session-file.js";
 import { runSignIn } from "../../server/cloud/identity/sign-in.js";
 import { errorMessage } from "../../server/lib/log.js";
+import type { QuellanSettings } from "../../server/store/cloud/quellan-settings.js";
 import { getDataDir } from "../../server/store/paths.js";
 import { desktopSecretBox } from "../../server/store/tokens/secret-box.js";
 import { showFatal } from "../fatal.js";

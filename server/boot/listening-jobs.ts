@@ -70,7 +70,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       failure: "refresh failed",
       afterMs: 5 * MINUTE_MS,
       everyMs: 5 * MINUTE_MS,
-      run: async () => (await import("../sites/brand/load-org-brand.js")).refreshOrgBrand(getCloud),
+      run: async () => (await import("../store/brand/load-org-brand.js")).refreshOrgBrand(getCloud),
     },
     {
       tag: "brain-load",

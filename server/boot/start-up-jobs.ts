@@ -31,7 +31,7 @@ function forThePage(ctx: ServerContext): ListeningJob[] {
       tag: "brand",
       failure: "could not be loaded",
       async run() {
-        const { loadOrgBrand } = await import("../sites/brand/load-org-brand.js");
+        const { loadOrgBrand } = await import("../store/brand/load-org-brand.js");
         await loadOrgBrand(usableCloud(cloudConfigOf(ctx.config)));
       },
     },

@@ -55,7 +55,6 @@ async function open(): Promise<{ place: Place; page: Page; scope: CloudScope; cl
   cloud.scopes.set("shop", scope);
   const { url } = await startServer(place);
   const page = await openPage(url);
-  page.setDefaultTimeout(8_000);
   await page.getByText("shop", { exact: true }).first().click();
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
   return { place, page, scope, cloud };

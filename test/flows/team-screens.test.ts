@@ -44,7 +44,6 @@ async function open(google?: GoogleAccount): Promise<Team> {
   cloud.addProject("shop");
   const server = await startServer(place);
   const page = await openPage(server.url);
-  page.setDefaultTimeout(10_000);
   await page.getByText("shop", { exact: true }).first().click();
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
   return { place, cloud, server, page, data };

@@ -1,7 +1,7 @@
 import { useRef } from "react";
+import { useIsNarrow } from "../shell/use-is-narrow.js";
 import { CardScreen } from "./card-screen.js";
 import { TaskRail } from "./rail/task-rail.js";
-import { useIsNarrow } from "./use-is-narrow.js";
 
 /** With less, the other cards would leave the open one no room. */
 const MIN_WIDTH_REM = 40;

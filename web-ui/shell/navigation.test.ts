@@ -6,7 +6,7 @@ import {
   type PageFeature,
   pageIdOfMode,
 } from "./app-modes.js";
-import { coworkItemStatus } from "./cowork-status.js";
+import { coworkItemStatus } from "./cowork/cowork-status.js";
 import { featureGateOf } from "./feature-gate.js";
 import { isNewTaskShortcut, isSettingsShortcut } from "./shortcuts.js";
 import {

@@ -1,5 +1,6 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import { errorMessage, log as logLine } from "../../lib/log.js";
+import { isConfigured, resolveQuellanSettings } from "../../store/cloud/quellan-settings.js";
 import { type ClaimState, watchWorkspaceClaim } from "../../store/cloud/workspace-claim.js";
 import { loadConfig } from "../../store/config.js";
 import { getDataDir } from "../../store/paths.js";
@@ -8,7 +9,6 @@ import { keychainSecretBox } from "../../store/tokens/secret-box.js";
 import { stripConfigTokens } from "../../store/tokens/secret-keys.js";
 import { claimDeviceCredentials } from "./claim-credentials.js";
 import { registerOrganizationSwitcher, sessionSwitcher } from "./organization-switcher.js";
-import { isConfigured, resolveQuellanSettings } from "./quellan-settings.js";
 import { CLI_SESSION_FILE, loadSession, type QuellanSession } from "./session-file.js";
 
 interface StartClaim {

@@ -1,5 +1,6 @@
 import { errorMessage } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
+import type { QuellanSettings } from "../../store/cloud/quellan-settings.js";
 import { isInvalidTokenRefusal } from "../../store/cloud/token-outcome.js";
 import { type ClaimState, setWorkspaceClaimState } from "../../store/cloud/workspace-claim.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
@@ -13,7 +14,6 @@ import {
 } from "../../store/tokens/minted-tokens.js";
 import { deviceLabel, getDeviceId } from "./device.js";
 import { type CloudConnection, requestProvisionedCredential } from "./provisioned-credential.js";
-import type { QuellanSettings } from "./quellan-settings.js";
 import { claimTicketServiceToken } from "./ticket-token.js";
 
 const RETRY_MS = 250;

@@ -1,6 +1,7 @@
 import { isObject } from "../../../common/json.js";
 import type { AppConfig, ClientOrganization } from "../../../common/records/config.js";
 import { errorMessage } from "../../lib/log.js";
+import type { QuellanSettings } from "../../store/cloud/quellan-settings.js";
 import type { PendingWorkspace } from "../../store/cloud/workspace-claim.js";
 import { updateConfig } from "../../store/config.js";
 import { bearer } from "../../store/tokens/bearer.js";
@@ -8,7 +9,6 @@ import { getOrgBrainToken, keychainAvailable, setOrgBrainToken } from "../../sto
 import { isTokenRefusedBy } from "./claim-credentials.js";
 import { deviceLabel, getDeviceId, organizationDeviceId } from "./device.js";
 import { PRODUCT, requestProvisionedCredential } from "./provisioned-credential.js";
-import type { QuellanSettings } from "./quellan-settings.js";
 import type { QuellanSession } from "./session-file.js";
 import { QUELLAN_LIMIT_MS } from "./token-exchange.js";
 

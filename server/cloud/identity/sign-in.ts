@@ -1,8 +1,8 @@
 import { mayCarryToken } from "../../../common/token-address.js";
+import { isConfigured, type QuellanSettings } from "../../store/cloud/quellan-settings.js";
 import type { ClaimState } from "../../store/cloud/workspace-claim.js";
 import { claimDeviceCredentials } from "./claim-credentials.js";
 import { createPkce, createState, startLoopbackServer } from "./loopback-server.js";
-import { isConfigured, type QuellanSettings } from "./quellan-settings.js";
 import type { QuellanSession } from "./session-file.js";
 import { exchangeAuthorizationCode } from "./token-exchange.js";
 

@@ -1,11 +1,11 @@
 import { isObject } from "../../../common/json.js";
+import type { CoworkerItem } from "../../../common/records/cowork.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
-import type { CoworkerItem } from "../../store/cowork/records.js";
 import type { CoworkContext } from "../context.js";
 
 export interface DevRequest {

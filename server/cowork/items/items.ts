@@ -1,7 +1,7 @@
+import { searchArchivedProjects } from "../../../common/cowork/search.js";
+import type { ArchivedProjectRow, CoworkerItem, CoworkerLinks } from "../../../common/records/cowork.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { searchArchivedProjects } from "../../store/cowork/archive-search.js";
-import type { ArchivedProjectRow, CoworkerItem, CoworkerLinks } from "../../store/cowork/records.js";
 import type { CoworkContext } from "../context.js";
 
 /** The card that does an item's work. */

@@ -1,4 +1,4 @@
-import type { CoworkerItem, Patch } from "../../store/cowork/records.js";
+import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import type { CoworkContext } from "../context.js";
 
 /** What the work of a server that was killed still says of an item. */

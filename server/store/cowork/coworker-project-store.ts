@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import type { CoworkerProject } from "../../../common/records/cowork.js";
 import { type PatchOf, RecordList } from "./record-list.js";
-import type { CoworkerProject } from "./records.js";
 
 /** The groups of Cowork items. None is ever deleted: removing one archives it. */
 export class CoworkerProjectStore {

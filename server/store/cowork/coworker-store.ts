@@ -1,8 +1,8 @@
 import { join } from "node:path";
-import { archiveSearchSnippets, matchesQuery } from "./archive-search.js";
+import { archiveSearchSnippets, matchesQuery } from "../../../common/cowork/search.js";
+import type { ArchivedItemRow, CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import { planProjectRemoval, planProjectRestore } from "./project-removal.js";
 import { type PatchOf, RecordList } from "./record-list.js";
-import type { ArchivedItemRow, CoworkerItem, Patch } from "./records.js";
 
 type NewItem = Pick<CoworkerItem, "type" | "title" | "input" | "links"> & { status?: string };
 

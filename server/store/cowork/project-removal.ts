@@ -1,4 +1,4 @@
-import type { CoworkerItem, Patch } from "./records.js";
+import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
 
 interface PlannedChange {
   id: string;

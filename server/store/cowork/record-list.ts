@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import type { Patch } from "../../../common/records/cowork.js";
 import { UnreadableFileError, updateJsonFile } from "../json-file.js";
 import { asStored, frozen, StateCache } from "../state-cache.js";
-import type { Patch } from "./records.js";
 
 interface Identity {
   id: string;

@@ -8,12 +8,12 @@ import { startCard, useIsStarting } from "../../shell/cards/start-card.js";
 import type { ApproveInput, ApproveResult } from "../../shell/cards/types.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
 import { useIsCompleting } from "../../shell/completion/completing.js";
+import { finishCard, useIsFinishing } from "../../shell/completion/finish-card.js";
 import { completionOutcome } from "../../shell/completion/outcome.js";
 import { useAutoTimeLogGate } from "../../shell/completion/time-log-gate.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { focusTerminal } from "../../shell/terminal/terminal-focus.js";
 import type { OpenCard } from "../use-open-card.js";
-import { finishCard, useIsFinishing } from "./finish-card.js";
 import { type OpenOutcome, useOutcome } from "./use-outcome.js";
 
 export interface SessionActions {

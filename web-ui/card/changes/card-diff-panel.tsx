@@ -1,16 +1,10 @@
 import { useState } from "react";
 import { type Tab, Tabs } from "../../kit/tabs.js";
+import { interfaceScale } from "../../shell/interface-scale.js";
 import { ResizeStrip } from "../../shell/resize-strip.js";
 import type { CardDiffPanelProps } from "../card-props.js";
 import { LastTurnDiff } from "./last-turn-diff.js";
-import {
-  interfaceScale,
-  MAX_WIDTH_PX,
-  MIN_WIDTH_PX,
-  START_WIDTH_PX,
-  widthAfterMove,
-  widthInRem,
-} from "./panel-width.js";
+import { MAX_WIDTH_PX, MIN_WIDTH_PX, START_WIDTH_PX, widthAfterMove, widthInRem } from "./panel-width.js";
 import { WorkingChangesSummary } from "./working-changes-summary.js";
 
 type ChangesTab = "all" | "last";

@@ -13,7 +13,3 @@ export function widthAfterMove(startWidth: number, movedRight: number, scale = 1
 export function widthInRem(width: number): string {
   return `${width / REM_PX}rem`;
 }
-
-export function interfaceScale(): number {
-  return Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / REM_PX || 1;
-}

@@ -12,12 +12,12 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useMyCloudName } from "../../shell/cloud-user.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { onSendKey, sendText } from "../../shell/send-text.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import type { CardSectionProps } from "../card-props.js";
 import { FailedRead } from "../failed-read.js";
 import { CommentRow } from "./comment-row.js";
-import { onSendKey, sendText } from "./send-text.js";
 
 const POLL_MS = 30_000;
 

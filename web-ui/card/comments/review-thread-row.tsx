@@ -6,10 +6,10 @@ import { Textarea } from "../../kit/input.js";
 import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
 import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
 import type { ReviewComment } from "../../shell/reviews/review-texts.js";
+import { onSendKey } from "../../shell/send-text.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { CommentAge } from "./comment-age.js";
 import type { ReviewThread } from "./review-threads.js";
-import { onSendKey } from "./send-text.js";
 
 interface ReviewThreadRowProps {
   thread: ReviewThread;

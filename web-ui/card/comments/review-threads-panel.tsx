@@ -11,6 +11,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { ReviewComment } from "../../shell/reviews/review-texts.js";
+import { sendText } from "../../shell/send-text.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText } from "../../shell/unsent-text.js";
 import type { ReviewThreadsPanelProps } from "../card-props.js";
@@ -18,7 +19,6 @@ import { FailedRead } from "../failed-read.js";
 import { ReviewThreadRow } from "./review-thread-row.js";
 import { groupReviewThreads, type ReviewThread } from "./review-threads.js";
 import { countNew, markSeen, type ReviewedDesign, readSeenMarker } from "./seen-marker.js";
-import { sendText } from "./send-text.js";
 
 const POLL_MS = 10_000;
 

@@ -1,7 +1,7 @@
 import { type Extension, StateEffect, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
+import type { LineChange } from "../../shell/diff/line-changes.js";
 import { widgetButton } from "../editor/widget-button.js";
-import type { LineChange } from "../model/line-changes.js";
 import type { HunkActionKind } from "./file-actions.js";
 
 const texts: Record<HunkActionKind, { label: string; title: string }> = {

@@ -1,4 +1,4 @@
-import { type LineChange, lineChanges } from "../model/line-changes.js";
+import { type LineChange, lineChanges } from "../../shell/diff/line-changes.js";
 
 export interface Hunks {
   /** In the order of the text. */

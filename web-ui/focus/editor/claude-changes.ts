@@ -9,7 +9,7 @@ import {
   type TransactionSpec,
 } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, WidgetType } from "@codemirror/view";
-import { diffLines, editsBetween, type LineSummary } from "../model/line-changes.js";
+import { diffLines, editsBetween, type LineSummary } from "../../shell/diff/line-changes.js";
 
 const FLASH_MS = 3_000;
 const AGE_POLL_MS = 5_000;

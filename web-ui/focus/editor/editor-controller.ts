@@ -1,6 +1,6 @@
 import { Text, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import type { LineSummary } from "../model/line-changes.js";
+import type { LineSummary } from "../../shell/diff/line-changes.js";
 import { applyExternal, clearTurnMarks, flashFrom, textOf } from "./claude-changes.js";
 
 /** Through which others drive an editor, whose text is its own. */

@@ -1,5 +1,5 @@
 import { Change, type DiffConfig, diff } from "@codemirror/merge";
-import { lineChanges } from "../model/line-changes.js";
+import { lineChanges } from "../../shell/diff/line-changes.js";
 
 const LETTERS = { scanLimit: 500, timeout: 200 };
 

@@ -1,11 +1,11 @@
 import { z } from "zod";
 import { recordMainBrainIsPlatform } from "../../../cloud/identity/platform-flag.js";
-import { resolveQuellanSettings } from "../../../cloud/identity/quellan-settings.js";
 import {
   activeOrgCloudConfig,
   usableCloud,
   withoutTrailingSlashes,
 } from "../../../store/cloud/platform-cloud-config.js";
+import { resolveQuellanSettings } from "../../../store/cloud/quellan-settings.js";
 import type { ServerContext } from "../../context.js";
 import { fieldsOf, readFromCloud } from "./ask-cloud.js";
 

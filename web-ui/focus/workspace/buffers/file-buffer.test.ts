@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { beforeEach, describe, expect, it } from "vitest";
-import { diffLines } from "../../model/line-changes.js";
+import { diffLines } from "../../../shell/diff/line-changes.js";
 import { FileBuffer } from "./file-buffer.js";
 import type { ReadFile } from "./file-port.js";
 

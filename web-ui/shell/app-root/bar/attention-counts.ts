@@ -1,6 +1,6 @@
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
-import { type CardStatuses, useLinkedCardStatuses } from "../../cowork-cards.js";
-import { coworkItemStatus } from "../../cowork-status.js";
+import { type CardStatuses, useLinkedCardStatuses } from "../../cowork/cowork-cards.js";
+import { coworkItemStatus } from "../../cowork/cowork-status.js";
 import { useActiveSessions } from "../../sessions/active-sessions.js";
 import type { AttentionCounts } from "../frame.js";
 

@@ -1,11 +1,11 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCards } from "../../shell/cards/card-lists.js";
-import type { ApproveInput, ApproveResult } from "../../shell/cards/types.js";
-import { settleCompletion } from "../../shell/completion/complete-card.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { refreshCards } from "../cards/card-lists.js";
+import type { ApproveInput, ApproveResult } from "../cards/types.js";
+import { offerFolderTrust } from "../refusal.js";
+import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { settleCompletion } from "./complete-card.js";
 
 const finishName = (cardId: string) => `finish ${cardId}`;
 

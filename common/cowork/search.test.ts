@@ -1,12 +1,12 @@
 import { describe, expect, it } from "vitest";
+import { planProjectRemoval, planProjectRestore } from "../../server/store/cowork/project-removal.js";
+import type { CoworkerItem } from "../records/cowork.js";
 import {
   archiveSearchSnippets,
   collectSearchStrings,
   matchesQuery,
   searchArchivedProjects,
-} from "./archive-search.js";
-import { planProjectRemoval, planProjectRestore } from "./project-removal.js";
-import type { CoworkerItem } from "./records.js";
+} from "./search.js";
 
 function item(fields: Partial<CoworkerItem>): CoworkerItem {
   return {

@@ -1,4 +1,4 @@
-import { type RpcOutputs, rpc } from "../kit/rpc.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
 export type CardStatuses = RpcOutputs["coworker"]["linkedCardStatus"];
 

@@ -1,4 +1,4 @@
-import type { CloudAccess } from "../../store/context.js";
+import type { CloudAccess } from "../context.js";
 
 /** Loads the organization's brand from the team cloud and makes it the current one; false when it can't. */
 export async function loadOrgBrand(_cloud: CloudAccess | null): Promise<boolean> {

@@ -1,10 +1,10 @@
 import { type ReactNode, type RefObject, useRef, useState } from "react";
-import { classNames } from "../../../kit/class-names.js";
-import { type MenuItem, MenuRows } from "../../../kit/dropdown-menu.js";
-import { FloatingPanel } from "../../../kit/floating-panel.js";
-import { Icon } from "../../../kit/icon.js";
-import { returnFocus } from "../../../kit/layer.js";
-import { ownEvent } from "../../../kit/own-events.js";
+import { classNames } from "../kit/class-names.js";
+import { type MenuItem, MenuRows } from "../kit/dropdown-menu.js";
+import { FloatingPanel } from "../kit/floating-panel.js";
+import { Icon } from "../kit/icon.js";
+import { returnFocus } from "../kit/layer.js";
+import { ownEvent } from "../kit/own-events.js";
 
 interface MenuRowProps {
   menuLabel: string;

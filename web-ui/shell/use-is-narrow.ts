@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
-import { interfaceScale } from "./changes/panel-width.js";
+import { interfaceScale } from "./interface-scale.js";
 
 const REM_PX = 16;
 

@@ -1,8 +1,8 @@
 import type { KeyboardEvent } from "react";
-import { errorSentence } from "../../kit/error-sentence.js";
-import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime } from "../../shell/under-way.js";
-import { forgetSentText } from "../../shell/unsent-text.js";
+import { errorSentence } from "../kit/error-sentence.js";
+import { showToast } from "../kit/toast-store.js";
+import { onceAtATime } from "./under-way.js";
+import { forgetSentText } from "./unsent-text.js";
 
 interface Sending {
   /** One text of that name is on its way at a time. */

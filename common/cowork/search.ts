@@ -1,4 +1,4 @@
-import type { ArchivedProjectRow, CoworkerItem, CoworkerProject } from "./records.js";
+import type { ArchivedProjectRow, CoworkerItem, CoworkerProject } from "../records/cowork.js";
 
 /** These bound the work on an item whose input or result is huge. */
 const DEEPEST_LEVEL = 6;
