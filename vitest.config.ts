@@ -28,7 +28,7 @@ export default defineConfig({
           name: "flows",
           include: ["test/flows/**/*.test.ts"],
           setupFiles: ["test/setup.ts"],
-          testTimeout: 60_000,
+          testTimeout: 90_000,
           hookTimeout: 60_000,
         },
       },

@@ -49,6 +49,7 @@ export async function shutDown(
   // What was about to start an agent a moment ago has done so by now.
   stopBoundRuns();
   await Promise.all([
+    Promise.race([looseEnds(), wait(checkpointCapMs, { unref: true })]),
     attempt("project runner stop", () => projectRuns.stopAll()),
     attempt("terminal detach", () => detachTerminals(ctx, killGraceMs)),
   ]);

@@ -1,5 +1,6 @@
 import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
-import { untilServerStops } from "../../lib/process/until-server-stops.js";
+import { beforeServerStops, untilServerStops } from "../../lib/process/until-server-stops.js";
+import { killTree } from "../terminal/process-tree.js";
 import { envWithoutCard } from "../terminal/terminal-env.js";
 import { claudeBinSync, findAgentOnPath, noProjectCwd, withAgentFolder } from "./agent-binary.js";
 
@@ -40,6 +41,8 @@ export async function runAgent(
       env: withAgentFolder(envWithoutCard(env), path),
       timeoutMs,
       signal: stop,
+      // The agent's shells lead process groups of their own.
+      kill: (pid) => beforeServerStops(killTree(pid)),
     });
     const end = endOf(result, stop.aborted);
     const { code, stdout, stderr } = result;

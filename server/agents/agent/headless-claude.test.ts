@@ -106,6 +106,12 @@ describe("runHeadlessClaude", () => {
     expect(startOf()?.env).not.toContain("MARROWBY_API_TOKEN");
   });
 
+  it("ends the shells of an agent that ran out of time", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ orders: ["run: sleep 300"] }] });
+    // What is left running after a test fails it.
+    expect((await runHeadlessClaude("", "Hello", 3_000)).stderr).toContain("[timeout]");
+  });
+
   it("ends with the server", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
     const run = runHeadlessClaude("", "Hello", 60_000);

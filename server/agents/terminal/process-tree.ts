@@ -57,6 +57,13 @@ export async function endProcesses(
   await leftAfter(stubborn, KILLED_WAIT_MS);
 }
 
+/** Kills a process with all that it started, also what has a process group of its own. */
+export async function killTree(root: number): Promise<void> {
+  const tree = await processTree([root]);
+  signalAll(tree, "SIGKILL");
+  await leftAfter(tree, KILLED_WAIT_MS);
+}
+
 function isSame(old: TreeProcess, now: TreeProcess): boolean {
   return old.pid === now.pid && Math.abs(old.startedAt - now.startedAt) < START_TIME_SLACK_MS;
 }

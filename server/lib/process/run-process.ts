@@ -23,6 +23,8 @@ export interface RunProcessOptions extends RunOptions {
   encoding?: "utf8" | "latin1";
   /** Gets the output piece by piece as it comes, and the result holds none of it. */
   take?(piece: string): void;
+  /** Kills the program in place of a kill of its process group alone. */
+  kill?(pid: number): Promise<void>;
   /** Open files of this process, by their numbers, that the program would inherit and must not hold open. */
   withheld?: readonly number[];
 }
@@ -121,6 +123,11 @@ function collect(
     }
 
     function kill(): void {
+      if (options.kill && child.pid) void options.kill(child.pid).then(killRest, killRest);
+      else killRest();
+    }
+
+    function killRest(): void {
       if (!killGroup(child.pid, platform)) child.kill("SIGKILL");
       settle(-1);
     }
