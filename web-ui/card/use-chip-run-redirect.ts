@@ -1,6 +1,5 @@
-import { skipToken } from "@tanstack/react-query";
 import { useEffect, useEffectEvent, useRef } from "react";
-import { rpc } from "../kit/rpc.js";
+import { useCoworkItems } from "../shell/cowork/cowork-items.js";
 import { isRecord } from "../shell/stored.js";
 import { openCoworkItem } from "../shell/window-events.js";
 import type { OpenCard } from "./use-open-card.js";
@@ -8,7 +7,7 @@ import type { OpenCard } from "./use-open-card.js";
 /** A card that carries out a chip is only its engine: the run is followed where it was asked for. */
 export function useChipRunRedirect({ card, cardId }: OpenCard, onBack: () => void): void {
   const chipId = card?.chipId;
-  const items = rpc.coworker.listItems.useQuery(chipId ? undefined : skipToken).data;
+  const items = useCoworkItems({ isWanted: Boolean(chipId) }).data;
   const run = items?.find(
     ({ links, input }) => links?.boardCardId === cardId && isRecord(input) && input.chipId === chipId,
   );

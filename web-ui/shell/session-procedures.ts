@@ -1,5 +1,6 @@
 import { longCall, type RpcInputs, rpc, server } from "../kit/rpc.js";
 import { useAction } from "../kit/use-action.js";
+import { refreshCowork } from "./cowork/cowork-items.js";
 import { openCoworkItem } from "./window-events.js";
 
 const FRESH_MS = 30_000;
@@ -24,11 +25,11 @@ export function useCanTurnIntoSkill(slug: string, cardId: string, enabled = true
 
 /** Opens the new Cowork item, unless told otherwise. */
 export function useStartBuildYourOwn(onOpened: (itemId: string) => void = openCoworkItem) {
-  const cache = rpc.useUtils();
   return useAction(rpc.coworker.startBuildYourOwn, {
+    trpc: longCall,
     failureText: "Couldn't start Build Your Own",
     onDone: ({ itemId }) => {
-      void cache.coworker.listItems.invalidate();
+      void refreshCowork();
       onOpened(itemId);
     },
   });

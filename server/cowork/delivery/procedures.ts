@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { basename, extname, join } from "node:path";
+import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { type ResultChoice, resultChoiceOf, resultFilePath } from "../../../common/cowork/results.js";
 import { isObject } from "../../../common/json.js";
 import type { CoworkerItem, CoworkerLinks } from "../../../common/records/cowork.js";
@@ -9,7 +10,6 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import { beforeServerStops } from "../../lib/process/until-server-stops.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
-import { linkedCard } from "../items/items.js";
 import { guardWorkspacePath, readRunFile } from "../transcript/run-files.js";
 import { type DeliveryResult, deliverChipResult, type ExportRecord, headingOf } from "./deliver-result.js";
 import type { DocumentToExport } from "./export-prompts.js";

@@ -1,14 +1,9 @@
+import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { searchArchivedProjects } from "../../../common/cowork/search.js";
-import type { ArchivedProjectRow, CoworkerItem, CoworkerLinks } from "../../../common/records/cowork.js";
+import type { ArchivedProjectRow, CoworkerItem } from "../../../common/records/cowork.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
-
-/** The card that does an item's work. */
-export function linkedCard(links: CoworkerLinks | undefined): { slug: string; cardId: string } | null {
-  const { boardProjectSlug: slug, boardCardId: cardId } = links ?? {};
-  return typeof slug === "string" && slug && typeof cardId === "string" && cardId ? { slug, cardId } : null;
-}
 
 /** Renames the item's card as well. A board out of reach keeps the old title. */
 export async function renameItem(

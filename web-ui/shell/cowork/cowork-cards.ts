@@ -1,24 +1,39 @@
-import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { getQueryKey } from "@trpc/react-query";
+import { type LinkedCard, linkedCard } from "../../../common/cowork/linked-card.js";
+import { queryClient, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import type { CoworkItem } from "./cowork-items.js";
+import { type CoworkStatus, coworkItemStatus } from "./cowork-status.js";
 
 export type CardStatuses = RpcOutputs["coworker"]["linkedCardStatus"];
-
-interface LinkedCard {
-  slug: string;
-  cardId: string;
-}
 
 /** The server takes no more at a time. */
 const CARDS_A_REQUEST = 200;
 
-/** Where cards stand that carry out Cowork's items, however many there are. */
-export function useLinkedCardStatuses(cards: readonly LinkedCard[], refetchInterval: number): CardStatuses {
+const NOTHING: CardStatuses = {};
+
+/** Where the cards stand that carry out these items, however many there are. */
+export function useCardStatuses(items: readonly CoworkItem[], refetchInterval: number): CardStatuses {
   return rpc.useQueries(
     (query) =>
-      portionsOf(cards).map((portion) =>
-        query.coworker.linkedCardStatus({ cards: portion }, { refetchInterval }),
+      portionsOf(linkedCards(items)).map((cards) =>
+        query.coworker.linkedCardStatus({ cards }, { refetchInterval, placeholderData: knownStatuses }),
       ),
     { combine },
   );
+}
+
+/** What an item waits for, by its card where it has one. */
+export function statusOfItem(
+  item: Pick<CoworkItem, "status" | "links">,
+  statuses: CardStatuses,
+): CoworkStatus {
+  const cardId = linkedCard(item.links)?.cardId;
+  return coworkItemStatus(item, cardId && Object.hasOwn(statuses, cardId) ? statuses[cardId] : null);
+}
+
+/** The oldest item's first: a new item then changes the last portion alone. */
+function linkedCards(items: readonly CoworkItem[]): LinkedCard[] {
+  return items.flatMap((item) => (item.archived ? [] : (linkedCard(item.links) ?? []))).reverse();
 }
 
 export function portionsOf<Item>(items: readonly Item[], size = CARDS_A_REQUEST): Item[][] {
@@ -27,6 +42,12 @@ export function portionsOf<Item>(items: readonly Item[], size = CARDS_A_REQUEST)
   );
 }
 
+/** While the first answer to a new portion is on its way, its cards keep what earlier ones said of them. */
+function knownStatuses(): CardStatuses {
+  const queryKey = getQueryKey(rpc.coworker.linkedCardStatus, undefined, "query");
+  return combine(queryClient.getQueriesData<CardStatuses>({ queryKey }).map(([, data]) => ({ data })));
+}
+
 function combine(answers: readonly { data?: CardStatuses }[]): CardStatuses {
-  return Object.assign({}, ...answers.map(({ data }) => data));
+  return answers.length === 0 ? NOTHING : Object.assign({}, ...answers.map(({ data }) => data));
 }

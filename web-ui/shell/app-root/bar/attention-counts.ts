@@ -1,13 +1,13 @@
-import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
-import { type CardStatuses, useLinkedCardStatuses } from "../../cowork/cowork-cards.js";
-import { coworkItemStatus } from "../../cowork/cowork-status.js";
+import { rpc } from "../../../kit/rpc.js";
+import { type CardStatuses, statusOfItem, useCardStatuses } from "../../cowork/cowork-cards.js";
+import { type CoworkItem, useCoworkItems } from "../../cowork/cowork-items.js";
 import { useActiveSessions } from "../../sessions/active-sessions.js";
 import type { AttentionCounts } from "../frame.js";
 
 const COWORK_POLL_MS = 30_000;
 const COUNTS_POLL_MS = 60_000;
 
-type CoworkItem = RpcOutputs["coworker"]["listItems"][number];
+const NO_ITEMS: readonly CoworkItem[] = [];
 
 /** Kept current by polls that all who ask share. */
 export function useAttentionCounts(): AttentionCounts {
@@ -23,21 +23,9 @@ export function useAttentionCounts(): AttentionCounts {
 }
 
 function useCoworkCount(): number | null {
-  const items = rpc.coworker.listItems.useQuery(undefined, {
-    retry: false,
-    refetchInterval: COWORK_POLL_MS,
-  }).data;
-  const statuses = useLinkedCardStatuses(linkedCards(items ?? []), COWORK_POLL_MS);
+  const items = useCoworkItems({ pollMs: COWORK_POLL_MS }).data;
+  const statuses = useCardStatuses(items ?? NO_ITEMS, COWORK_POLL_MS);
   return items ? countWaiting(items, statuses) : null;
-}
-
-/** The cards that carry out the items. */
-function linkedCards(items: readonly CoworkItem[]): { slug: string; cardId: string }[] {
-  return items.flatMap(({ archived, links }) => {
-    const slug = textOf(links?.boardProjectSlug);
-    const cardId = textOf(links?.boardCardId);
-    return slug && cardId && !archived ? [{ slug, cardId }] : [];
-  });
 }
 
 /** The items that get no further without the user. */
@@ -45,14 +33,8 @@ export function countWaiting(
   items: readonly Pick<CoworkItem, "status" | "archived" | "links">[],
   statuses: CardStatuses = {},
 ): number {
-  const waiting = items.filter((item) => {
-    const cardId = textOf(item.links?.boardCardId);
-    const status = coworkItemStatus(item, cardId ? statuses[cardId] : null);
-    return !item.archived && ["needs-you", "stalled", "failed"].includes(status);
-  });
+  const waiting = items.filter(
+    (item) => !item.archived && ["needs-you", "stalled", "failed"].includes(statusOfItem(item, statuses)),
+  );
   return waiting.length;
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -1,0 +1,12 @@
+import type { CoworkerLinks } from "../records/cowork.js";
+
+export interface LinkedCard {
+  slug: string;
+  cardId: string;
+}
+
+/** The card that does an item's work. */
+export function linkedCard(links: CoworkerLinks | undefined): LinkedCard | null {
+  const { boardProjectSlug: slug, boardCardId: cardId } = links ?? {};
+  return typeof slug === "string" && slug && typeof cardId === "string" && cardId ? { slug, cardId } : null;
+}

@@ -1,0 +1,33 @@
+import type { ComponentType } from "react";
+import type { CoworkItem } from "../shell/cowork/cowork-items.js";
+import { dialogOnDemand, onDemand } from "../shell/on-demand.js";
+import type { OpenWorkflow } from "./workflows.js";
+
+export interface ItemViewProps {
+  /** As it is now, not as it was when it was opened. */
+  item: CoworkItem;
+  onClose: () => void;
+  onStarted: (itemId: string) => void;
+  onOpenWorkflow: OpenWorkflow;
+}
+
+export interface ItemView {
+  /** A page takes the middle of the screen, a dialog lies over it. */
+  kind: "page" | "dialog";
+  View: ComponentType<ItemViewProps>;
+}
+
+const taskResult: ItemView = {
+  kind: "dialog",
+  View: dialogOnDemand(() => import("./results/task-result-modal.js").then((file) => file.TaskResultModal)),
+};
+
+/** Where an item opens that has no card, by its type. One with a card opens its session. */
+export const itemViews: Partial<Record<string, ItemView>> = {
+  chat: {
+    kind: "page",
+    View: onDemand(() => import("./session/archived-chat-view.js").then((file) => file.ArchivedChatView)),
+  },
+  marketing: taskResult,
+  security: taskResult,
+};

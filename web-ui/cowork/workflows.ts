@@ -1,0 +1,61 @@
+import type { ComponentType } from "react";
+import type { IconName } from "../kit/icon.js";
+import type { RpcOutputs } from "../kit/rpc.js";
+import { dialogOnDemand } from "../shell/on-demand.js";
+
+/** What every workflow's dialog gets. */
+export interface WorkflowProps {
+  /** What it begins with, such as a site's id or a prompt. Whoever opens it hands it over, and only the dialog reads it. */
+  opened?: string;
+  onClose: () => void;
+  /** Shows the item that a start made. Call it through `startItem`, which asks whether the user is still here. */
+  onStarted: (itemId: string) => void;
+  /** Takes the place of this dialog. */
+  onOpenWorkflow: OpenWorkflow;
+}
+
+export type OpenWorkflow = (key: string, opened?: string) => void;
+
+type Catalog = RpcOutputs["capabilities"]["catalog"];
+
+/** What decides about the buttons. A catalog is missing until it is read. */
+export interface WorkflowOffer {
+  hasFeature: (id: string) => boolean;
+  marketing: Catalog | undefined;
+  proposals: Catalog | undefined;
+  department: Catalog | undefined;
+  isRirorazReady: boolean;
+}
+
+export interface Workflow {
+  key: string;
+  label: string;
+  icon: IconName;
+  /** Whether its button shows. */
+  isOffered: (offer: WorkflowOffer) => boolean;
+  Dialog: ComponentType<WorkflowProps>;
+}
+
+/** In the order of their buttons. */
+export const workflows: readonly Workflow[] = [
+  {
+    key: "department",
+    label: "Departments",
+    icon: "users",
+    isOffered: ({ department }) => department?.available === true && hasChips(department),
+    Dialog: dialogOnDemand(() =>
+      import("./chips/department-chips-dialog.js").then((file) => file.DepartmentChipsDialog),
+    ),
+  },
+  {
+    key: "marketing",
+    label: "Marketing",
+    icon: "megaphone",
+    isOffered: ({ hasFeature }) => hasFeature("marketing"),
+    Dialog: dialogOnDemand(() => import("./chips/marketing-hub.js").then((file) => file.MarketingHub)),
+  },
+];
+
+function hasChips({ groups }: Catalog): boolean {
+  return groups.some(({ skills }) => skills.length > 0);
+}
