@@ -4,7 +4,7 @@ export interface OrgBrand {
   nameNote?: string;
   shortName?: string;
   legalName?: string;
-  foundedYear?: string;
+  foundedYear?: number;
   foundedNote?: string;
   primaryColor?: string;
   primaryColorName?: string;
@@ -25,6 +25,7 @@ export interface OrgBrand {
 export const NEUTRAL_BRAND: Readonly<OrgBrand> = { companyName: "", emailSendPolicy: "draft_only" };
 
 type Names = Pick<OrgBrand, "companyName" | "shortName">;
+type Colors = Pick<OrgBrand, "primaryColor" | "primaryColorName" | "secondaryColor" | "secondaryColorName">;
 
 export function hasIdentity(brand: Names): boolean {
   return brand.companyName.trim() !== "";
@@ -37,4 +38,13 @@ export function brandName(brand: Names): string {
 /** Stands in sentences about the organization, also while nobody knows its name. */
 export function orgLabel(brand: Names): string {
   return hasIdentity(brand) ? brandName(brand) : "the organization";
+}
+
+/** A colour as a person would say it; the empty text without one. Only the primary one is known by the brand's name. */
+export function describeColor(brand: Names & Colors, which: "primary" | "secondary"): string {
+  const color = brand[`${which}Color`];
+  const name = brand[`${which}ColorName`];
+  if (!color || !name) return color ?? "";
+  const owner = which === "primary" && hasIdentity(brand) ? `${brandName(brand)} ` : "";
+  return `${owner}${name} ${color}`;
 }

@@ -1,6 +1,6 @@
 import { z } from "zod";
+import { lintEmailHtml, plainTextFinding } from "../../common/brand/email-lint.js";
 import { EMAIL_LIMITS } from "../../common/email-limits.js";
-import { lintEmailHtml, plainTextFinding } from "../../server/cowork/email-lint.js";
 import { marketingTool } from "./marketing-tool.js";
 
 export const emailHtmlCheck = marketingTool({

@@ -14,11 +14,20 @@ const { router, procedure } = createProcedureKit<CoworkContext>();
 
 type Config = Pick<CoworkContext, "config">;
 
+const NO_REGISTRY = "Cloud sync is not configured, so the chip registry cannot be edited.";
+
 function registryOf({ config }: Config): CapabilityClient {
   const client = getCapabilityClient(config);
   if (client) return client;
-  const sentence = "Cloud sync is not configured, so the chip registry cannot be edited.";
-  throw new RpcError("PRECONDITION_FAILED", sentence);
+  throw new RpcError("PRECONDITION_FAILED", NO_REGISTRY);
+}
+
+/** The parts of the app are switched where they are listed: in the organization that the user works for. */
+function switchboardOf({ config }: Config, family: "feature" | undefined): CapabilityClient {
+  if (!family) return registryOf({ config });
+  const client = getOrgCapabilityClient(config);
+  if (client) return client;
+  throw new RpcError("PRECONDITION_FAILED", NO_REGISTRY);
 }
 
 function organizationOf({ config }: Config): CapabilityClient {
@@ -105,9 +114,15 @@ export const capabilitiesRouter = router({
       return OK;
     }),
   setEnabled: procedure
-    .input(id.extend({ enabled: z.boolean(), level: z.enum(["org", "user"]).default("org") }))
+    .input(
+      id.extend({
+        enabled: z.boolean(),
+        level: z.enum(["org", "user"]).default("org"),
+        family: z.literal("feature").optional(),
+      }),
+    )
     .mutation(async ({ ctx, input }) => {
-      await registryOf(ctx).setEnabled(input.id, input.enabled, input.level);
+      await switchboardOf(ctx, input.family).setEnabled(input.id, input.enabled, input.level);
       return OK;
     }),
   setReview: procedure

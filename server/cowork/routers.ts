@@ -4,7 +4,6 @@ import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.j
 import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
-import { listClientBrands } from "./brand/client-brands.js";
 import { canTurnIntoSkill, startBuildYourOwn } from "./chips/build-your-own.js";
 import { runChip } from "./chips/run/run-chip.js";
 import type { CoworkContext } from "./context.js";
@@ -147,8 +146,5 @@ export const coworkerRouter = router({
     .mutation(() => startBuildYourOwn()),
 });
 
-export const brandRouter = router({
-  list: procedure.query(() => listClientBrands()),
-});
-
+export { brandRouter } from "./brand/router.js";
 export { capabilitiesRouter } from "./capabilities-router.js";

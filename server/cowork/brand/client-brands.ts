@@ -1,9 +1,58 @@
-/** How a client wants to be seen, as the team keeps it. */
-export interface ClientBrand {
-  client_slug: string;
-  name: string;
+import { type ClientBrand, clientBrandSchema } from "../../../common/records/brand.js";
+import { addressPart } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import {
+  type CloudConnection,
+  cloudGet,
+  cloudRequest,
+  readAnswer,
+  unreadableAnswer,
+} from "../../store/cloud/cloud-api.js";
+import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+
+const PATH = "/api/brand-profiles";
+
+export interface ClientBrandInput {
+  clientSlug: string;
+  name?: string;
+  description?: string;
+  vision?: string;
+  competitors?: string[];
+  future?: string;
+  tone?: string;
+  targetAudience?: string;
 }
 
-export async function listClientBrands(): Promise<ClientBrand[]> {
-  return [];
+export async function listClientBrands(connection: CloudConnection): Promise<ClientBrand[]> {
+  const answer = await cloudGet(connection, PATH);
+  if (!Array.isArray(answer)) throw unreadableAnswer();
+  return answer.flatMap((entry) => {
+    const brand = clientBrandSchema.safeParse(entry);
+    return brand.success ? [brand.data] : [];
+  });
 }
+
+/** How a client wants to be seen; null while nobody has said so. */
+export async function getBrandProfile(
+  connection: CloudConnection,
+  clientSlug: string,
+): Promise<ClientBrand | null> {
+  const response = await cloudFetch(connection, `${connection.baseUrl}${pathOf(clientSlug)}`);
+  if (response.status === 404) return null;
+  if (!response.ok) {
+    const code = response.status === 403 ? "FORBIDDEN" : "INTERNAL_SERVER_ERROR";
+    throw new RpcError(code, `Brand profile endpoint failed: HTTP ${response.status}`);
+  }
+  const brand = clientBrandSchema.nullable().safeParse(await readAnswer(response));
+  if (!brand.success) throw unreadableAnswer();
+  return brand.data;
+}
+
+export function saveClientBrand(
+  connection: CloudConnection,
+  { clientSlug, ...fields }: ClientBrandInput,
+): Promise<unknown> {
+  return cloudRequest(connection, pathOf(clientSlug), "PUT", fields);
+}
+
+const pathOf = (clientSlug: string) => `${PATH}/${addressPart(clientSlug, "client")}`;

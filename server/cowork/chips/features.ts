@@ -4,10 +4,16 @@ import { getOrgCapabilityClient } from "./registry/clients.js";
 
 const featureSchema = z.object({
   id: z.string(),
-  groupId: z.string(),
+  groupId: z
+    .string()
+    .nullish()
+    .transform((group) => group ?? ""),
+  /** What holds for this user in the end. */
   enabled: z.boolean(),
+  orgEnabled: z.boolean().nullish(),
+  userEnabled: z.boolean().nullish(),
   label: z.string(),
-  description: z.string().optional(),
+  description: z.string().nullish(),
 });
 
 /** A part of the app that an organization can switch off for its members. */

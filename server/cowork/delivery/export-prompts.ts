@@ -1,4 +1,4 @@
-import type { BrandFinding } from "../../../common/brand/brand-lint.js";
+import type { BrandFinding } from "../../../common/brand/email-lint.js";
 
 export interface DocumentToExport {
   title: string;

@@ -1,8 +1,9 @@
-import { EMAIL_LIMITS } from "../../common/email-limits.js";
+import { EMAIL_LIMITS } from "../email-limits.js";
 
+/** A place where a text breaks the brand guide, or the limits of mail clients. */
 export interface BrandFinding {
   rule: string;
-  /** From 1; 0 for what concerns the whole text. */
+  /** Counted from 1; 0 for the text as a whole. */
   line: number;
   /** For the agent or the person who wrote the text. */
   detail: string;
@@ -17,7 +18,7 @@ export function lintEmailHtml(html: string): BrandFinding[] {
   const findings: BrandFinding[] = [];
   const add = (rule: string, detail: string) => findings.push({ rule, line: 0, detail });
 
-  const size = Buffer.byteLength(html);
+  const size = new TextEncoder().encode(html).length;
   if (size > EMAIL_LIMITS.maxBytes) {
     const limit = `${kilobytes(EMAIL_LIMITS.maxBytes)}KB`;
     add(

@@ -1,0 +1,36 @@
+import { NEUTRAL_BRAND, type OrgBrand } from "../../../common/org-brand.js";
+import { type OrgBrandRow, orgBrandRowSchema } from "../../../common/records/brand.js";
+
+/** The cloud's record of a brand as this program works with it. Without a name nobody knows whose brand it is. */
+export function rowToOrgBrand(row: unknown): Readonly<OrgBrand> {
+  const parsed = orgBrandRowSchema.safeParse(row);
+  return parsed.success && parsed.data.company_name?.trim() ? toOrgBrand(parsed.data) : NEUTRAL_BRAND;
+}
+
+function toOrgBrand(row: OrgBrandRow): OrgBrand {
+  return {
+    companyName: row.company_name ?? "",
+    nameNote: filled(row.name_note),
+    shortName: filled(row.short_name),
+    legalName: filled(row.legal_name),
+    foundedYear: row.founded_year ?? undefined,
+    foundedNote: filled(row.founded_note),
+    primaryColor: filled(row.primary_color),
+    primaryColorName: filled(row.primary_color_name),
+    secondaryColor: filled(row.secondary_color),
+    secondaryColorName: filled(row.secondary_color_name),
+    documentFont: filled(row.document_font),
+    tagline: filled(row.tagline),
+    siteUrl: filled(row.site_url),
+    voice: row.voice ?? undefined,
+    guideYaml: filled(row.guide_yaml),
+    hasLogo: row.has_logo,
+    logoType: filled(row.logo_type),
+    hasEmailTemplate: row.has_email_template,
+    // Whatever else the record may say, nobody has allowed agents to send.
+    emailSendPolicy: row.email_send_policy === "send_allowed" ? "send_allowed" : "draft_only",
+    updatedAt: filled(row.updated_at),
+  };
+}
+
+const filled = (text: string | null | undefined) => (text?.trim() ? text : undefined);
