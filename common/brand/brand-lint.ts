@@ -135,8 +135,7 @@ function mailColors(html: string): BrandFinding[] {
   const fills = html.matchAll(/\bbackground(?:-color)?\s*:\s*#([0-9a-f]+)/gi);
   const hasFill = [...fills].some(([, color = ""]) => !/^(?:f{3}|f{6})$/i.test(color));
   const hasWhiteText = /(?<![\w-])color\s*:\s*(?:#f{3}(?:f{3})?|white)(?![\w-])/i.test(html);
-  const noFill =
-    "Coloured background fill. Mail clients strip it; carry branding in borders and text.";
+  const noFill = "Coloured background fill. Mail clients strip it; carry branding in borders and text.";
   const noWhite = "White text. With the fill stripped it lands white on white.";
   return [
     ...(hasFill ? [{ rule: "email-no-fill", line: 0, detail: noFill }] : []),

@@ -66,7 +66,8 @@ export const EMAIL_RENDER_RULES: readonly EmailRenderRule[] = [
   {
     id: "image-bg",
     rule: "A background colour behind every image, which keeps text that is laid on it readable.",
-    because: "Background images fail in several clients, and white text on a missing background is invisible.",
+    because:
+      "Background images fail in several clients, and white text on a missing background is invisible.",
   },
   {
     id: "retina",

@@ -7,10 +7,7 @@ export type WritingKind = "document" | "email" | "social" | "internal";
 type Brand = Readonly<OrgBrand>;
 
 /** How an organization wants a text of some kind to be made, for a prompt. */
-export function brandWritingRules(
-  kind: WritingKind = "document",
-  { orgBrand }: { orgBrand: Brand },
-): string {
+export function brandWritingRules(kind: WritingKind = "document", { orgBrand }: { orgBrand: Brand }): string {
   const label = kind === "internal" ? "internal note" : kind;
   const owner = hasIdentity(orgBrand) ? `${brandName(orgBrand)} ` : "";
   const body = [
