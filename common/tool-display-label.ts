@@ -1,4 +1,5 @@
-const LABELS = new Map([
+/** Every tool that a chip may use, in words. */
+export const CHIP_TOOL_LABELS: ReadonlyMap<string, string> = new Map([
   ["Read", "Read files"],
   ["Write", "Write files"],
   ["Edit", "Edit files"],
@@ -17,5 +18,5 @@ const LABELS = new Map([
 
 /** What an agent's tool does, in words; the tool's own name when nobody has put it into words. */
 export function toolDisplayLabel(name: string): string {
-  return LABELS.get(name) ?? name;
+  return CHIP_TOOL_LABELS.get(name) ?? name;
 }

@@ -203,8 +203,17 @@ export interface LabServices {
   writeLabBoards(project: ProjectMeta, folder: string): Promise<void>;
 }
 
+export interface SkillRunOptions {
+  system: string;
+  tools: string[];
+  /** The folder in which the agent finds the skills; absent without any. */
+  cwd?: string;
+}
+
 /** Capabilities that cards run with. */
 export interface ChipServices {
   /** With the cards of all projects also the run's folders that no other of them uses. */
   removeChipRunFiles(card: Pick<Card, "id" | "addDirs">, allCards: readonly Card[] | null): Promise<void>;
+  /** What a text-writing agent is started with, so that it finds the organization's skills where there are any. */
+  appSkillRunOptions(system: string, tools: readonly string[]): Promise<SkillRunOptions>;
 }

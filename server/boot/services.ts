@@ -26,7 +26,7 @@ export function createServices(config: AppConfig, context: () => AgentsContext) 
     ...createIntegrationServices(context),
     designs: createDesignServices(config),
     lab: createLabServices(getBlueprintStore),
-    chips: createChipServices(),
+    chips: createChipServices(config),
   } satisfies AgentServices;
   return {
     ...forAgents,

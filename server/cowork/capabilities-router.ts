@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { CHIP_FAMILIES, CHIP_ID, RESULT_CONTENT_TYPES } from "../../common/cowork/chip-package.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { orgPagesUrl, withoutTrailingSlashes } from "../store/cloud/platform-cloud-config.js";
@@ -6,6 +7,7 @@ import { groupCatalog } from "./chips/catalog.js";
 import { listFeatures } from "./chips/features.js";
 import type { CapabilityClient } from "./chips/registry/capability-client.js";
 import { getCapabilityClient, getOrgCapabilityClient } from "./chips/registry/clients.js";
+import { saveDraft } from "./chips/save-draft.js";
 import { previewOf, startPreviewRun } from "./chips/unattended/preview.js";
 import { makeReviewSample, noteSavedDraft, reviewSampleStatus } from "./chips/unattended/review-sample.js";
 import type { CoworkContext } from "./context.js";
@@ -43,12 +45,12 @@ const text = z.string();
 const words = text.min(1);
 const id = z.object({ id: text });
 const safeId = z.object({
-  id: text.regex(/^[A-Za-z0-9_-]+$/, "Letters, numbers, hyphens and underscores only."),
+  id: text.regex(CHIP_ID, "Letters, numbers, hyphens and underscores only."),
 });
 const version = z.number().int().min(1);
 const note = text.max(1_000).optional();
 const question = text.trim().min(1).max(4_000);
-const families = ["marketing", "security", "proposals"] as const;
+const families = CHIP_FAMILIES.map((family) => family.id);
 
 const draft = safeId.extend({
   record: z.object({
@@ -144,7 +146,8 @@ export const capabilitiesRouter = router({
     submissions: (await getCapabilityClient(ctx.config)?.submissions()) ?? [],
   })),
   versionFiles: procedure
-    .input(id.extend({ version }))
+    // The hash tells the page's cache two saves of one version apart, and nothing else.
+    .input(id.extend({ version, reviewHash: text.optional() }))
     .query(({ ctx, input }) => registryOf(ctx).reviewedVersion(input.id, input.version)),
   testRuns: procedure
     .input(safeId.extend({ version }))
@@ -153,8 +156,8 @@ export const capabilitiesRouter = router({
     .input(safeId.extend({ runId: text.regex(/^[A-Za-z0-9-]+$/), n: z.number().int().min(0) }))
     .query(({ ctx, input }) => registryOf(ctx).testRunFile(input.id, input.runId, input.n)),
   saveDraft: procedure.input(draft).mutation(async ({ ctx, input: { id: chipId, ...chip } }) => {
-    const saved = await registryOf(ctx).saveDraft(chipId, chip);
-    if (typeof saved.version === "number") noteSavedDraft(chipId, saved.version);
+    const saved = await saveDraft(registryOf(ctx), chipId, chip);
+    noteSavedDraft(chipId, saved.version);
     return saved;
   }),
 
@@ -173,7 +176,7 @@ export const capabilitiesRouter = router({
   uploadReviewSample: procedure
     .input(
       safeId.extend({
-        contentType: z.enum(["text/markdown", "text/html", "image/png", "image/jpeg", "application/pdf"]),
+        contentType: z.enum(RESULT_CONTENT_TYPES),
         base64: words,
       }),
     )

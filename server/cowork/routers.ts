@@ -1,10 +1,19 @@
 import { z } from "zod";
+import { TEST_REQUEST_MAX_BYTES } from "../../common/cowork/build-your-own.js";
 import { isObject } from "../../common/json.js";
 import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.js";
 import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
-import { canTurnIntoSkill, startBuildYourOwn } from "./chips/build-your-own.js";
+
+import {
+  canTurnIntoSkill,
+  draftPackage,
+  startBuildYourOwn,
+  submitDraftChip,
+  testDraftChip,
+} from "./chips/build-your-own.js";
+
 import { runChip } from "./chips/run/run-chip.js";
 import type { CoworkContext } from "./context.js";
 import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery/procedures.js";
@@ -25,6 +34,8 @@ const { router, procedure } = createProcedureKit<CoworkContext>();
 const name = z.string().min(1);
 const id = z.object({ id: z.string() });
 const session = z.object({ slug: name, cardId: name });
+const itemId = z.object({ itemId: name });
+const fitsTest = (request: string) => Buffer.byteLength(request) <= TEST_REQUEST_MAX_BYTES;
 const search = z.object({ query: z.string().max(200).optional() }).optional();
 
 export const coworkerRouter = router({
@@ -144,6 +155,13 @@ export const coworkerRouter = router({
   startBuildYourOwn: procedure
     .input(z.object({ fromSession: session.optional() }))
     .mutation(() => startBuildYourOwn()),
+  draftPackage: procedure.input(itemId).query(() => draftPackage()),
+  testDraftChip: procedure
+    .input(
+      itemId.extend({ request: z.string().trim().min(1).refine(fitsTest, "Keep the request under 20 KB.") }),
+    )
+    .mutation(() => testDraftChip()),
+  submitDraftChip: procedure.input(itemId).mutation(() => submitDraftChip()),
 });
 
 export { brandRouter } from "./brand/router.js";

@@ -1,7 +1,13 @@
+import type { AppConfig } from "../../common/records/config.js";
 import type { ChipServices } from "../agents/context.js";
 import { removeChipRunFiles } from "./chip-files.js";
 
-/** What the life of a session needs of capabilities. */
-export function createChipServices(): ChipServices {
-  return { removeChipRunFiles };
+/** What the life of a session, and what drafts mails, need of capabilities. */
+export function createChipServices(_config: AppConfig): ChipServices {
+  return {
+    removeChipRunFiles,
+    async appSkillRunOptions(system, tools) {
+      return { system, tools: [...tools] };
+    },
+  };
 }

@@ -1,5 +1,5 @@
 import { constants, type Stats } from "node:fs";
-import { type FileHandle, lstat, open } from "node:fs/promises";
+import { type FileHandle, lstat, open, readlink, realpath } from "node:fs/promises";
 import { errorCode } from "./file-error.js";
 
 export type PinnedFileProblem =
@@ -30,6 +30,8 @@ export interface PinnedFileRules {
   listed?: ListedFile;
   /** Refuses a file that has several names. */
   isAlone?: boolean;
+  /** The path was free of links. Refuses a file that lies elsewhere, since one has come into it. */
+  isRealPath?: boolean;
 }
 
 const CHUNK_BYTES = 64 * 1024;
@@ -41,17 +43,23 @@ const CHUNK_BYTES = 64 * 1024;
 export function readPinnedFile(
   path: string,
   maxBytes: number,
-  { listed, isAlone = false }: PinnedFileRules = {},
+  { listed, isAlone = false, isRealPath = false }: PinnedFileRules = {},
 ): Promise<Buffer> {
   return withPinnedFile(path, async (file, { dev, ino, size, nlink }) => {
     if (listed && (dev !== listed.dev || ino !== listed.ino)) throw changed(path);
     if (isAlone && nlink > 1) throw new PinnedFileError("named-twice", `${path} has several names`);
+    if (isRealPath && (await placeOf(file, path)) !== path) throw changed(path);
     const bytes = size > maxBytes ? null : await readUpTo(file, maxBytes + 1, size);
     if (!bytes || bytes.length > maxBytes)
       throw new PinnedFileError("too-large", `${path} is larger than ${maxBytes} bytes`);
     if (listed && bytes.length > listed.size) throw changed(path);
     return bytes;
   });
+}
+
+/** Linux knows where an open file lies; elsewhere the path is followed once more. */
+function placeOf(file: FileHandle, path: string): Promise<string> {
+  return readlink(`/proc/self/fd/${file.fd}`).catch(() => realpath(path));
 }
 
 function changed(path: string): PinnedFileError {

@@ -1,31 +1,28 @@
 import { z } from "zod";
+import type { ChipDraft, ChipFile } from "../../../../common/cowork/chip-package.js";
 import { isObject, type JsonObject, parseJson } from "../../../../common/json.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { CLOUD_LONG_LIMIT_MS, cloudFetch, jsonRequest } from "../../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
+import { type Capability, capabilityFileSchema, capabilitySchema } from "./capability.js";
 import {
-  type Capability,
-  type CapabilityFile,
-  capabilityFileSchema,
-  capabilitySchema,
-} from "./capability.js";
+  type SavedDraft,
+  type ShareRequest,
+  type ShownFile,
+  type StoredTestRun,
+  type Submission,
+  savedDraftSchema,
+  shareRequestSchema,
+  shownFileSchema,
+  submissionSchema,
+  testRunSchema,
+} from "./review-records.js";
 
 export interface ResultFile {
   contentType: string;
   base64: string;
   /** How long the run took; null for a file that a person uploaded. */
   seconds: number | null;
-}
-
-export interface ChipDraft {
-  record: { family: string; groupId: string | null; label: string; description?: string | null };
-  files: readonly CapabilityFile[];
-  sample: { summary: string; input: Record<string, unknown> } | null;
-  newChip?: boolean;
-  scope?: "platform";
-  tools?: readonly string[] | null;
-  dependsOn?: string | null;
-  baseHash?: string;
 }
 
 /** What a test run left, for the reviewer. */
@@ -38,7 +35,18 @@ export interface TestRun {
 /** Requests that carry files take as long as a slow line needs for 10 MB. */
 const WITH_FILES = { limitMs: CLOUD_LONG_LIMIT_MS };
 
-const versionSchema = z.looseObject({ files: z.array(capabilityFileSchema) });
+const versionSchema = z.looseObject({
+  files: z.array(capabilityFileSchema),
+  reviewHash: z.string().nullish(),
+});
+
+/** A version's files, with the hash that a review names. */
+export type ReviewedVersion = z.infer<typeof versionSchema>;
+
+/** The registry said no. After any other failure nobody knows whether it made the change. */
+export class RegistryRefusal extends Error {
+  override name = "RegistryRefusal";
+}
 
 /** The team's registry of skills. Its refusals are errors in its own words. */
 export class CapabilityClient {
@@ -52,13 +60,10 @@ export class CapabilityClient {
 
   async list(family: string): Promise<Capability[]> {
     const { capabilities } = await this.read(`/api/capabilities?family=${encodeURIComponent(family)}`);
-    return listOf(capabilities).flatMap((entry) => {
-      const capability = capabilitySchema.safeParse(entry);
-      return capability.success ? [capability.data] : [];
-    });
+    return readable(capabilitySchema, capabilities);
   }
 
-  async files(id: string): Promise<CapabilityFile[]> {
+  async files(id: string): Promise<ChipFile[]> {
     return versionSchema.parse(await this.read(`${chip(id)}/files`, WITH_FILES)).files;
   }
 
@@ -74,8 +79,8 @@ export class CapabilityClient {
     return this.put("PUT", `${chip(id)}/state`, { enabled, level });
   }
 
-  async shareRequests(): Promise<unknown[]> {
-    return listOf((await this.read("/api/capabilities/share-requests")).requests);
+  async shareRequests(): Promise<ShareRequest[]> {
+    return readable(shareRequestSchema, (await this.read("/api/capabilities/share-requests")).requests);
   }
 
   async requestShare(id: string, note?: string): Promise<void> {
@@ -102,20 +107,20 @@ export class CapabilityClient {
     return this.put("PUT", "/api/capabilities/order", { ids });
   }
 
-  saveDraft(id: string, draft: ChipDraft): Promise<JsonObject> {
-    return this.write("PUT", `${chip(id)}/draft`, draft, WITH_FILES);
+  async saveDraft(id: string, draft: ChipDraft): Promise<SavedDraft> {
+    return savedDraftSchema.parse(await this.write("PUT", `${chip(id)}/draft`, draft, WITH_FILES));
   }
 
   async uploadTestRun(id: string, run: TestRun): Promise<void> {
     await this.write("PUT", `${chip(id)}/test-runs`, run, WITH_FILES);
   }
 
-  async testRuns(id: string, version: number): Promise<unknown[]> {
-    return listOf((await this.read(`${chip(id)}/test-runs?version=${version}`)).runs);
+  async testRuns(id: string, version: number): Promise<StoredTestRun[]> {
+    return readable(testRunSchema, (await this.read(`${chip(id)}/test-runs?version=${version}`)).runs);
   }
 
-  testRunFile(id: string, runId: string, n: number): Promise<JsonObject> {
-    return this.read(`${chip(id)}/test-runs/${addressPart(runId, "test run")}/file/${n}`, WITH_FILES);
+  testRunFile(id: string, runId: string, n: number): Promise<ShownFile> {
+    return this.shownFile(`${chip(id)}/test-runs/${addressPart(runId, "test run")}/file/${n}`);
   }
 
   async submit(id: string): Promise<void> {
@@ -130,32 +135,33 @@ export class CapabilityClient {
     await this.write("POST", `${chip(id)}/reject`, { note, reviewHash });
   }
 
-  async submissions(): Promise<JsonObject[]> {
-    return listOf((await this.read("/api/capabilities/submissions")).submissions).filter(isObject);
+  async submissions(): Promise<Submission[]> {
+    return readable(submissionSchema, (await this.read("/api/capabilities/submissions")).submissions);
   }
 
-  /** The whole record of a version, with its files and the hash that a review names. */
-  reviewedVersion(id: string, version: number): Promise<JsonObject> {
-    return this.read(`${chip(id)}/files?version=${version}`, WITH_FILES);
+  async reviewedVersion(id: string, version: number): Promise<ReviewedVersion> {
+    const record = versionSchema.safeParse(
+      await this.read(`${chip(id)}/files?version=${version}`, WITH_FILES),
+    );
+    if (!record.success) throw new Error(`The registry's files of ${id} could not be read.`);
+    return record.data;
   }
 
   /** With the hash of a review, fails for a version that is another by now. */
-  async versionFiles(id: string, version: number, reviewHash?: string): Promise<CapabilityFile[]> {
+  async versionFiles(id: string, version: number, reviewHash?: string): Promise<ChipFile[]> {
     const record = await this.reviewedVersion(id, version);
     if (reviewHash !== undefined && record.reviewHash !== reviewHash) {
       throw new Error(`Version ${version} of ${id} has changed since it was reviewed.`);
     }
-    const parsed = versionSchema.safeParse(record);
-    if (!parsed.success) throw new Error(`The registry's files of ${id} could not be read.`);
-    return parsed.data.files;
+    return record.files;
   }
 
   previewState(id: string): Promise<JsonObject> {
     return this.read(`${chip(id)}/preview`);
   }
 
-  previewFile(id: string, which: "own" | "review"): Promise<JsonObject> {
-    return this.read(`${chip(id)}/preview/file?which=${which}`, WITH_FILES);
+  previewFile(id: string, which: "own" | "review"): Promise<ShownFile> {
+    return this.shownFile(`${chip(id)}/preview/file?which=${which}`);
   }
 
   /** Only one machine at a time makes a chip's preview. */
@@ -180,8 +186,8 @@ export class CapabilityClient {
     await this.write("PUT", `${chip(id)}/review-sample`, file, WITH_FILES);
   }
 
-  reviewSampleFile(id: string, version: number): Promise<JsonObject> {
-    return this.read(`${chip(id)}/review-sample?version=${version}`, WITH_FILES);
+  reviewSampleFile(id: string, version: number): Promise<ShownFile> {
+    return this.shownFile(`${chip(id)}/review-sample?version=${version}`);
   }
 
   /** The organization's own memory answers, which takes its time. */
@@ -204,6 +210,10 @@ export class CapabilityClient {
     return isObject(answer) ? answer : {};
   }
 
+  private async shownFile(path: string): Promise<ShownFile> {
+    return shownFileSchema.parse(await this.read(path, WITH_FILES));
+  }
+
   private async put(method: string, path: string, body: unknown): Promise<void> {
     const response = await this.send(path, jsonRequest(method, body));
     await response.body?.cancel();
@@ -221,11 +231,23 @@ export class CapabilityClient {
     const answer = parseJson(text);
     if (response.ok) return isObject(answer) ? answer : {};
     const reason = isObject(answer) && typeof answer.error === "string" ? answer.error : "";
-    throw new Error(reason || `Capability registry returned ${response.status}`);
+    throw failure(response.status, reason || `Capability registry returned ${response.status}`);
   }
 }
 
 const chip = (id: string) => `/api/capabilities/${addressPart(id, "capability")}`;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const refusal = (status: number, path: string) =>
-  new Error(`Capability registry returned ${status} for ${path}`);
+
+/** An entry of a kind that this build can't read costs no other one. */
+const readable = <Entry>(schema: z.ZodType<Entry>, value: unknown): Entry[] =>
+  listOf(value).flatMap((entry) => {
+    const read = schema.safeParse(entry);
+    return read.success ? [read.data] : [];
+  });
+
+function refusal(status: number, path: string): Error {
+  return failure(status, `Capability registry returned ${status} for ${path}`);
+}
+
+const failure = (status: number, sentence: string) =>
+  status < 500 ? new RegistryRefusal(sentence) : new Error(sentence);

@@ -1,5 +1,6 @@
 import { isAbsolute, resolve, sep } from "node:path";
 import { z } from "zod";
+import type { ChipFile } from "../../../../common/cowork/chip-package.js";
 
 const texts = z.array(z.string());
 const flag = z.boolean().nullish();
@@ -36,6 +37,11 @@ export const capabilitySchema = z.looseObject({
     })
     .nullish(),
   groupId: z.string().nullish(),
+  /** Null for a chip that every organization has. */
+  orgId: z.string().nullish(),
+  /** The public repository that it was taken from. */
+  sourceRepo: z.string().nullish(),
+  reviewVerdict: z.string().nullish(),
   sortOrder: z.number().nullish(),
   sampleSummary: z.string().nullish(),
   hasSkill: flag,
@@ -46,10 +52,7 @@ export const capabilitySchema = z.looseObject({
 
 export type Capability = z.infer<typeof capabilitySchema>;
 
-export const capabilityFileSchema = z.object({ path: z.string(), content: z.string() });
-
-/** A text file of a skill, its path relative to the skill's folder. */
-export type CapabilityFile = z.infer<typeof capabilityFileSchema>;
+export const capabilityFileSchema: z.ZodType<ChipFile> = z.object({ path: z.string(), content: z.string() });
 
 /** Whether a path leads to something below a folder, and not to the folder itself. */
 export function isStrictlyInside(root: string, relPath: string): boolean {

@@ -1,3 +1,4 @@
+import type { ChipSample } from "../../../../common/cowork/chip-package.js";
 import type { JsonObject } from "../../../../common/json.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
@@ -6,16 +7,17 @@ import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { chipGuidance, findChip, isChipTurnedOff, snapshotOf } from "../run/chip.js";
 import { runChipUnattended } from "./run-unattended.js";
-import { type ChipSample, sampleOf, sampleRequestText } from "./sample.js";
+import { sampleOf, sampleRequestText } from "./sample.js";
 
 /** What the registry says of a chip's preview, and whether this machine could make one. */
 export async function previewOf(
   client: CapabilityClient,
   id: string,
-): Promise<JsonObject & { canMake: boolean }> {
+): Promise<JsonObject & { sample: ChipSample | null; canMake: boolean }> {
   const [state, chip] = await Promise.all([client.previewState(id), findChip(client, id)]);
   const canMake = chip !== null && !isChipTurnedOff(chip) && chip.hasSkill === true;
-  return { ...state, canMake: canMake && sampleOf(state.sample) !== null };
+  const sample = sampleOf(state.sample);
+  return { ...state, sample, canMake: canMake && sample !== null };
 }
 
 /** Makes a chip's preview behind the answer, unless another machine is at it. */

@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { join } from "node:path";
+import { RESULT_FILE_MAX_BYTES, resultContentType } from "../../../../common/cowork/chip-package.js";
 import { PinnedFileError, type PinnedFileProblem, readPinnedFile } from "../../../lib/pinned-file.js";
 
 export interface ProducedFile {
@@ -10,19 +11,6 @@ export interface ProducedFile {
 
 export type ProducedResult = { file: ProducedFile } | { reason: string };
 
-const RESULT_FILE_MAX_BYTES = 10 * 1024 * 1024;
-
-const CONTENT_TYPES = new Map([
-  [".md", "text/markdown"],
-  [".markdown", "text/markdown"],
-  [".html", "text/html"],
-  [".htm", "text/html"],
-  [".png", "image/png"],
-  [".jpg", "image/jpeg"],
-  [".jpeg", "image/jpeg"],
-  [".pdf", "application/pdf"],
-]);
-
 const NO_RESULT = "The run finished without a result in output/.";
 
 /** The one file that shows what a run made, from its `output` folder. */
@@ -30,7 +18,7 @@ export async function readResultFile(output: string): Promise<ProducedResult> {
   const folder = await lstat(output).catch(() => null);
   if (!folder?.isDirectory()) return { reason: NO_RESULT };
   const path = await chooseResult(output);
-  const contentType = path && CONTENT_TYPES.get(extname(path).toLowerCase());
+  const contentType = path && resultContentType(path);
   return contentType ? readChosen(join(output, path), contentType) : { reason: NO_RESULT };
 }
 
@@ -39,7 +27,7 @@ async function chooseResult(output: string): Promise<string | undefined> {
     if (await lstat(join(output, name)).catch(() => null)) return name;
   }
   const files = (await filesBelow(output)).sort();
-  return files.find((path) => CONTENT_TYPES.has(extname(path).toLowerCase()));
+  return files.find(resultContentType);
 }
 
 async function filesBelow(folder: string, prefix = ""): Promise<string[]> {

@@ -1,9 +1,9 @@
-import type { JsonObject } from "../../../../common/json.js";
-import { isObject } from "../../../../common/json.js";
+import { SKILL_FILE } from "../../../../common/cowork/chip-package.js";
 import { errorMessage } from "../../../lib/log.js";
 import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
+import type { Submission } from "../registry/review-records.js";
 import { type ChipSnapshot, chipGuidance, findChip } from "../run/chip.js";
 import { runChipUnattended, type UnattendedRun } from "./run-unattended.js";
 import { sampleRequestText } from "./sample.js";
@@ -60,15 +60,15 @@ export async function makeReviewSample(
   const [submissions, published] = await Promise.all([client.submissions(), findChip(client, id)]);
   const submission = submissions.find((entry) => entry.capabilityId === id && entry.version === version);
   if (!submission) throw unsaved;
-  if (textOf(submission.reviewSampleRefusal)) throw refused(textOf(submission.reviewSampleRefusal));
-  const { sampleSummary, sampleInput } = submission;
-  if (typeof sampleSummary !== "string" || !sampleSummary || !isObject(sampleInput)) {
+  const { sampleSummary, sampleInput, reviewSampleRefusal } = submission;
+  if (reviewSampleRefusal) throw refused(reviewSampleRefusal);
+  if (!sampleSummary || !sampleInput) {
     throw refused("Add a sample request, save, then make its review sample.");
   }
-  const chip = submittedChip(submission, id, version, published ?? {});
+  const chip = submittedChip(submission, published);
   if (chip.dependsOn.length === 0) {
     const files = await client.versionFiles(id, version);
-    if (!files.some(({ path }) => path === "SKILL.md")) {
+    if (!files.some(({ path }) => path === SKILL_FILE)) {
       throw refused("This chip has no skill yet, so it can't make a preview.");
     }
   }
@@ -81,24 +81,17 @@ export async function makeReviewSample(
 }
 
 function submittedChip(
-  { label, tools, dependsOn }: JsonObject,
-  id: string,
-  version: number,
-  published: { description?: string | null; briefGuidance?: string | null },
+  { label, tools, dependsOn, capabilityId: id, version }: Submission,
+  published: { description?: string | null; briefGuidance?: string | null } | null,
 ): ChipSnapshot {
-  const needed = Array.isArray(dependsOn) ? dependsOn : [];
   return {
     id,
     version,
-    label: textOf(label) || id,
-    description: published.description ?? null,
-    briefGuidance: published.briefGuidance ?? null,
-    tools: Array.isArray(tools) ? tools.filter((tool) => typeof tool === "string") : null,
-    dependsOn: needed.flatMap((entry: unknown) =>
-      isObject(entry) && typeof entry.id === "string" && typeof entry.version === "number"
-        ? [{ id: entry.id, version: entry.version }]
-        : [],
-    ),
+    label: label || id,
+    description: published?.description ?? null,
+    briefGuidance: published?.briefGuidance ?? null,
+    tools: tools ?? null,
+    dependsOn: dependsOn ?? [],
   };
 }
 
@@ -122,5 +115,3 @@ async function make(
     state.isMaking = false;
   }
 }
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");

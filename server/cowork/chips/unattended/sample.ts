@@ -1,10 +1,5 @@
+import type { ChipSample } from "../../../../common/cowork/chip-package.js";
 import { isObject } from "../../../../common/json.js";
-
-/** An example of what a chip is asked. */
-export interface ChipSample {
-  summary: string;
-  input: Record<string, unknown>;
-}
 
 export function sampleOf(value: unknown): ChipSample | null {
   if (!isObject(value) || typeof value.summary !== "string") return null;

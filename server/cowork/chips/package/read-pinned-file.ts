@@ -1,15 +1,15 @@
 import { realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { type ListedFile, PinnedFileError, readPinnedFile as readPinned } from "../../lib/pinned-file.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { type ListedFile, PinnedFileError, readPinnedFile as readPinned } from "../../../lib/pinned-file.js";
+import { isInside } from "../../../store/trust/git-scan/git-folders.js";
 
 /** What is wrong with a package, in the words that its author gets to read. */
 export class ChipPackageProblem extends Error {
   override name = "ChipPackageProblem";
 }
 
-const LINK = "The chip package contains a link to another place, so it can't be used.";
-const CHANGED =
+export const LINK_PROBLEM = "The chip package contains a link to another place, so it can't be used.";
+export const CHANGED_PROBLEM =
   "The chip package changed while it was being read. Ask the Agent to finish writing it, then try again.";
 
 /** Reads a file of a package as it was listed. `root` is the package's real place, `label` the file's name for people. */
@@ -20,15 +20,19 @@ export async function readPinnedFile(
   label: string,
 ): Promise<Buffer> {
   const folder = await realpath(dirname(path));
-  if (!isInside(folder, root)) throw new ChipPackageProblem(LINK);
+  if (!isInside(folder, root)) throw new ChipPackageProblem(LINK_PROBLEM);
   try {
-    return await readPinned(join(folder, basename(path)), listed.size, { listed, isAlone: true });
+    return await readPinned(join(folder, basename(path)), listed.size, {
+      listed,
+      isAlone: true,
+      isRealPath: true,
+    });
   } catch (error) {
     if (!(error instanceof PinnedFileError)) throw error;
-    if (error.problem === "link") throw new ChipPackageProblem(LINK);
+    if (error.problem === "link") throw new ChipPackageProblem(LINK_PROBLEM);
     if (error.problem === "named-twice") {
       throw new ChipPackageProblem(`${label} is linked to a file outside the package.`);
     }
-    throw new ChipPackageProblem(CHANGED);
+    throw new ChipPackageProblem(CHANGED_PROBLEM);
   }
 }
