@@ -114,6 +114,13 @@ export interface BrainServices {
   stopBrainSyncHeartbeat(cardId: string): void;
   /** The project's core memory as Markdown and a blank line; empty when there is none or it can't be had. */
   coreMemory(slug: string, cloud: CloudAccess): Promise<string>;
+  /** What the team remembers of a project about some words, the best first. */
+  searchMemory(
+    slug: string,
+    query: string,
+    limit: number,
+    cloud: CloudAccess,
+  ): Promise<{ title: string; body: string }[]>;
   readSyncWrittenBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
   readSyncRemovedBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
 }

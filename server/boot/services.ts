@@ -3,6 +3,7 @@ import type { AgentsContext } from "../agents/context.js";
 import { createCloudServices } from "../cloud/services.js";
 import type { MirroredCard } from "../cowork/context.js";
 import { createChipServices } from "../cowork/services.js";
+import { createMailDrafts } from "../integrations/drafting/mail-drafts.js";
 import { createIntegrationServices } from "../integrations/services.js";
 import { createLabServices } from "../lab/services.js";
 import { once } from "../lib/once.js";
@@ -31,6 +32,7 @@ export function createServices(config: AppConfig, context: () => AgentsContext) 
   return {
     ...forAgents,
     getBlueprintStore,
+    mailDrafts: createMailDrafts(context),
     async syncCardToTeamwork(card: MirroredCard) {
       const { syncCardToTeamwork } = await import("../integrations/teamwork/mirror-card.js");
       return syncCardToTeamwork(card);

@@ -3,6 +3,7 @@ import { queueBrainSync, syncBrain } from "./brain/brain-sync.js";
 import { startBrainSyncHeartbeat, stopBrainSyncHeartbeat } from "./brain/heartbeat.js";
 import { readSyncRemovedBugKeys, readSyncWrittenBugKeys } from "./brain/synced-bug-rows.js";
 import { coreMemory } from "./memory/core-memory.js";
+import { searchMemory } from "./memory/search-memory.js";
 import { matchCardToScope, scopeSummary, traceCommits } from "./scope/card-scope.js";
 
 /** What the life of a session needs of the team cloud. */
@@ -14,6 +15,7 @@ export function createCloudServices(): { brain: BrainServices; scope: ScopeServi
       startBrainSyncHeartbeat,
       stopBrainSyncHeartbeat,
       coreMemory,
+      searchMemory,
       readSyncWrittenBugKeys,
       readSyncRemovedBugKeys,
     },

@@ -1,3 +1,4 @@
+import type { EmailDraft, MailToDraft } from "../../common/mail/email-draft.js";
 import type { AgentsContext } from "../agents/context.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
@@ -8,6 +9,17 @@ export interface CoworkContext extends AgentsContext {
   getCoworkerProjectStore(): Promise<CoworkerProjectStore>;
   /** Makes a Teamwork task for a card; null when Teamwork is not set up on this machine. */
   syncCardToTeamwork(card: MirroredCard): Promise<{ id: number; url: string } | null>;
+  mailDrafts: MailDrafts;
+}
+
+/** Mails that an agent writes and the user sends. */
+export interface MailDrafts {
+  /** Null when the agent gave nothing usable. */
+  generateEmailDraft(mail: MailToDraft): Promise<EmailDraft | null>;
+  /** Into Gmail's drafts. Never fails: the answer says how it went. */
+  saveGmailDraft(draft: EmailDraft): Promise<{ ok: true; id: string } | { ok: false; error: string }>;
+  /** What the team knows about some projects' clients, as a text for a prompt; empty when that is nothing. */
+  loadCustomerKnowledge(projects: readonly string[], query: string): Promise<string>;
 }
 
 export interface MirroredCard {

@@ -20,6 +20,13 @@ import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery
 import { continueWithClaude } from "./items/continue-with-claude.js";
 import { createDevRequest, requestStatus } from "./items/dev-requests.js";
 import {
+  runEmail,
+  saveEmailDraft,
+  sendEmail,
+  suggestKnowledgeProjects,
+  updateEmailDraft,
+} from "./items/email-items.js";
+import {
   assignItem,
   listArchivedProjects,
   removeProject,
@@ -113,6 +120,41 @@ export const coworkerRouter = router({
         throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Prompt enhancement failed");
       }
     }),
+
+  runEmail: procedure
+    .input(
+      z.object({
+        mode: z.enum(["reply", "compose"]),
+        threadId: z.string().optional(),
+        messageId: z.string().optional(),
+        to: z.string().optional(),
+        instruction: name,
+        tone: z.string().default("Friendly"),
+        knowledgeProjectSlugs: z.array(z.string()).optional(),
+        subject: z.string().optional(),
+      }),
+    )
+    .mutation(({ ctx, input }) => runEmail(ctx, input)),
+  suggestKnowledgeProjects: procedure
+    .input(z.object({ from: z.string() }))
+    .query(({ ctx, input }) => suggestKnowledgeProjects(ctx, input)),
+  updateEmailDraft: procedure
+    .input(
+      id.extend({
+        draft: z.object({
+          to: z.string(),
+          subject: z.string(),
+          body: z.string(),
+          bodyHtml: z.string().optional(),
+          threadId: z.string().optional(),
+          inReplyTo: z.string().optional(),
+          references: z.string().optional(),
+        }),
+      }),
+    )
+    .mutation(({ ctx, input }) => updateEmailDraft(ctx, input)),
+  saveEmailDraft: procedure.input(id).mutation(({ ctx, input }) => saveEmailDraft(ctx, input)),
+  sendEmail: procedure.input(id).mutation(({ ctx, input }) => sendEmail(ctx, input)),
 
   sessionTranscript: procedure
     .input(session.extend({ offset: z.number().min(0).default(0), file: z.string().optional() }))

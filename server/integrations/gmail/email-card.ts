@@ -1,3 +1,4 @@
+import { gmailThreadUrl } from "../../../common/mail/gmail-pages.js";
 import type { SourceEmail } from "../../../common/records/board.js";
 import type { Mail } from "../../agents/google-services.js";
 import { headerValue, type MailAttachment, messageAttachments, messageBodyText } from "./mail-text.js";
@@ -54,10 +55,6 @@ export function toGmailMessage({ id, threadId, snippet, internalDate, payload }:
     ...(internalDate && { receivedAt: new Date(Number(internalDate)).toISOString() }),
     ...(attachments.length > 0 && { attachments }),
   };
-}
-
-export function gmailThreadUrl(threadId: string): string {
-  return `https://mail.google.com/mail/u/0/#inbox/${threadId}`;
 }
 
 const USUAL_DESCRIPTION = "Read the email below and draft an appropriate reply for review.";

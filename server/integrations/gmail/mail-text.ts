@@ -1,3 +1,4 @@
+import type { InlineImage } from "../../../common/mail/inbox.js";
 import type { MailHeader, MailPart } from "../../agents/google-services.js";
 
 export function headerValue(headers: readonly MailHeader[] | undefined, name: string): string {
@@ -90,16 +91,6 @@ export function messageAttachments(payload: MailPart | undefined): MailAttachmen
     size: body?.size ?? 0,
     attachmentId: body?.attachmentId ?? "",
   }));
-}
-
-export interface InlineImage {
-  /** By which the mail's HTML names it. */
-  cid: string;
-  mimeType: string;
-  /** Empty when the sender gave it none. */
-  filename: string;
-  attachmentId?: string;
-  size: number;
 }
 
 /** The pictures that stand inside a mail. */

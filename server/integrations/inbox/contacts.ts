@@ -1,9 +1,4 @@
-export interface Contact {
-  email: string;
-  name: string | null;
-  /** How often the address turned up. */
-  count: number;
-}
+import type { Contact } from "../../../common/mail/inbox.js";
 
 /** The people in a header, read generously: whom somebody writes to need not be spelled well. */
 export function parseAddressHeader(text: string): { email: string; name: string | null }[] {

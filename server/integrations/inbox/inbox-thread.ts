@@ -1,31 +1,11 @@
+import type { ThreadSummary } from "../../../common/mail/inbox.js";
 import type { Mail, MailThread } from "../../agents/google-services.js";
 import { headerValue } from "../gmail/mail-text.js";
 import { parseAddressList } from "../mail/address-list.js";
 
-/** A thread as a row of the inbox. */
-export interface InboxThread {
-  threadId: string;
-  /** Of the last message that is no draft. */
-  messageId: string;
-  latestMessageId: string;
-  from: string;
-  subject: string;
-  snippet: string;
-  labels: string[];
-  receivedAt?: string;
-  /** Without drafts. */
-  messageCount: number;
-  /** Names, in the order in which they first wrote; "me" is the account's owner. */
-  participants: string[];
-  participantEmails: string[];
-  unread: boolean;
-  lastFromMe: boolean;
-  hasDraft: boolean;
-}
-
 const isDraft = ({ labelIds }: Mail) => labelIds?.includes("DRAFT") ?? false;
 
-export function toInboxThread({ id, messages }: MailThread, accountEmail: string): InboxThread {
+export function toInboxThread({ id, messages }: MailThread, accountEmail: string): ThreadSummary {
   const me = accountEmail.toLowerCase();
   const written = messages.filter((message) => !isDraft(message));
   const shown = written.length > 0 ? written : messages;

@@ -1,13 +1,7 @@
+import type { TaskInference } from "../../../common/mail/inbox.js";
 import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import type { ThreadMessage } from "../mail/mail-provider.js";
 import { stripQuotedText } from "./quoted-text.js";
-
-export interface TaskInference {
-  type: "task" | "reply" | "custom";
-  /** One line. */
-  task: string;
-  messageCount: number;
-}
 
 export type InferenceMessage = Pick<ThreadMessage, "from" | "receivedAt" | "body">;
 

@@ -1,7 +1,7 @@
 import { extname, join } from "node:path";
+import type { InlineImage } from "../../../common/mail/inbox.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { ensureDir } from "../../store/json-file.js";
-import type { InlineImage } from "../gmail/mail-text.js";
 
 export interface SavedImage {
   cid: string;

@@ -1,6 +1,6 @@
 import { projectsForEmailDomain, senderDomain } from "../../../common/email-domains.js";
+import type { TriageEntry } from "../../../common/mail/inbox.js";
 import { domainOf, parseAddressList } from "../mail/address-list.js";
-import type { TriageEntry } from "./triage.js";
 
 export interface ProjectMatch {
   slug: string | null;

@@ -1,18 +1,9 @@
 import { createHash } from "node:crypto";
+import type { TriageEntry } from "../../../common/mail/inbox.js";
 import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
 import { appendJsonLines } from "../../store/json-lines.js";
 import { getInboxTriagePath, getMatchLogPath } from "../../store/paths.js";
 import type { ProjectMatch } from "./match-project.js";
-
-/** What was done with a thread. */
-export interface TriageEntry {
-  /** Made from the thread. */
-  card?: { slug: string; cardId: string; title: string };
-  /** The user made the card by hand. */
-  converted?: boolean;
-  /** Written into the thread, with the hash of its text as it was then. */
-  draft?: { draftId: string; bodyHash: string };
-}
 
 interface TriageFile {
   provider: string;

@@ -1,8 +1,8 @@
+import type { InlineImage, ThreadSummary } from "../../../common/mail/inbox.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import type { GmailOptions, Mail } from "../../agents/google-services.js";
 import { errorMessage } from "../../lib/log.js";
 import { getGmailAttachment } from "../gmail/gmail-attachments.js";
-import { getThreadsMetadata } from "../gmail/gmail-batch.js";
 import { createGmailDraft, getGmailDraft, type SavedDraft, updateGmailDraft } from "../gmail/gmail-drafts.js";
 import {
   type GmailLabel,
@@ -16,14 +16,8 @@ import {
   getGmailThread,
   listGmailThreadIds,
 } from "../gmail/gmail-messages.js";
-import {
-  headerValue,
-  type InlineImage,
-  inlineImageParts,
-  messageBodyHtml,
-  messageBodyText,
-} from "../gmail/mail-text.js";
-import { type InboxThread, toInboxThread } from "../inbox/inbox-thread.js";
+import { headerValue, inlineImageParts, messageBodyHtml, messageBodyText } from "../gmail/mail-text.js";
+import { threadSummaries } from "../inbox/kept-threads.js";
 import { composeMimeMessage, type MessageToCompose } from "./mime-message.js";
 
 export interface ThreadMessage {
@@ -66,8 +60,8 @@ interface LabelChange {
 /** A mail account. What has an `error` in its answer does not fail: one bad thread must not spoil a whole list. */
 export interface MailProvider {
   readonly id: "gmail";
-  listThreadsPage(search: ThreadSearch): Promise<{ threads: InboxThread[]; nextPageToken?: string }>;
-  listThreads(search: ThreadSearch): Promise<InboxThread[]>;
+  listThreadsPage(search: ThreadSearch): Promise<{ threads: ThreadSummary[]; nextPageToken?: string }>;
+  listThreads(search: ThreadSearch): Promise<ThreadSummary[]>;
   accountEmail(): Promise<string>;
   getThreadBody(
     messageId: string,
@@ -98,16 +92,11 @@ function createGmailProvider(options: GmailOptions): MailProvider {
   const provider: MailProvider = {
     id: "gmail",
     async listThreadsPage({ query = "in:inbox", maxResults, pageToken }) {
-      const page = await listGmailThreadIds({ query, maxResults, pageToken }, options);
-      const { ids, nextPageToken } = page;
-      if (ids.length === 0) return { threads: [], nextPageToken };
-      const [me, found] = await Promise.all([provider.accountEmail(), getThreadsMetadata(ids, options)]);
-      const byId = new Map(found.map((thread) => [thread.id, thread]));
-      const threads = ids.flatMap((id) => {
-        const thread = byId.get(id);
-        return thread ? [toInboxThread(thread, me)] : [];
-      });
-      return { threads, nextPageToken };
+      const [account, { threads, nextPageToken }] = await Promise.all([
+        provider.accountEmail(),
+        listGmailThreadIds({ query, maxResults, pageToken }, options),
+      ]);
+      return { threads: await threadSummaries(account, threads, options), nextPageToken };
     },
     listThreads: async (search) => (await provider.listThreadsPage(search)).threads,
     accountEmail() {

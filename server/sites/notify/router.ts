@@ -1,7 +1,14 @@
+import { z } from "zod";
 import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import {
+  composeClientEmail,
+  dismissClientEmail,
+  listClientEmails,
+  sendClientEmail,
+} from "./client-emails.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
@@ -28,7 +35,33 @@ async function sendTest(ctx: Pick<AgentsContext, "getCloudConfig">): Promise<Tes
   };
 }
 
+const text = z.string().optional();
+const version = z.number().int();
+const email = z.object({ id: z.string().min(1) });
+
 /** What clients are told by mail. */
 export const notifyRouter = router({
+  queue: procedure
+    .input(z.object({ status: z.enum(["queued", "sent", "dismissed"]).optional() }).optional())
+    .query(({ ctx, input }) => listClientEmails(ctx, input?.status)),
+  composeForVersion: procedure
+    .input(
+      z.object({
+        clientSlug: z.string(),
+        projectSlug: text,
+        designCardId: text,
+        designName: z.string(),
+        toVersion: version,
+        fromVersion: version.nullable(),
+        newUrl: z.string(),
+        oldUrl: z.string().nullable(),
+        clientName: text,
+      }),
+    )
+    .mutation(({ ctx, input }) => composeClientEmail(ctx, input)),
+  send: procedure
+    .input(email.extend({ subject: text, bodyHtml: text, bodyText: text }))
+    .mutation(({ ctx, input }) => sendClientEmail(ctx, input)),
+  dismiss: procedure.input(email).mutation(({ ctx, input }) => dismissClientEmail(ctx, input)),
   sendTest: procedure.mutation(({ ctx }) => sendTest(ctx)),
 });

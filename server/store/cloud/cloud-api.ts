@@ -87,28 +87,30 @@ export async function cloudRequest<T = unknown>(
   path: string,
   method: string,
   body?: unknown,
+  options?: { timeoutMs?: number },
 ): Promise<T | null>;
-/** With options the body is sent as it is. */
+/** With a type the body is sent as it is. */
 export async function cloudRequest<T = unknown>(
   connection: CloudConnection,
   path: string,
   method: string,
   body: BodyInit,
-  options: { contentType?: string },
+  options: { contentType: string },
 ): Promise<T | null>;
 export async function cloudRequest<T>(
   connection: CloudConnection,
   path: string,
   method: string,
   body?: unknown,
-  options?: { contentType?: string },
+  options: { contentType?: string; timeoutMs?: number } = {},
 ): Promise<T | null> {
   const init: RequestInit = { method };
   if (body !== undefined) {
-    init.headers = { "content-type": options?.contentType ?? "application/json" };
-    init.body = options && isRawBody(body) ? body : JSON.stringify(body);
+    const { contentType } = options;
+    init.headers = { "content-type": contentType ?? "application/json" };
+    init.body = contentType !== undefined && isRawBody(body) ? body : JSON.stringify(body);
   }
-  const { ok, status, json, isPage } = await ask<T>(connection, path, init);
+  const { ok, status, json, isPage } = await ask<T>(connection, path, init, options.timeoutMs);
   recordTokenOutcome(connection.apiToken, status, json?.value);
   if (ok && isPage) throw unreadableAnswer();
   if (ok) return json?.value ?? null;

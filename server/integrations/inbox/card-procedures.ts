@@ -1,42 +1,24 @@
 import type { AgentsContext } from "../../agents/context.js";
-import { errorMessage } from "../../lib/log.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getCardAssetsDir } from "../../store/paths.js";
-import { gmailAuthMessage } from "../gmail/gmail-errors.js";
-import type { GmailLabel } from "../gmail/gmail-labels.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
+import { type ConvertToTaskInput, convertThreadToCard } from "./convert-thread.js";
 import { saveInlineImages } from "./inline-images.js";
+import { patchTriage } from "./triage.js";
 
-const COUNT_FRESH_MS = 50_000;
-const COUNT_LIMIT_MS = 10_000;
-
-let counted: { atMs: number; count: Promise<number | null> } | null = null;
-
-/** Null when the mail account can't tell, or there is none. Every window asks each minute: one answer serves all. */
-export function unreadCount({ config }: Pick<AgentsContext, "config">): Promise<number | null> {
-  const now = Date.now();
-  if (!counted || now - counted.atMs >= COUNT_FRESH_MS) {
-    counted = { atMs: now, count: askForCount(config).catch(() => null) };
-  }
-  return counted.count;
-}
-
-async function askForCount(config: AgentsContext["config"]): Promise<number> {
-  const provider = getMailProvider(config, {
-    signal: AbortSignal.timeout(COUNT_LIMIT_MS),
-    // The next poll is the next try.
-    sleep: () => Promise.reject(new Error("Gmail can't tell now.")),
-  });
-  return provider.unreadCount();
-}
-
-export async function listLabels({ config }: Pick<AgentsContext, "config">): Promise<GmailLabel[]> {
-  try {
-    return await getMailProvider(config).listLabels();
-  } catch (error) {
-    throw new RpcError("INTERNAL_SERVER_ERROR", gmailAuthMessage(error) ?? errorMessage(error));
-  }
+export async function convertToTask(
+  ctx: Pick<AgentsContext, "config" | "registry" | "getBoardManager">,
+  input: ConvertToTaskInput,
+): Promise<{ cardId: string; slug: string; images: number }> {
+  const { cardId, slug, title, images } = await convertThreadToCard(ctx, input);
+  const provider = ctx.config.email?.provider ?? "gmail";
+  await patchTriage(provider, input.threadId, { converted: true, card: { slug, cardId, title } }).catch(
+    // The card is there. Whoever heard of a failure would make another one.
+    (error: unknown) => logFailure("inbox.convertToTask", "could not note the card on its thread", error),
+  );
+  return { cardId, slug, images };
 }
 
 /** Saves the pictures of the mail that a card came from beside the card. */

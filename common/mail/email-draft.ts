@@ -1,0 +1,42 @@
+/** A mail that waits for its sender's last look. */
+export interface EmailDraft {
+  /** Recipients as one text; empty for a draft without any. */
+  to: string;
+  subject: string;
+  /** Plain text. */
+  body: string;
+  /** The same message, and the part that mail programs show. Absent for a plain mail. */
+  bodyHtml?: string | undefined;
+  /** The Gmail thread that it answers. */
+  threadId?: string | undefined;
+  /** Message ids, as the answered mail has them. */
+  inReplyTo?: string | undefined;
+  references?: string | undefined;
+}
+
+export interface MailToDraft {
+  mode: "reply" | "compose";
+  /** A reply needs the thread and the message that it answers. */
+  threadId?: string | undefined;
+  messageId?: string | undefined;
+  to?: string | undefined;
+  /** What the mail should say. */
+  instruction: string;
+  tone: string;
+  /** What the team knows about the client. */
+  customerContext?: string | undefined;
+  /** Oldest first. */
+  threadMessages?: readonly DraftedThreadMessage[] | undefined;
+  /** When the caller knows them already. */
+  inReplyTo?: string | undefined;
+  references?: string | undefined;
+}
+
+export interface DraftedThreadMessage {
+  from: string;
+  /** ISO 8601. */
+  receivedAt?: string | undefined;
+  body: string;
+  /** Written by the account's owner. */
+  fromMe: boolean;
+}

@@ -1,0 +1,29 @@
+export const emailTones: readonly string[] = [
+  "Professional",
+  "Friendly",
+  "Conversational",
+  "Direct",
+  "Warm",
+  "Confident",
+  "Authoritative",
+  "Expert",
+  "Casual",
+  "Formal",
+  "Enthusiastic",
+  "Empathetic",
+  "Reassuring",
+  "Urgent",
+  "Persuasive",
+  "Playful",
+  "Witty",
+  "Inspirational",
+  "Appreciative",
+  "Apologetic",
+  "Plain-spoken",
+];
+
+/** The tones to choose from. One of somebody's own comes first. */
+export function toneOptions(current: string): string[] {
+  const own = current.trim();
+  return own && !emailTones.includes(own) ? [own, ...emailTones] : [...emailTones];
+}

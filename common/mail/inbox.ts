@@ -1,0 +1,89 @@
+/** What a thread's own mails say about it. */
+export interface ThreadSummary {
+  threadId: string;
+  /** Of the last message that is no draft. */
+  messageId: string;
+  latestMessageId: string;
+  from: string;
+  subject: string;
+  snippet: string;
+  /** Gmail's label ids. */
+  labels: string[];
+  /** ISO 8601. */
+  receivedAt?: string;
+  /** Without drafts. */
+  messageCount: number;
+  /** Names, in the order in which they first wrote; "me" is the account's owner. */
+  participants: string[];
+  participantEmails: string[];
+  unread: boolean;
+  lastFromMe: boolean;
+  hasDraft: boolean;
+}
+
+/** A thread as a row of the inbox. */
+export interface InboxThread extends ThreadSummary {
+  project: { id: string; slug: string; name: string; reason: string } | null;
+  /** A guess for a thread without a project. */
+  suggestedSlug: string | null;
+}
+
+/** What was done with a thread. */
+export interface TriageEntry {
+  /** Made from the thread. */
+  card?: { slug: string; cardId: string; title: string };
+  /** The user made the card by hand. */
+  converted?: boolean;
+  /** Written into the thread, as it was then. */
+  draft?: {
+    draftId: string;
+    bodyHash: string;
+    /** Gmail gives a draft another one with each change. Older entries have none. */
+    messageId?: string;
+  };
+}
+
+export interface InboxPage {
+  threads: InboxThread[];
+  /** Absent on the last page. */
+  nextPageToken?: string | undefined;
+  /** Of all threads, by their ids. */
+  triage: Record<string, TriageEntry>;
+}
+
+/** A picture that stands inside a mail. */
+export interface InlineImage {
+  /** By which the mail's HTML names it. */
+  cid: string;
+  mimeType: string;
+  /** Empty when the sender gave it none. */
+  filename: string;
+  attachmentId?: string;
+  size: number;
+}
+
+export interface MailBody {
+  /** Plain text. */
+  body: string;
+  html: string | null;
+  inlineImages: InlineImage[];
+}
+
+export interface Contact {
+  email: string;
+  name: string | null;
+  /** How often the address turned up. */
+  count: number;
+}
+
+export interface TaskInference {
+  type: "task" | "reply" | "custom";
+  /** One line. */
+  task: string;
+  messageCount: number;
+}
+
+export interface MarkReadResult {
+  marked: number;
+  failed: { threadId: string; error: string }[];
+}

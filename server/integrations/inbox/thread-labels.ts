@@ -1,0 +1,57 @@
+import type { MarkReadResult } from "../../../common/mail/inbox.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { gmailAuthMessage } from "../gmail/gmail-errors.js";
+import type { GmailLabel } from "../gmail/gmail-labels.js";
+import { getMailProvider, type MailProvider } from "../mail/mail-provider.js";
+import { forgetUnreadCount } from "./unread-count.js";
+
+type Context = Pick<AgentsContext, "config">;
+
+const CHANGES_AT_ONCE = 8;
+
+export async function listLabels({ config }: Context): Promise<GmailLabel[]> {
+  try {
+    return await getMailProvider(config).listLabels();
+  } catch (error) {
+    throw new RpcError("INTERNAL_SERVER_ERROR", gmailAuthMessage(error) ?? errorMessage(error));
+  }
+}
+
+export async function archiveThread(
+  { config }: Context,
+  { threadId }: { threadId: string },
+): Promise<{ ok: true }> {
+  const provider = getMailProvider(config);
+  return changed(await provider.archive(threadId), "Archive failed");
+}
+
+export async function setThreadLabels(
+  { config }: Context,
+  { threadId, ...change }: { threadId: string; add?: string[] | undefined; remove?: string[] | undefined },
+): Promise<{ ok: true }> {
+  const provider = getMailProvider(config);
+  return changed(await provider.setLabels(threadId, change), "Label update failed");
+}
+
+function changed(answer: Awaited<ReturnType<MailProvider["setLabels"]>>, usualRefusal: string): { ok: true } {
+  forgetUnreadCount();
+  if (!answer.ok) throw new RpcError("INTERNAL_SERVER_ERROR", answer.error || usualRefusal);
+  return answer;
+}
+
+export async function markThreadsRead(
+  { config }: Context,
+  { threadIds }: { threadIds: readonly string[] },
+): Promise<MarkReadResult> {
+  const provider = getMailProvider(config);
+  const answers = await mapSideBySide(threadIds, CHANGES_AT_ONCE, async (threadId) => {
+    const answer = await provider.setLabels(threadId, { remove: ["UNREAD"] });
+    return answer.ok ? [] : [{ threadId, error: answer.error || "Failed to mark as read" }];
+  });
+  forgetUnreadCount();
+  const failed = answers.flat();
+  return { marked: threadIds.length - failed.length, failed };
+}

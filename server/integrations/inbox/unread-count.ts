@@ -1,0 +1,30 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { getMailProvider } from "../mail/mail-provider.js";
+
+const COUNT_FRESH_MS = 50_000;
+const COUNT_LIMIT_MS = 10_000;
+
+let counted: { atMs: number; count: Promise<number | null> } | null = null;
+
+/** Null when the mail account can't tell, or there is none. Every window asks each minute: one answer serves all. */
+export function unreadCount({ config }: Pick<AgentsContext, "config">): Promise<number | null> {
+  const now = Date.now();
+  if (!counted || now - counted.atMs >= COUNT_FRESH_MS) {
+    counted = { atMs: now, count: askForCount(config).catch(() => null) };
+  }
+  return counted.count;
+}
+
+/** After a change of labels, which may have changed the count. */
+export function forgetUnreadCount(): void {
+  counted = null;
+}
+
+async function askForCount(config: AgentsContext["config"]): Promise<number> {
+  const provider = getMailProvider(config, {
+    signal: AbortSignal.timeout(COUNT_LIMIT_MS),
+    // The next poll is the next try.
+    sleep: () => Promise.reject(new Error("Gmail can't tell now.")),
+  });
+  return provider.unreadCount();
+}
