@@ -155,6 +155,35 @@ describe("ingestHookEvent", () => {
       { state: "running", columnId: "backlog" },
     ],
     [
+      "a short answer beside a card in Review is over as well",
+      { card: { columnId: "review" }, event: { event: "Stop" } },
+      { state: "review", columnId: "review" },
+    ],
+    [
+      "not while the agent is owed a text",
+      {
+        card: { columnId: "review" },
+        session: { pendingPrompt: ["Go on"] },
+        event: { event: "Stop" },
+      },
+      { state: "running" },
+    ],
+    [
+      "nor while it works in the background",
+      { card: { columnId: "review" }, event: { event: "Stop", backgroundTasks: [agent] } },
+      { state: "running", backgroundWork: { count: 1 } },
+    ],
+    [
+      "nor where the upkeep has to try the completion again",
+      { card: { columnId: "review", autoComplete: true }, event: { event: "Stop" } },
+      { state: "running" },
+    ],
+    [
+      "nor after a pause",
+      { card: { columnId: "review" }, session: { state: "paused" }, event: { event: "Stop" } },
+      { state: "paused" },
+    ],
+    [
       "nor while an agent works in the background",
       { card: { autoReview: true }, event: { event: "Stop", backgroundTasks: [agent, shell] } },
       {

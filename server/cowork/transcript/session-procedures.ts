@@ -1,7 +1,8 @@
 import { basename } from "node:path";
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
-import type { SessionState } from "../../../common/records/session.js";
+import type { SessionRecord, SessionState } from "../../../common/records/session.js";
 import { agentTranscriptPath } from "../../agents/agent/transcripts.js";
+import { isCardInTurn } from "../../agents/session/card-queue.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
@@ -53,13 +54,31 @@ export async function sessionTranscript(
   }
 }
 
+export interface CoworkSessionStatus {
+  /** "starting" while nobody can say yet whether an agent comes. */
+  status: SessionState | "none" | "starting";
+  /** Whether an agent is there: a text reaches it then, also between its turns. */
+  alive: boolean;
+  /** It asks something in its terminal, and hears nothing else until that is answered. */
+  needsInput: boolean;
+  files: ChangedFile[];
+  todos: ChipStatusItem[] | null;
+}
+
 export async function sessionStatus(
   ctx: CoworkContext,
   { slug, cardId }: CardOf,
-): Promise<{ status: SessionState | "none"; files: ChangedFile[]; todos: ChipStatusItem[] | null }> {
+): Promise<CoworkSessionStatus> {
+  const nothing: CoworkSessionStatus = {
+    status: "none",
+    alive: false,
+    needsInput: false,
+    files: [],
+    todos: null,
+  };
   try {
     const session = await (await ctx.getSessionManager(slug)).get(cardId);
-    if (!session) return { status: "none", files: [], todos: null };
+    if (!session) return { ...nothing, status: isCardInTurn(cardId) ? "starting" : "none" };
     const { workspacePath } = session;
     const project = await ctx.registry.get(slug);
     // What the agent committed is its work as well.
@@ -68,10 +87,27 @@ export async function sessionStatus(
       listChangedFiles(workspacePath, { since }),
       readChipStatus(workspacePath),
     ]);
-    return { status: shownState(ctx, session), files, todos };
+    const { terminalManager } = ctx;
+    const alive = terminalManager.isAlive(cardId);
+    return {
+      status: !alive && mayStillCome(ctx, session) ? "starting" : shownState(ctx, session),
+      alive,
+      needsInput: alive && terminalManager.needsInput(cardId),
+      files,
+      todos,
+    };
   } catch {
-    return { status: "none", files: [], todos: null };
+    return nothing;
   }
+}
+
+/** Also right after a start of the server: the agent may have outlived the last one, and was not found yet. */
+function mayStillCome(
+  { hasRecovered }: CoworkContext,
+  { taskId, state, tmuxSocket }: Readonly<SessionRecord>,
+): boolean {
+  if (state === "idle") return isCardInTurn(taskId);
+  return !hasRecovered && tmuxSocket !== undefined && state !== "completed" && state !== "failed";
 }
 
 export async function downloadSessionFile(

@@ -337,7 +337,7 @@ it("writes typed commands into the conversation, and begins a new one at /clear"
   writeFileSync(join(folder, ".claude/settings.json"), JSON.stringify({ hooks }));
   const agent = openAgent(place, ["--session-id", SESSION], { folder });
   await agent.shows("? for shortcuts");
-  for (const text of ["/rename New name", "/clear", "Go on"]) {
+  for (const text of ["/rename New name", "/model opus", "/clear", "Go on"]) {
     agent.type(text);
     agent.press("Enter");
     await agentEvent(place.agentDir, "prompt", (entry) => entry.text === text);
@@ -351,7 +351,7 @@ it("writes typed commands into the conversation, and begins a new one at /clear"
   const textsOf = (id: unknown) => linesOf(id).map((line) => JSON.parse(line).message?.content);
   const command = (name: string, words: string) =>
     `<command-name>/${name}</command-name>\n<command-args>${words}</command-args>`;
-  expect(textsOf(SESSION)).toEqual([command("rename", "New name")]);
+  expect(textsOf(SESSION)).toEqual([command("rename", "New name"), command("model", "opus")]);
   expect(textsOf(cleared.sessionId).slice(0, 2)).toEqual([command("clear", ""), "Go on"]);
   const hook = await agentEvent(place.agentDir, "hook");
   expect(JSON.parse(String(hook.stdout)).session_id).toBe(cleared.sessionId);

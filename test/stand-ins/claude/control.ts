@@ -49,6 +49,8 @@ export interface AgentSettings {
   reply?: string;
   /** How long the agent works on a prompt without orders. */
   replyDelayMs?: number;
+  /** What is sent while it works becomes part of that turn, and stands nowhere in its conversation. */
+  takesTextsIn?: boolean;
   model?: string;
   ignoreHangUp?: boolean;
   ignoreTerminate?: boolean;

@@ -16,7 +16,18 @@ const REDRAW_MS = 120;
 const ESCAPE_WAIT_MS = 50;
 const SECOND_PRESS_MS = 1_000;
 const COMPACT_MS = 400;
-const COMMANDS = ["rename", "color", "compact", "clear"];
+/** Commands that it carries out itself, with what it then prints in place of "(no content)". @type {Record<string, string>} */
+const COMMANDS = {
+  rename: "Session renamed to: ",
+  color: "Session color set to: ",
+  compact: "Compacted",
+  clear: "",
+  model: "Set model to ",
+  effort: "Set effort to ",
+  context: "Context Usage",
+  cost: "Total cost: $0.00",
+  review: "No changes to review",
+};
 /** An agent without a terminal lives on when told to, but never longer than this. */
 const ORPHAN_LIFE_MS = 300_000;
 
@@ -220,8 +231,11 @@ export class TerminalAgent {
       this.#typedAnswer = null;
       return;
     }
-    this.steering.log("prompt", { text, queued: this.#working !== null });
-    this.#send(text);
+    const isTakenIn =
+      this.#working !== null && !text.startsWith("/") && !!this.steering.settings().takesTextsIn;
+    this.steering.log("prompt", { text, queued: this.#working !== null && !isTakenIn });
+    if (isTakenIn) this.#draw(sent(text));
+    else this.#send(text);
   }
 
   #escape() {
@@ -270,12 +284,10 @@ export class TerminalAgent {
   async #command(prompt) {
     const [, name = "", words = ""] = /^\/(\w+)(?: (.*))?$/.exec(prompt) ?? [];
     if (name === "exit" || name === "quit") this.#leave(0);
-    if (!COMMANDS.includes(name)) return false;
+    if (!Object.hasOwn(COMMANDS, name)) return false;
     if (name === "clear") this.agent.clear();
     this.agent.conversation.command(name, words);
-    if (name === "rename") this.#draw([`  ⎿  Session renamed to: ${words}`]);
-    else if (name === "color") this.#draw([`  ⎿  Session color set to: ${words}`]);
-    else if (name === "compact") {
+    if (name === "compact") {
       if (this.#working) this.#working.verb = "Compacting";
       await sleep(COMPACT_MS);
       const { conversation } = this.agent;
@@ -285,8 +297,8 @@ export class TerminalAgent {
         isCompactSummary: true,
         message: { role: "user", content: "Summary." },
       });
-      this.#draw(["  ⎿  Compacted"]);
-    } else this.#draw(["  ⎿  (no content)"]);
+    }
+    this.#draw([`  ⎿  ${COMMANDS[name] || "(no content)"}${words}`]);
     this.steering.log("command-typed", { name, words, sessionId: this.agent.conversation.id });
     return true;
   }
