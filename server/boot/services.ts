@@ -7,7 +7,8 @@ import { createMailDrafts } from "../integrations/drafting/mail-drafts.js";
 import { createIntegrationServices } from "../integrations/services.js";
 import { createLabServices } from "../lab/services.js";
 import { once } from "../lib/once.js";
-import { createDesignServices } from "../sites/services.js";
+import { createNewDesignServices } from "../sites/designs/new-designs.js";
+import { createDesignServices, createGeoServices } from "../sites/services.js";
 import type { StoreContext } from "../store/context.js";
 
 /** What the feature rooms have to give to the sessions of agents, which can't import it. */
@@ -32,6 +33,8 @@ export function createServices(config: AppConfig, context: () => AgentsContext) 
   return {
     ...forAgents,
     getBlueprintStore,
+    newDesigns: createNewDesignServices(context),
+    geo: createGeoServices(),
     mailDrafts: createMailDrafts(context),
     async syncCardToTeamwork(card: MirroredCard) {
       const { syncCardToTeamwork } = await import("../integrations/teamwork/mirror-card.js");

@@ -1,3 +1,5 @@
+import type { DesignBrief } from "../../common/designs/brief.js";
+import type { GeoResult } from "../../common/designs/geo.js";
 import type { EmailDraft, MailToDraft } from "../../common/mail/email-draft.js";
 import type { AgentsContext } from "../agents/context.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
@@ -9,7 +11,29 @@ export interface CoworkContext extends AgentsContext {
   getCoworkerProjectStore(): Promise<CoworkerProjectStore>;
   /** Makes a Teamwork task for a card; null when Teamwork is not set up on this machine. */
   syncCardToTeamwork(card: MirroredCard): Promise<{ id: number; url: string } | null>;
+  newDesigns: NewDesignServices;
+  geo: GeoServices;
   mailDrafts: MailDrafts;
+}
+
+/** Designs that begin here. */
+export interface NewDesignServices {
+  /** The slug of the project in which designs are made. It is registered and prepared where it is missing. */
+  ensureProject(): Promise<string>;
+  /** Gives the task a folder name that no other design has; nobody else chooses one until the task has ended. */
+  withOutputSlug<T>(name: string, task: (outputSlug: string) => Promise<T>): Promise<T>;
+  /** What the agent of a new design is told. */
+  sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string>;
+}
+
+/** How well AI answer engines can read a static site. */
+export interface GeoServices {
+  /** The folder of a card's design that holds its first page, whatever the agent has put around it. */
+  siteFolder(designFolder: string, outputSlug?: string | null): Promise<string>;
+  /** The checker of the design skill; null where that skill is not installed. */
+  findDetector(): Promise<string | null>;
+  /** Null when the site could not be scored. */
+  check(detector: string, folder: string, timeoutMs?: number): Promise<GeoResult | null>;
 }
 
 /** Mails that an agent writes and the user sends. */

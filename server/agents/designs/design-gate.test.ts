@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { designOutputDir } from "../../../common/designs/slugs.js";
 import { designCloseRefusal } from "./design-gate.js";
-import { designOutputDir } from "./design-output.js";
 
 const dnaSyncFailure = { code: "no-gh", reason: "", at: "" };
 

@@ -1,10 +1,10 @@
 import { describe, expect, it, vi } from "vitest";
+import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slugs.js";
 import { openTeamCloud } from "../../../test/bench/index.js";
-import { backfillDnaDesigns } from "../../sites/designs/design-repo.js";
+import { backfillDnaDesigns } from "../../sites/repo/repo-designs.js";
 import { openBoard } from "./board.fixture.js";
-import { clientSlugFromTitle, designRepoSlug } from "./design-revision.js";
 
-vi.mock("../../sites/designs/design-repo.js", { spy: true });
+vi.mock("../../sites/repo/repo-designs.js", { spy: true });
 
 const slug = "shop";
 

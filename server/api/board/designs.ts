@@ -1,6 +1,6 @@
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { backfillDnaDesigns } from "../../sites/designs/design-repo.js";
+import { backfillDnaDesigns } from "../../sites/repo/repo-designs.js";
 import { nextClientVersion, requireDesignPublishing } from "../../sites/showcase/showcase.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";

@@ -1,14 +1,15 @@
 import { cardDesignLink, notesData } from "../../../common/design-link.js";
+import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slugs.js";
 import type { Card } from "../../../common/records/board.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { recordDesignRevision } from "../../sites/repo/record-revision.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
-import { clientSlugFromTitle, designRepoSlug, recordDesignRevision } from "./design-revision.js";
 
 /** Closes a client's feedback: on the board, with the design that it is about, and in the client's review. */
 export async function resolveFeedbackCard(

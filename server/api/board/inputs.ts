@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isDesignSlug } from "../../../common/designs/slugs.js";
 import { isPlainName } from "../../../common/plain-name.js";
 import {
   effortSchema,
@@ -7,7 +8,6 @@ import {
   sourceEmailSchema,
 } from "../../../common/records/board.js";
 import { TICKET_KEY_PATTERN } from "../../../common/tickets.js";
-import { isDesignSlug } from "../../agents/designs/design-output.js";
 
 const text = z.string().optional();
 const texts = z.array(z.string()).optional();

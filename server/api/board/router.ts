@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { listRepoDesigns } from "../../sites/designs/design-repo.js";
+import { listRepoDesigns } from "../../sites/repo/repo-designs.js";
 import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
 import { procedure, router } from "../procedures.js";
 import { agentCreateCards } from "./agent-create-cards.js";

@@ -4,7 +4,7 @@ import { copyDirRecursive } from "../../agents/git/copy-files.js";
 import { HALF_MADE } from "../../agents/git/exclude.js";
 import { resolvesInside } from "../../agents/git/inside.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
-import { refreshLayoutHistory } from "../../sites/designs/layout-history.js";
+import { refreshLayoutHistory } from "../../sites/repo/layout-history.js";
 import { getBundledSkillsDir, getDefaultWorktreeDir } from "../../store/paths.js";
 
 export interface SkillRefresh {

@@ -1,4 +1,5 @@
-import { EXAMPLE_EXTENSIONS, storeDesignUpload } from "../../sites/designs/design-uploads.js";
+import { EXAMPLE_EXTENSIONS } from "../../../common/designs/uploads.js";
+import { storeDesignUpload } from "../../sites/designs/design-uploads.js";
 import { type Answer, sendJson, sentenceOf } from "../exchange.js";
 import { MAX_UPLOAD_BYTES, readUpload, refuseUpload } from "../read-upload.js";
 

@@ -5,23 +5,6 @@ import type { DesignServices } from "../../agents/context.js";
 import { safeUploadName } from "../../agents/session/uploads.js";
 import { getDataDir } from "../../store/paths.js";
 
-/** What may be given to a design as an example. */
-export const EXAMPLE_EXTENSIONS = [
-  "zip",
-  "html",
-  "htm",
-  "pdf",
-  "docx",
-  "png",
-  "jpg",
-  "jpeg",
-  "webp",
-  "gif",
-  "svg",
-  "yml",
-  "yaml",
-] as const;
-
 /** One folder for each upload, named by its id. */
 export const designUploadDir = () => join(getDataDir(), "design-uploads");
 

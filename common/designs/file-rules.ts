@@ -1,0 +1,63 @@
+/** What a design may have lying around it, and is no part of it. Names that begin with a dot are left out as well. */
+export const IGNORED_DESIGN_DIRS: ReadonlySet<string> = new Set([
+  "node_modules",
+  ".git",
+  ".skerrow",
+  ".claude",
+  ".next",
+  ".nuxt",
+  ".turbo",
+  ".vercel",
+  ".netlify",
+  ".output",
+  ".cache",
+  "__pycache__",
+  "coverage",
+  ".plenara",
+]);
+
+const words = (text: string): ReadonlySet<string> => new Set(text.split(" "));
+
+const WEB_FILES =
+  "html htm css png jpg jpeg gif webp avif svg ico woff woff2 ttf otf eot mp4 webm mp3 wav ogg glb gltf splat ksplat ply spz hdr exr ktx2 usdz";
+
+/** What a design's public address serves. */
+export const PUBLISHABLE_EXTENSIONS = words(`${WEB_FILES} js mjs json txt xml webmanifest pdf bin`);
+
+/** Copied into the shared repository whatever their name. */
+const DESIGN_EXTENSIONS = words(`${WEB_FILES} scss sass less`);
+
+/** They tell of the repository around a design, and nothing of the design. */
+export const REPO_MANIFEST_NAMES = words(
+  "package.json package-lock.json npm-shrinkwrap.json yarn.lock pnpm-lock.yaml composer.json composer.lock tsconfig.json jsconfig.json phpunit.xml phpunit.xml.dist phpcs.xml web.config wrangler.toml wrangler.json wrangler.jsonc vercel.json netlify.toml firebase.json deno.json bun.lockb gemfile.lock cargo.lock go.sum",
+);
+
+const KEY_EXTENSIONS = words("key pem p12 pfx crt cer jks keystore");
+const SECRET_NAMES = words("wp-config.php auth.json");
+
+const DESIGN_TOKENS =
+  /^(?:(?:design|color|colour|brand|theme|spacing|typography|type|font|motion|shadow|radius|size|semantic|base|core|global|component|light|dark)[-_]?tokens?|tokens)\.(?:json|js|mjs|ts)$/;
+const LOOKS_SECRET =
+  /token|api[-_]?key|secret|credential|passw(?:or)?d|private[-_]?key|service[-_]?account|^id_(?:rsa|dsa|ecdsa|ed25519)\b|(?:^|[._-])env(?:$|[._-])/;
+
+/** Lower-case, without its dot; empty without one. */
+export function extensionOf(path: string): string {
+  return /[^/]\.([^./]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
+}
+
+export function isRepoManifest(name: string): boolean {
+  return REPO_MANIFEST_NAMES.has(name.toLowerCase()) || /^tsconfig\..+\.json$/i.test(name);
+}
+
+/** Whether a file of this name may be copied into the shared repository. Credentials lie beside many designs. */
+export function mayEnterRepo(name: string): boolean {
+  const lower = name.toLowerCase();
+  const extension = extensionOf(lower);
+  if (KEY_EXTENSIONS.has(extension) || SECRET_NAMES.has(lower)) return false;
+  return DESIGN_EXTENSIONS.has(extension) || DESIGN_TOKENS.test(lower) || !LOOKS_SECRET.test(lower);
+}
+
+/** The data formats in which credentials come, and which pages load as well. */
+export function mayHoldCredentials(name: string): boolean {
+  return /\.(?:json|txt|xml)$/i.test(name) && !mayEnterRepo(name);
+}

@@ -1,0 +1,36 @@
+import { isPlainName } from "../plain-name.js";
+import { designRepoSlug, designSlugify } from "./slugs.js";
+
+/** A design of the shared repository: "clients/<client>/<design>". */
+export interface DesignPlace {
+  client: string;
+  design: string;
+}
+
+/** Where the design of a card lies, or will lie. */
+export function designPlaceOf(clientSlug: string, title: string, cardId: string): DesignPlace {
+  return { client: designSlugify(clientSlug), design: designRepoSlug(title, cardId) };
+}
+
+export function repoPathOf({ client, design }: DesignPlace): string {
+  return `clients/${client}/${design}`;
+}
+
+/** Null for anything but the path of one design. */
+export function placeOfRepoPath(repoPath: string): DesignPlace | null {
+  const [top, client, design, ...more] = repoPath.split("/");
+  if (top !== "clients" || more.length > 0 || !isPlainName(client) || !isPlainName(design)) return null;
+  return { client, design };
+}
+
+/** The name under which the studio knows a design of the shared repository: "<client>__<design>". */
+export function studioIdOf({ client, design }: DesignPlace): string {
+  return `${client}__${design}`;
+}
+
+/** Null for a design that lies elsewhere. */
+export function placeOfStudioId(designId: string): DesignPlace | null {
+  const at = designId.indexOf("__");
+  const [client, design] = [designId.slice(0, at), designId.slice(at + 2)];
+  return at > 0 && isPlainName(client) && isPlainName(design) ? { client, design } : null;
+}

@@ -1,0 +1,50 @@
+const MAX_CLIENT_LENGTH = 50;
+const MAX_FOLDER_LENGTH = 60;
+const CARD_ID_CHARACTERS = 6;
+const WEB_SCHEMES = /https?:\/\//gi;
+/** Marks a design's title on the board. */
+const PALETTE = /^\u{1F3A8}\s*/u;
+/** The ending is a whole label: "my.company.nl" doesn't end in ".com". */
+const DOMAIN_ENDING = /\.(?:com|net|org|io|co|dev|us|app|xyz)(?![a-z0-9-]).*$/i;
+
+export function withoutPalette(title: string): string {
+  return title.replace(PALETTE, "");
+}
+
+/** The name of a client, or a design, in the shared repository and in the address of what is published. */
+export function designSlugify(text: string): string {
+  const slug = withoutPalette(text.toLowerCase())
+    .replace(WEB_SCHEMES, "")
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  return slug.slice(0, MAX_CLIENT_LENGTH) || "design";
+}
+
+/** The folder of a card's design in the shared repository. */
+export function designRepoSlug(title: string, cardId: string): string {
+  return `${designSlugify(title)}-${cardId.slice(0, CARD_ID_CHARACTERS)}`;
+}
+
+/** Designs are often titled with the address of the client's website. */
+export function clientSlugFromTitle(title: string): string {
+  const address = withoutPalette(title)
+    .replace(WEB_SCHEMES, "")
+    .replace(/^www\./i, "");
+  const [host = ""] = address.split(/[/\s(]/, 1);
+  return designSlugify((host || address).replace(DOMAIN_ENDING, ""));
+}
+
+/** Lower-case letters, digits and dashes: the client of a published design, as a caller names it. */
+export function isClientSlug(text: string): boolean {
+  return /^[a-z0-9-]+$/.test(text);
+}
+
+/** Whether a design may be built in a folder of this name. */
+export function isDesignSlug(text: string): boolean {
+  return text.length <= MAX_FOLDER_LENGTH && /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(text);
+}
+
+/** Where a design is built inside its worktree. Without a proper slug, where designs lay before they had one. */
+export function designOutputDir(slug?: string | null): string {
+  return slug && isDesignSlug(slug) ? `output/${slug}` : "output";
+}

@@ -1,0 +1,24 @@
+/** What may be given to a design as an example. */
+export const EXAMPLE_EXTENSIONS = [
+  "zip",
+  "html",
+  "htm",
+  "pdf",
+  "docx",
+  "png",
+  "jpg",
+  "jpeg",
+  "webp",
+  "gif",
+  "svg",
+  "yml",
+  "yaml",
+] as const;
+
+export const EXAMPLE_FILE_RE = new RegExp(`\\.(?:${EXAMPLE_EXTENSIONS.join("|")})$`, "i");
+
+/** For a file picker. */
+export const EXAMPLE_ACCEPT = EXAMPLE_EXTENSIONS.map((extension) => `.${extension}`).join(",");
+
+/** What an earlier talk with the client has settled. */
+export const BRIEF_FILE_RE = /\.ya?ml$/i;

@@ -1,0 +1,136 @@
+import type { Dirent } from "node:fs";
+import { lstat, readdir, readFile } from "node:fs/promises";
+import { basename, dirname, join, posix } from "node:path";
+import {
+  extensionOf,
+  IGNORED_DESIGN_DIRS,
+  isRepoManifest,
+  mayEnterRepo,
+  mayHoldCredentials,
+  PUBLISHABLE_EXTENSIONS,
+} from "../../../common/designs/file-rules.js";
+import { isObject, parseJson } from "../../../common/json.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+
+export interface DesignFiles {
+  /** Relative to the folder, with "/" between their parts. */
+  files: string[];
+  /** Links, hidden names and folders that are no part of a design. */
+  skippedEntries: number;
+  /** Files left out by name, type or number of names. */
+  skippedFiles: number;
+}
+
+export function isLeftOut(entry: Dirent): boolean {
+  const name = entry.name.toLowerCase();
+  return name.startsWith(".") || IGNORED_DESIGN_DIRS.has(name) || entry.isSymbolicLink();
+}
+
+/** Every file of a design that the rule takes. One that has a second name may be anybody's, and is left out. */
+async function walkDesignFolder(root: string, takes: (name: string) => boolean): Promise<DesignFiles> {
+  const found: DesignFiles = { files: [], skippedEntries: 0, skippedFiles: 0 };
+  async function walk(below: string): Promise<void> {
+    const entries = await readdir(join(root, below), { withFileTypes: true }).catch(() => []);
+    const folders: string[] = [];
+    const files: string[] = [];
+    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+      const path = below + entry.name;
+      if (isLeftOut(entry)) found.skippedEntries += 1;
+      else if (entry.isDirectory()) folders.push(`${path}/`);
+      else if (!entry.isFile()) continue;
+      else if (isRepoManifest(entry.name) || !takes(entry.name)) found.skippedFiles += 1;
+      else files.push(path);
+    }
+    const alone = await mapSideBySide(files, FILES_AT_ONCE, (path) => hasOneName(join(root, path)));
+    found.files.push(...files.filter((_, index) => alone[index]));
+    found.skippedFiles += alone.filter((isAlone) => !isAlone).length;
+    for (const folder of folders) await walk(folder);
+  }
+  await walk("");
+  return found;
+}
+
+async function hasOneName(path: string): Promise<boolean> {
+  const stats = await lstat(path).catch(() => null);
+  return stats?.isFile() === true && stats.nlink === 1;
+}
+
+/** What of a folder may go public. */
+export async function listPublishableFiles(root: string): Promise<DesignFiles> {
+  const all = await walkDesignFolder(root, (name) => PUBLISHABLE_EXTENSIONS.has(extensionOf(name)));
+  const isWanted = await wantedBy(root, all.files);
+  const files = all.files.filter(isWanted);
+  return { ...all, files, skippedFiles: all.skippedFiles + all.files.length - files.length };
+}
+
+/** What of a folder is kept in the shared repository. */
+export async function listDesignRepoFiles(root: string): Promise<string[]> {
+  return (await walkDesignFolder(root, mayEnterRepo)).files;
+}
+
+/** Buffers go with the model that names them, and what may hold credentials with the page that loads it. */
+async function wantedBy(root: string, files: readonly string[]): Promise<(path: string) => boolean> {
+  const buffers = files.some((path) => extensionOf(path) === "bin")
+    ? await buffersOf(root, files)
+    : new Set();
+  const suspects = new Set(files.filter((path) => mayHoldCredentials(basename(path))));
+  const named = await namedInTexts(root, files, suspects);
+  return (path) => (extensionOf(path) === "bin" ? buffers.has(path) : !suspects.has(path) || named.has(path));
+}
+
+async function buffersOf(root: string, files: readonly string[]): Promise<Set<string>> {
+  const buffers = new Set<string>();
+  for (const path of files.filter((file) => extensionOf(file) === "gltf")) {
+    const model = parseJson(await readFile(join(root, path), "utf8").catch(() => ""));
+    const list: unknown = isObject(model) ? model.buffers : [];
+    for (const buffer of Array.isArray(list) ? list : []) {
+      const uri: unknown = isObject(buffer) ? buffer.uri : null;
+      const target = typeof uri === "string" ? pathFrom(path, uri) : null;
+      if (target) buffers.add(target);
+    }
+  }
+  return buffers;
+}
+
+/** Where an address in a file of the design leads within it; null for one that leads elsewhere. */
+export function pathFrom(file: string, address: string): string | null {
+  const [path = ""] = address.split(/[?#]/, 1);
+  if (!path || path.includes(":") || path.startsWith("/")) return null;
+  try {
+    const target = posix.normalize(posix.join(dirname(file), decodeURIComponent(path)));
+    return target === ".." || target.startsWith("../") ? null : target;
+  } catch {
+    return null;
+  }
+}
+
+const TEXTS = new Set(["html", "htm", "css", "js", "mjs"]);
+
+async function namedInTexts(
+  root: string,
+  files: readonly string[],
+  suspects: ReadonlySet<string>,
+): Promise<Set<string>> {
+  const named = new Set<string>();
+  if (suspects.size === 0) return named;
+  for (const path of files.filter((file) => TEXTS.has(extensionOf(file)))) {
+    const text = await readFile(join(root, path), "utf8").catch(() => "");
+    for (const suspect of suspects) if (text.includes(basename(suspect))) named.add(suspect);
+  }
+  return named;
+}
+
+export async function repoRootRefusal(root: string): Promise<string | null> {
+  if (!(await exists(join(root, ".git")))) return null;
+  return `Refusing to publish ${root}: it is the top of a git repository, so publishing it would put the repository on the public designs host. Publish its build or output folder instead.`;
+}
+
+/** Why a folder can't be published; null when it can. */
+export async function publishRefusal(root: string, files?: readonly string[]): Promise<string | null> {
+  const refusal = await repoRootRefusal(root);
+  if (refusal) return refusal;
+  const publishable = files ?? (await listPublishableFiles(root)).files;
+  if (publishable.includes("index.html")) return null;
+  return `Nothing to publish: ${root} has no index.html at its root once dotfiles, ignored folders and non-web files are left out`;
+}

@@ -1,0 +1,58 @@
+import { readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { isClientSlug } from "../../../common/designs/slugs.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { isLeftOut } from "./design-files.js";
+
+const MAX_LEVELS = 6;
+
+export interface DesignIndex {
+  /** The folder that holds the design's first page. */
+  dir: string;
+  strategy:
+    | "client-folder"
+    | "root-index"
+    | "no-index-fallback"
+    | "single-nested"
+    | "multiple-nested-shallowest";
+  /** The first pages that were found further down, best first. */
+  candidates?: string[];
+}
+
+/** Finds the design in a workspace: agents put a website's files at the top, in a folder of its own, or in `dist`. */
+export async function resolveDesignIndex(folder: string, slug?: string | null): Promise<DesignIndex> {
+  if (slug && isClientSlug(slug)) {
+    for (const dir of [join(folder, "output", slug), join(folder, slug)]) {
+      if (await exists(join(dir, "index.html"))) return { dir, strategy: "client-folder" };
+    }
+  }
+  if (await exists(join(folder, "index.html"))) return { dir: folder, strategy: "root-index" };
+  const candidates = (await findIndexes(folder, "", 0)).sort(nearestFirst);
+  const [nearest] = candidates;
+  if (nearest === undefined) return { dir: folder, strategy: "no-index-fallback" };
+  const strategy = candidates.length > 1 ? "multiple-nested-shallowest" : "single-nested";
+  return { dir: join(folder, dirname(nearest)), strategy, candidates };
+}
+
+async function findIndexes(root: string, below: string, level: number): Promise<string[]> {
+  const entries = await readdir(join(root, below), { withFileTypes: true }).catch(() => []);
+  const found: string[] = [];
+  for (const entry of entries) {
+    const path = below ? `${below}/${entry.name}` : entry.name;
+    if (isLeftOut(entry)) continue;
+    if (entry.isFile() && entry.name.toLowerCase() === "index.html") found.push(path);
+    else if (entry.isDirectory() && level < MAX_LEVELS)
+      found.push(...(await findIndexes(root, path, level + 1)));
+  }
+  return found;
+}
+
+function nearestFirst(a: string, b: string): number {
+  const [left, right] = [a.split("/"), b.split("/")];
+  if (left.length !== right.length) return left.length - right.length;
+  for (const [index, part] of left.entries()) {
+    const order = part.localeCompare(right[index] ?? "");
+    if (order !== 0) return order;
+  }
+  return 0;
+}

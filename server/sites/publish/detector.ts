@@ -1,0 +1,29 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
+import { getBundledSkillsDir, getCoworkerSkillsDir } from "../../store/paths.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+
+const BELOW_A_HOME = [".claude", "skills", "dna", "detector"];
+
+/** The folder of the design skill's scripts that holds all of these files; null where none does. */
+export async function findDetector(...files: readonly string[]): Promise<string | null> {
+  const places = [
+    join(getCoworkerSkillsDir(), ...BELOW_A_HOME),
+    join(homedir(), ...BELOW_A_HOME),
+    join(getBundledSkillsDir(), "dna", "detector"),
+  ];
+  for (const place of places) {
+    const found = await Promise.all(files.map((file) => exists(join(place, file))));
+    if (found.every(Boolean)) return place;
+  }
+  return null;
+}
+
+/** Runs a script of the skill in a process of its own: it reads whole sites, and no terminal may wait for that. */
+export function runDetectorScript(
+  args: readonly string[],
+  options: { timeoutMs: number; signal?: AbortSignal; input?: string },
+): Promise<ProcessResult> {
+  return runProcess(process.execPath, args, options);
+}

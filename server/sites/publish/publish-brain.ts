@@ -1,0 +1,25 @@
+import { RpcError } from "../../lib/rpc-error.js";
+import type { CloudConnection } from "../../store/cloud/cloud-api.js";
+import {
+  cloudConfigOf,
+  usableCloud,
+  withoutTrailingSlashes,
+} from "../../store/cloud/platform-cloud-config.js";
+import type { StoreContext } from "../../store/context.js";
+import { mintedTokensReady } from "../../store/tokens/minted-tokens.js";
+
+/** The connection over which everything is published. Without one there is nowhere to publish. */
+export function requirePublishBrain({ config }: Pick<StoreContext, "config">): { brain: CloudConnection } {
+  if (!mintedTokensReady())
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Plenara couldn't read its saved credentials from the macOS Keychain. Unlock the Keychain and restart the app.",
+    );
+  const cloud = usableCloud(cloudConfigOf(config));
+  if (!cloud)
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "This machine has no connection to your organization's brain, so there is nowhere to publish. Run `plenara quellan login`, then restart Plenara.",
+    );
+  return { brain: { baseUrl: withoutTrailingSlashes(cloud.workersUrl), apiToken: cloud.apiToken } };
+}
