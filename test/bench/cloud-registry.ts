@@ -1,3 +1,4 @@
+import { type CloudDrafts, draftRoutes, newCloudDrafts } from "./cloud-drafts.js";
 import type { CloudHandler, Route } from "./cloud-http.js";
 
 interface SkillFile {
@@ -18,6 +19,8 @@ export interface CloudRegistry {
   previews: Map<string, unknown>;
   failedPreviews: string[];
   requests: { cardId: string; status: string; [fact: string]: unknown }[];
+  /** The chips that people write. */
+  drafts: CloudDrafts;
 }
 
 export function newCloudRegistry(): CloudRegistry {
@@ -29,6 +32,7 @@ export function newCloudRegistry(): CloudRegistry {
     previews: new Map(),
     failedPreviews: [],
     requests: [],
+    drafts: newCloudDrafts(),
   };
 }
 
@@ -85,5 +89,6 @@ export function registryRoutes(registry: CloudRegistry): [Route, CloudHandler][]
         return { json: { cardId } };
       },
     ],
+    ...draftRoutes(registry),
   ];
 }

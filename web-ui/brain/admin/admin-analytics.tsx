@@ -1,6 +1,8 @@
 import { type ComponentType, useState } from "react";
 import { Tabs } from "../../kit/tabs.js";
 import { useWhoami } from "../../shell/cloud-user.js";
+import { ChipsTab } from "../chips/chips-tab.js";
+import { PlatformTab } from "../chips/platform-tab.js";
 import { AdminUsersPanel } from "./admin-users-panel.js";
 import { AuditTab } from "./audit-tab.js";
 import { CardsTab } from "./cards-tab.js";
@@ -17,6 +19,11 @@ export interface PeriodProps {
   onDaysChange: (days: number) => void;
 }
 
+interface AdminRights {
+  isAdmin: boolean;
+  canPlatformChips: boolean;
+}
+
 const tabs = {
   overview: "Overview",
   user: "Per-user",
@@ -26,6 +33,8 @@ const tabs = {
   cards: "Cards",
   users: "Users",
   audit: "Audit",
+  chips: "Chips",
+  platform: "Platform",
   settings: "Settings",
 } as const;
 type TabKey = keyof typeof tabs;
@@ -40,21 +49,31 @@ const bodies: Record<TabKey, ComponentType<PeriodProps>> = {
   cards: CardsTab,
   users: AdminUsersPanel,
   audit: AuditTab,
+  chips: ChipsTab,
+  platform: PlatformTab,
   settings: SettingsTab,
 };
 
+/** Some look after the chips of every organization and are no admins of their own. */
+function canSee(key: TabKey, { isAdmin, canPlatformChips }: AdminRights): boolean {
+  if (key === "platform") return canPlatformChips;
+  return isAdmin || (key === "chips" && canPlatformChips);
+}
+
 /** What the organization's admins see: the team's work, its members and what they did. */
 export function AdminAnalytics() {
-  const isAdmin = useWhoami().data?.isAdmin === true;
-  const [active, choose] = useState<TabKey>("overview");
+  const me = useWhoami().data;
+  const [chosen, choose] = useState<TabKey>("overview");
   const [days, setDays] = useState(30);
-  if (!isAdmin) return null;
+  const visible = KEYS.filter((key) => me && canSee(key, me));
+  const active = visible.includes(chosen) ? chosen : visible[0];
+  if (!active) return null;
   const Body = bodies[active];
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <Tabs
         className="shrink-0 px-5 pt-2"
-        tabs={KEYS.map((key) => ({ key, label: tabs[key] }))}
+        tabs={visible.map((key) => ({ key, label: tabs[key] }))}
         active={active}
         onChange={choose}
       />

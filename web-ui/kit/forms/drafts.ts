@@ -51,6 +51,16 @@ export class DraftEntry<Value> {
   }
 }
 
+/** Asks before what somebody typed into a form is gone for good. */
+export function confirmDiscard(): Promise<boolean> {
+  return confirmDialog("What you changed here is not saved yet. Leaving discards it.", {
+    title: "Unsaved changes",
+    confirmLabel: "Discard and leave",
+    cancelLabel: "Stay",
+    danger: true,
+  });
+}
+
 type AnyEntry = Pick<DraftEntry<unknown>, "isUnsaved" | "saving" | "discard">;
 
 /** Whoever leaves waits this long for a save, and is then asked as if there were none. */
@@ -81,12 +91,7 @@ export class DraftScope {
   private async askToDiscard(): Promise<boolean> {
     const unsaved = [...this.entries].filter((entry) => entry.isUnsaved);
     if (unsaved.length === 0) return true;
-    const mayLeave = await confirmDialog("What you changed here is not saved yet. Leaving discards it.", {
-      title: "Unsaved changes",
-      confirmLabel: "Discard and leave",
-      cancelLabel: "Stay",
-      danger: true,
-    });
+    const mayLeave = await confirmDiscard();
     if (mayLeave) for (const entry of unsaved) entry.discard();
     return mayLeave;
   }

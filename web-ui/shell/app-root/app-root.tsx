@@ -15,7 +15,7 @@ export function AppRoot() {
   const projects = rpc.project.list.useQuery().data;
   const features = useFeatures();
   const me = useWhoami().data;
-  const canOpenAdmin = me?.isAdmin === true;
+  const canOpenAdmin = me?.isAdmin === true || me?.canPlatformChips === true;
 
   const [at, go] = useNavigation({ projects, features });
   useWindowEvents(go);

@@ -2,11 +2,17 @@ import { useMemo } from "react";
 import { diffLineClass } from "./diff-line-class.js";
 import { patchRows } from "./patch-rows.js";
 
+interface PatchProps {
+  text: string;
+  /** No patch at all, but a text as long: its lines begin with whatever they like. */
+  isPlain?: boolean;
+}
+
 /**
  * A patch, one row for each line. It can have tens of thousands, which the browser skips while they are out of sight;
  * so it is still found by the browser's search. Scrolls sideways with the element around it.
  */
-export function Patch({ text }: { text: string }) {
+export function Patch({ text, isPlain = false }: PatchProps) {
   const { parts, columns } = useMemo(() => patchRows(text), [text]);
   return (
     <div
@@ -22,7 +28,7 @@ export function Patch({ text }: { text: string }) {
         >
           {lines.map((line, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: as above.
-            <div key={at} className={`px-4 ${diffLineClass(line)}`}>
+            <div key={at} className={`px-4 ${isPlain ? "" : diffLineClass(line)}`}>
               {line || "\u00a0"}
             </div>
           ))}

@@ -1,3 +1,4 @@
+import { base64OfFile } from "../../kit/base64.js";
 import type { RpcInputs } from "../../kit/rpc.js";
 
 export const SCOPE_FILE_ENDINGS = [".pdf", ".docx", ".md", ".markdown", ".txt"] as const;
@@ -18,7 +19,7 @@ export function isScopeFile({ name }: { name: string }): boolean {
 
 export async function readScopeFile(file: File): Promise<ScopeFile> {
   const { name: fileName } = file;
-  const fileBase64 = await base64Of(file);
+  const fileBase64 = await base64OfFile(file);
   if (/\.pdf$/i.test(fileName))
     return { upload: { kind: "pdf", fileName, base64: fileBase64 }, fileBase64, contentType: PDF };
   if (/\.docx$/i.test(fileName)) {
@@ -28,18 +29,6 @@ export async function readScopeFile(file: File): Promise<ScopeFile> {
   }
   const upload = { kind: "text" as const, fileName, text: await file.text() };
   return { upload, fileBase64, contentType: file.type || "text/plain" };
-}
-
-function base64Of(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onerror = () => reject(reader.error);
-    reader.onload = () => {
-      const address = String(reader.result);
-      resolve(address.slice(address.indexOf(",") + 1));
-    };
-    reader.readAsDataURL(file);
-  });
 }
 
 /** "12 KB", "3.4 MB". */

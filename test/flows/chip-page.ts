@@ -1,0 +1,62 @@
+import type { Page } from "playwright-core";
+import {
+  openPage,
+  openPlace,
+  openTeamCloud,
+  type PageOptions,
+  type Place,
+  type RunningServer,
+  runProgram,
+  startServer,
+  type TeamCloud,
+} from "../bench/index.js";
+
+/** Somebody of the team, with a machine and a token of their own. */
+export interface Member {
+  place: Place;
+  server: RunningServer;
+  page: Page;
+}
+
+export interface MemberRights {
+  isAdmin?: boolean;
+  canPlatformChips?: boolean;
+}
+
+/** A cloud that knows each member's rights. */
+export async function openChipTeam() {
+  const cloud = await openTeamCloud();
+  const members = new Map<string, MemberRights>();
+  cloud.handle("GET /api/whoami", ({ token = "" }) => ({
+    json: { name: token, role: "member", isAdmin: false, canPlatformChips: false, ...members.get(token) },
+  }));
+  const open = async (name: string, rights: MemberRights, options: PageOptions = {}): Promise<Member> => {
+    cloud.tokens.add(name);
+    members.set(name, rights);
+    const place = openPlace();
+    const settings = { enabled: true, workersUrl: cloud.url, apiToken: name };
+    await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+    const server = await startServer(place);
+    const page = await openPage(server.url, options);
+    await openAdmin(page);
+    return { place, server, page };
+  };
+  return { cloud, open };
+}
+
+export async function openAdmin(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "More", exact: true }).click();
+  await page.getByText("Admin", { exact: true }).last().click();
+  await page.getByRole("button", { name: "Chips", exact: true }).click();
+}
+
+/** A published chip of the organization. */
+export function addChip({ registry }: TeamCloud, id: string, more: Record<string, unknown> = {}): void {
+  const label = `${id[0]?.toUpperCase()}${id.slice(1)}`;
+  const facts = { groupId: "seo", version: 1, orgId: "org-1", enabled: true, hasSkill: true };
+  registry.chips.push({ id, label, family: "marketing", ...facts, ...more });
+  registry.versions.set(`${id}@1`, [{ path: "SKILL.md", content: `# ${label}\n\nFirst.\nSecond.\n` }]);
+}
+
+export const chipRow = (page: Page, label: string) =>
+  page.getByRole("list", { name: "Chips" }).getByRole("listitem").filter({ hasText: label });

@@ -1,0 +1,21 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+
+/**
+ * Makes a change and reads everything anew that shows chips, also after a failure: its answer may be all that got lost.
+ * False when it failed, which the user is told.
+ */
+export async function changeRegistry(change: () => Promise<unknown>, done?: string): Promise<boolean> {
+  let isDone = true;
+  try {
+    await change();
+    if (done) showToast(done, "success");
+  } catch (error) {
+    isDone = false;
+    showToast(errorSentence(error, "That did not stick."), "error");
+  }
+  const { submissions, library, catalog, shareRequests } = pageCache.capabilities;
+  await Promise.all([submissions, library, catalog, shareRequests].map((shown) => shown.invalidate()));
+  return isDone;
+}

@@ -1,0 +1,31 @@
+import { expect, it } from "vitest";
+import { diffFileSets, diffLines } from "./change-set.js";
+
+it("shows in each place what went before what came", () => {
+  expect(diffLines("a\nb\nc\nd", "a\nB\nc\nd\ne")).toEqual({
+    lines: ["  a", "- b", "+ B", "  c", "  d", "+ e"],
+    added: 2,
+    removed: 1,
+  });
+});
+
+it("compares versions by path", () => {
+  const set = (files: Record<string, string>) =>
+    Object.entries(files).map(([path, content]) => ({ path, content }));
+  const changes = diffFileSets(
+    set({ "b.md": "b", "a.md": "a", same: "s" }),
+    set({ "a.md": "A", same: "s", c: "1\n2" }),
+  );
+  expect(changes.map(({ path, kind, added, removed }) => [path, kind, added, removed])).toEqual([
+    ["a.md", "changed", 1, 1],
+    ["b.md", "removed", 0, 1],
+    ["c", "added", 2, 0],
+    ["same", "unchanged", 0, 0],
+  ]);
+});
+
+it("compares a text of 50,000 lines with another", () => {
+  const before = Array.from({ length: 50_000 }, (_, at) => `line ${at % 900}`);
+  const { lines, added, removed } = diffLines(before.join("\n"), before.with(25_000, "new").join("\n"));
+  expect([lines.length, added, removed]).toEqual([50_001, 1, 1]);
+});

@@ -1,0 +1,54 @@
+import type { ChipFile } from "../../../common/cowork/chip-package.js";
+import { lineChanges } from "../../shell/diff/line-changes.js";
+
+export interface FileChange {
+  path: string;
+  kind: "added" | "removed" | "changed" | "unchanged";
+  /** Each behind "+ ", "- " or two blanks. */
+  lines: readonly string[];
+  added: number;
+  removed: number;
+}
+
+/** All lines of both texts, in each place those that went before those that came. */
+export function diffLines(before: string, after: string): Pick<FileChange, "lines" | "added" | "removed"> {
+  const a = before.split("\n");
+  const b = after.split("\n");
+  const lines: string[] = [];
+  const counts = { added: 0, removed: 0 };
+  let at = 0;
+  const push = (mark: string, some: readonly string[]) => {
+    for (const line of some) lines.push(`${mark} ${line}`);
+  };
+  for (const { fromA, toA, fromB, toB } of lineChanges(a, b)) {
+    push(" ", a.slice(at, fromA));
+    push("-", a.slice(fromA, toA));
+    push("+", b.slice(fromB, toB));
+    counts.removed += toA - fromA;
+    counts.added += toB - fromB;
+    at = toA;
+  }
+  push(" ", a.slice(at));
+  return { lines, ...counts };
+}
+
+/** What a submitted version does to the published one, by path. */
+export function diffFileSets(published: readonly ChipFile[], submitted: readonly ChipFile[]): FileChange[] {
+  const before = new Map(published.map(({ path, content }) => [path, content]));
+  const after = new Map(submitted.map(({ path, content }) => [path, content]));
+  return [...new Set([...before.keys(), ...after.keys()])].sort().map((path): FileChange => {
+    const old = before.get(path);
+    const now = after.get(path);
+    if (old === now) return { path, kind: "unchanged", lines: [], added: 0, removed: 0 };
+    if (old !== undefined && now !== undefined) return { path, kind: "changed", ...diffLines(old, now) };
+    const isAdded = old === undefined;
+    const lines = (now ?? old ?? "").split("\n").map((line) => `${isAdded ? "+" : "-"} ${line}`);
+    return {
+      path,
+      kind: isAdded ? "added" : "removed",
+      lines,
+      added: isAdded ? lines.length : 0,
+      removed: isAdded ? 0 : lines.length,
+    };
+  });
+}

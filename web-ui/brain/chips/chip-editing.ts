@@ -1,0 +1,238 @@
+import {
+  type ChipDraft,
+  type ChipFile,
+  RESULT_FILE_MAX_BYTES,
+  resultContentType,
+} from "../../../common/cowork/chip-package.js";
+import { base64OfFile } from "../../kit/base64.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { KeptState } from "../../shell/kept-state.js";
+import { pageCache } from "../../shell/page-cache.js";
+import type { ChipText } from "./chip-text.js";
+import {
+  afterReading,
+  afterSave,
+  draftToSave,
+  type EditorState,
+  type EditorWork,
+  isUnsaved,
+  newEditorState,
+  type SavedChip,
+  STALE_DRAFT,
+  sampleAfter,
+  sampleOnOpening,
+  savedOf,
+  withoutFile,
+} from "./editor-state.js";
+import { type ChipTarget, findLostSave, findOpenDraft, readChip, type Submission } from "./read-chip.js";
+
+/** Chips whose review sample was being made when this page last heard of it. */
+const makingSamples = new Set<string>();
+
+/** A chip that somebody edits. Its text and its calls outlive the dialog. */
+export class ChipEditing extends KeptState<EditorState> {
+  target: ChipTarget | null = null;
+  canPlatformChips = false;
+  /** Drafts that the registry may have stored, though no answer said so. */
+  private unanswered: readonly ChipDraft[] = [];
+
+  constructor(state: Partial<EditorState> & Pick<EditorState, "chipId">) {
+    super({ ...newEditorState(state.chipId), ...state });
+  }
+
+  /** Whether the next dialog has to go on with it, instead of reading the chip. */
+  get isWorthKeeping(): boolean {
+    const state = this.get();
+    const isAtWork = state.work !== null && state.work !== "reading";
+    return !state.isSubmitted && (isAtWork || isUnsaved(state));
+  }
+
+  readonly type = (part: Partial<ChipText>): void => {
+    const { text } = this.get();
+    if (text) this.change({ text: { ...text, ...part } });
+  };
+
+  readonly typeFile = (at: number, part: Partial<ChipFile>): void => {
+    const files = this.get().text?.files;
+    const file = files?.[at];
+    if (file) this.type({ files: files.with(at, { ...file, ...part }) });
+  };
+
+  readonly addFile = (): void => {
+    const { text } = this.get();
+    if (text) this.type({ files: [...text.files, { path: "", content: "" }] });
+  };
+
+  readonly removeDependency = (): void => {
+    this.type({ dependsOn: null });
+    this.change({ error: null });
+  };
+
+  readonly removeFile = (at: number): void => this.change(withoutFile(this.get(), at));
+
+  /** For a dialog that opens. A text that is there already is only told what would keep it from being saved. */
+  async open(): Promise<void> {
+    const { text, work } = this.get();
+    if (work) return;
+    if (!text) return this.read();
+    const saved = savedOf(this.get());
+    if (!saved) return;
+    await this.reading(async () => {
+      const draft = await findOpenDraft(saved.id);
+      if (!this.get().sample) await this.findSample(draft);
+    });
+  }
+
+  /** Brings the newest text. What was typed stays, or stays readable. */
+  async read(): Promise<void> {
+    const { target } = this;
+    if (!target) return;
+    await this.reading(async () => {
+      const { saved, draft } = await readChip(target);
+      this.change(afterReading(this.get(), saved));
+      await this.findSample(draft);
+    });
+  }
+
+  private async reading(task: () => Promise<void>): Promise<void> {
+    this.change({ work: "reading", obstacle: null });
+    try {
+      await task();
+    } catch (error) {
+      this.change({ obstacle: errorSentence(error) });
+    }
+    this.change({ work: null });
+  }
+
+  saveDraft(): Promise<void> {
+    return this.perform("saving", async () => {
+      await this.store();
+      showToast("Draft saved. Not visible to anyone yet.", "success");
+    });
+  }
+
+  makeSample(): Promise<void> {
+    return this.perform("making", async () => {
+      const { id, version, text: of } = await this.store();
+      await server.capabilities.makeReviewSample.mutate({ id, version }, longCall);
+      makingSamples.add(id);
+      this.change({ sample: { id, of, version, state: "making", error: null, file: null } });
+    });
+  }
+
+  uploadSample(file: File): Promise<void> {
+    return this.perform("uploading", async () => {
+      const contentType = resultContentType(file.name);
+      if (!contentType) throw new Error("Use a .md, .html, .png, .jpg or .pdf file.");
+      if (file.size > RESULT_FILE_MAX_BYTES) throw new Error("That file is over 10 MB. Use a smaller one.");
+      const base64 = await base64OfFile(file).catch((error: unknown) => {
+        throw new Error(errorSentence(error, "The file could not be read."));
+      });
+      const { id, version, text: of } = await this.store();
+      await server.capabilities.uploadReviewSample.mutate({ id, contentType, base64 }, longCall);
+      const sample = { id, of, version, error: null, file: { contentType, base64 } };
+      this.change({ sample: { ...sample, state: "uploaded" } });
+    });
+  }
+
+  /** With a sample request, the sample was made from a saved text, and saving again would clear it. */
+  submit(): Promise<void> {
+    return this.perform("submitting", async () => {
+      const hasSample = this.get().text?.summary.trim();
+      const saved = (hasSample && savedOf(this.get())) || (await this.store());
+      const isThisText = (draft: Submission | null) => draft?.reviewHash === (saved.reviewHash ?? "");
+      // The call names no version: what another window has saved meanwhile would go out instead.
+      if (!isThisText(await findOpenDraft(saved.id))) throw new Error(STALE_DRAFT);
+      try {
+        await server.capabilities.submitDraft.mutate({ id: saved.id }, longCall);
+      } catch (error) {
+        const draft = await findOpenDraft(saved.id).catch(() => null);
+        if (draft?.status !== "submitted" || !isThisText(draft)) throw error;
+      }
+      this.change({ isSubmitted: true });
+      void pageCache.capabilities.submissions.invalidate();
+      showToast("Submitted for review.", "success");
+    });
+  }
+
+  /** Asks how the review sample is coming on, and for its file once it is there. */
+  async followSample(): Promise<void> {
+    const asked = this.get().sample;
+    if (!asked) return;
+    const { id, version } = asked;
+    try {
+      const isMaking = asked.state === "making";
+      const status = isMaking && (await server.capabilities.reviewSampleStatus.query({ id }));
+      let sample = status ? sampleAfter(asked, status) : asked;
+      if (sample.state !== "making") makingSamples.delete(id);
+      if (sample.state === "made" && !sample.file) {
+        // Also when the file doesn't come, the run is known to be over.
+        const file = await server.capabilities.reviewSampleFile
+          .query({ id, version }, longCall)
+          .catch(() => null);
+        sample = { ...sample, file };
+      }
+      if (this.get().sample === asked) this.change({ sample });
+    } catch {
+      // The next question may be answered.
+    }
+  }
+
+  private async findSample(draft: Submission | null): Promise<void> {
+    const saved = savedOf(this.get());
+    if (!saved || draft?.reviewHash !== (saved.reviewHash ?? "")) return;
+    const status = await server.capabilities.reviewSampleStatus.query({ id: saved.id });
+    const isStored = Boolean(draft.reviewSampleType);
+    const wasMaking = makingSamples.has(saved.id);
+    this.change({ sample: sampleOnOpening(saved, status, { isStored, wasMaking }) });
+    if (status.making) makingSamples.add(saved.id);
+    await this.followSample();
+  }
+
+  private async perform(work: EditorWork, task: () => Promise<void>): Promise<void> {
+    const state = this.get();
+    if (!state.text || state.work || state.obstacle) return;
+    this.change({ work, error: null });
+    try {
+      await task();
+    } catch (failure) {
+      const error = errorSentence(failure);
+      this.change({ error });
+      showToast(error, "error");
+    }
+    this.change({ work: null });
+  }
+
+  private async store(): Promise<SavedChip> {
+    const state = this.get();
+    const { text } = state;
+    if (!text) throw new Error("The chip is not read yet.");
+    const { id, ...draft } = draftToSave(state, text, this.canPlatformChips);
+    const saved = { id, text, ...(await this.send(id, draft)) };
+    this.change(afterSave(this.get(), saved));
+    void pageCache.capabilities.submissions.invalidate();
+    return saved;
+  }
+
+  private async send(id: string, draft: ChipDraft): Promise<{ version: number; reviewHash: string }> {
+    try {
+      const answer = await sendDraft(id, draft);
+      this.unanswered = [];
+      return answer;
+    } catch (error) {
+      this.unanswered = [...this.unanswered, draft];
+      const baseHash = await findLostSave(id, this.unanswered).catch(() => null);
+      if (!baseHash) throw error;
+      // Sent again, since what was stored may be an older text than this one.
+      const { newChip: _, scope: __, ...known } = draft;
+      return sendDraft(id, { ...known, baseHash });
+    }
+  }
+}
+
+function sendDraft(id: string, { files, tools, ...draft }: ChipDraft) {
+  const lists = { files: [...files], tools: tools ? [...tools] : null };
+  return server.capabilities.saveDraft.mutate({ id, ...draft, ...lists }, longCall);
+}

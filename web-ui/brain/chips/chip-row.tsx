@@ -1,0 +1,163 @@
+import { useRef, useState } from "react";
+import { Badge, MonoText } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
+import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { rowFocusKeeper } from "../../shell/row-focus.js";
+import { changeRegistry } from "./change-registry.js";
+import type { LibraryChip } from "./read-chip.js";
+
+interface ChipRowProps {
+  chip: LibraryChip;
+  isAdmin: boolean;
+  canManage: boolean;
+  isFirst: boolean;
+  isLast: boolean;
+  onMove: (id: string, by: 1 | -1) => void;
+  onEdit: () => void;
+}
+
+export function ChipRow({ chip, isAdmin, canManage, isFirst, isLast, onMove, onEdit }: ChipRowProps) {
+  const { id, label, groupId, description, sourceRepo, orgId } = chip;
+  const isDisabled = chip.enabled === false;
+  return (
+    <li className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-card border border-hairline bg-surface-1 px-3 py-2.5">
+      <span className="flex shrink-0 flex-col">
+        <Arrow label="Move up" isAtEnd={isFirst} isDisabled={!canManage} onPress={() => onMove(id, -1)} />
+        <Arrow label="Move down" isAtEnd={isLast} isDisabled={!canManage} onPress={() => onMove(id, 1)} />
+      </span>
+      <div className={classNames("flex min-w-0 flex-1 basis-72 flex-col", isDisabled && "opacity-60")}>
+        <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          <span className="min-w-0 font-medium wrap-anywhere">{label}</span>
+          <MonoText className="wrap-anywhere">{id}</MonoText>
+          {groupId && <Badge>{groupId}</Badge>}
+          {orgId === null && <Badge tone="accent">Every organization</Badge>}
+          {isDisabled && <Badge tone="warn">Disabled</Badge>}
+        </p>
+        {description && (
+          <p title={description} className="truncate text-muted">
+            {description}
+          </p>
+        )}
+        {sourceRepo && <p className="truncate text-label text-faint">from {sourceRepo}</p>}
+      </div>
+      <div className="flex flex-wrap items-center gap-2">
+        {isAdmin && <EnabledButton id={id} isDisabled={isDisabled} />}
+        {canManage && (
+          <>
+            <VerdictSelect chip={chip} />
+            <Button type="button" size="sm" onClick={onEdit}>
+              Edit
+            </Button>
+            <RemoveButton chip={chip} />
+          </>
+        )}
+      </div>
+    </li>
+  );
+}
+
+interface ArrowProps {
+  label: "Move up" | "Move down";
+  /** It then keeps the focus, unlike a disabled button: the next press may be meant for the other way. */
+  isAtEnd: boolean;
+  isDisabled: boolean;
+  onPress: () => void;
+}
+
+function Arrow({ label, isAtEnd, isDisabled, onPress }: ArrowProps) {
+  return (
+    <IconButton
+      label={label}
+      size="xs"
+      disabled={isDisabled}
+      aria-disabled={isAtEnd}
+      className={isAtEnd ? "opacity-50" : undefined}
+      onClick={onPress}
+    >
+      <Icon name={label === "Move up" ? "chevron-up" : "chevron-down"} className="size-3" />
+    </IconButton>
+  );
+}
+
+/** One at a time, by a button that keeps the focus meanwhile. */
+function useOneChange() {
+  const [isBusy, setBusy] = useState(false);
+  const run = async (change: () => Promise<unknown>) => {
+    if (isBusy) return;
+    setBusy(true);
+    await changeRegistry(change);
+    setBusy(false);
+  };
+  return { run, control: { "aria-disabled": isBusy, className: isBusy ? "opacity-50" : undefined } };
+}
+
+function EnabledButton({ id, isDisabled }: { id: string; isDisabled: boolean }) {
+  const { run, control } = useOneChange();
+  const change = () =>
+    run(() => server.capabilities.setEnabled.mutate({ id, enabled: isDisabled, level: "org" }, longCall));
+  return (
+    <Button type="button" variant="ghost" size="sm" {...control} onClick={() => void change()}>
+      {isDisabled ? "Enable" : "Disable"}
+    </Button>
+  );
+}
+
+function RemoveButton({ chip: { id, label } }: { chip: LibraryChip }) {
+  const { run, control } = useOneChange();
+  const remove = async (button: HTMLElement) => {
+    const question = `Remove "${label}"? It disappears from every picker and stops syncing to machines. It is not destroyed: the content and history stay in the registry and it can be restored.`;
+    if (!(await confirmDialog(question, { danger: true }))) return;
+    const keepFocus = rowFocusKeeper(button);
+    await run(() => server.capabilities.setDeleted.mutate({ id, deleted: true }, longCall));
+    requestAnimationFrame(keepFocus);
+  };
+  return (
+    <IconButton
+      label={`Remove ${label}`}
+      size="sm"
+      {...control}
+      onClick={({ currentTarget }) => void remove(currentTarget)}
+    >
+      <Icon name="trash" />
+    </IconButton>
+  );
+}
+
+type Verdict = RpcInputs["capabilities"]["setReview"]["verdict"];
+
+const VERDICTS: { value: Exclude<Verdict, null>; label: string }[] = [
+  { value: "keep", label: "Keep" },
+  { value: "improve", label: "Improve" },
+  { value: "remove", label: "Remove" },
+];
+
+function VerdictSelect({ chip: { id, label, reviewVerdict } }: { chip: LibraryChip }) {
+  const [chosen, setChosen] = useState<string | null>(null);
+  /** The arrow keys go through the choices, and the last one has to hold. */
+  const lastTurn = useRef<Promise<unknown>>(Promise.resolve());
+  const choose = (value: string) => {
+    setChosen(value);
+    const verdict = VERDICTS.find((option) => option.value === value)?.value ?? null;
+    lastTurn.current = lastTurn.current.then(async () => {
+      await changeRegistry(() => server.capabilities.setReview.mutate({ id, verdict }, longCall));
+      setChosen((current) => (current === value ? null : current));
+    });
+  };
+  return (
+    <span className="w-36">
+      <Select
+        aria-label={`Review verdict for ${label}`}
+        value={chosen ?? reviewVerdict ?? ""}
+        onChange={({ target }) => choose(target.value)}
+      >
+        <option value="">Not reviewed</option>
+        {optionsOf(VERDICTS)}
+      </Select>
+    </span>
+  );
+}

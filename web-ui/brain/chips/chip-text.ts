@@ -1,0 +1,104 @@
+import {
+  type ChipDraft,
+  type ChipFamily,
+  type ChipFile,
+  SKILL_FILE,
+} from "../../../common/cowork/chip-package.js";
+import { isObject, parseJson } from "../../../common/json.js";
+
+/** A chip as it stands in the editor's fields. */
+export interface ChipText {
+  label: string;
+  family: ChipFamily;
+  groupId: string;
+  description: string;
+  /** Only a new chip can be meant for every organization. */
+  isForEveryone: boolean;
+  files: readonly ChipFile[];
+  summary: string;
+  /** JSON, as it is typed. */
+  input: string;
+  tools: readonly string[] | null;
+  dependsOn: string | null;
+}
+
+const EMPTY_SKILL: readonly ChipFile[] = [{ path: SKILL_FILE, content: "" }];
+
+export const EMPTY_CHIP: ChipText = {
+  label: "",
+  family: "marketing",
+  groupId: "",
+  description: "",
+  isForEveryone: false,
+  files: EMPTY_SKILL,
+  summary: "",
+  input: "{}",
+  tools: null,
+  dependsOn: null,
+};
+
+/** A chip without files shows an empty skill to write. */
+export const shownFiles = (files: readonly ChipFile[]) => (files.length > 0 ? files : EMPTY_SKILL);
+
+export const inputText = (input: unknown) => JSON.stringify(isObject(input) ? input : {}, null, 2);
+
+const KEYS = ["label", "family", "groupId", "description", "summary", "input", "dependsOn"] as const;
+
+/** Looked at with each key: texts that nobody touched are the same strings, which takes no time. */
+export function isSameText(one: ChipText, other: ChipText): boolean {
+  if (one === other) return true;
+  return (
+    KEYS.every((key) => one[key] === other[key]) &&
+    isSameList(one.tools ?? [], other.tools ?? []) &&
+    isSameList(one.files, other.files, (a, b) => a === b || (a.path === b.path && a.content === b.content))
+  );
+}
+
+function isSameList<Entry>(
+  one: readonly Entry[],
+  other: readonly Entry[],
+  isSame = (a: Entry, b: Entry) => a === b,
+): boolean {
+  if (one === other) return true;
+  return (
+    one.length === other.length &&
+    one.every((entry, at) => {
+      const twin = other[at];
+      return twin !== undefined && isSame(entry, twin);
+    })
+  );
+}
+
+/** Written on Windows or elsewhere, a path has the registry's slashes. */
+export const chipPath = (typed: string) => typed.replaceAll("\\", "/").trim();
+
+/** A chip can be no more than its sample request: then the skill that nobody wrote is no file of it. */
+export function effectiveFiles({ files, summary }: Pick<ChipText, "files" | "summary">): readonly ChipFile[] {
+  const [only] = files;
+  const isUnwritten =
+    files.length === 1 && only && chipPath(only.path) === SKILL_FILE && only.content.trim() === "";
+  return isUnwritten && summary.trim() ? [] : files;
+}
+
+/** Whether an agent can run it. Else a person has to show what it makes. */
+export function hasPackage(text: ChipText): boolean {
+  return text.dependsOn !== null || effectiveFiles(text).length > 0;
+}
+
+/** What the registry gets; the caller adds what the chip began from. */
+export function draftOf(text: ChipText): ChipDraft {
+  const summary = text.summary.trim();
+  const input = parseJson(text.input);
+  return {
+    record: {
+      family: text.family,
+      groupId: text.groupId.trim() || null,
+      label: text.label.trim(),
+      description: text.description.trim() || null,
+    },
+    files: effectiveFiles(text).map(({ path, content }) => ({ path: chipPath(path), content })),
+    sample: summary ? { summary, input: isObject(input) ? input : {} } : null,
+    tools: text.tools,
+    dependsOn: text.dependsOn,
+  };
+}

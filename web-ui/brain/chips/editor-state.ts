@@ -1,0 +1,166 @@
+import type { ChipDraft } from "../../../common/cowork/chip-package.js";
+import type { PreviewedFile } from "../../kit/file-preview.js";
+import { chipIdFromLabel } from "./chip-check.js";
+import { type ChipText, draftOf, EMPTY_CHIP, isSameText } from "./chip-text.js";
+import { mergeNewer, type SetAside } from "./merge-newer.js";
+
+/** A text that the registry has, and what the next save names as its beginning. */
+export interface SavedChip {
+  id: string;
+  version: number;
+  reviewHash: string | null;
+  text: ChipText;
+}
+
+/** What shows the reviewer what the chip makes. */
+export interface ReviewSample {
+  id: string;
+  /** The text that it was made from. */
+  of: ChipText;
+  version: number;
+  state: "making" | "made" | "uploaded" | "failed";
+  error: string | null;
+  file: PreviewedFile | null;
+}
+
+export type EditorWork = "reading" | "saving" | "making" | "uploading" | "submitting";
+
+export interface EditorState {
+  /** Null for a new chip, whose id follows its label. */
+  chipId: string | null;
+  /** Null until the chip is read. */
+  text: ChipText | null;
+  /** The last save under each id: another label makes another chip of a new one. */
+  saved: readonly SavedChip[];
+  /** Readable until the next save. */
+  setAside: readonly SetAside[];
+  sample: ReviewSample | null;
+  work: EditorWork | null;
+  /** Why nothing can be saved, whatever is typed. */
+  obstacle: string | null;
+  error: string | null;
+  isSubmitted: boolean;
+}
+
+export const STALE_DRAFT = "This chip changed since you opened it. Reopen it to see the latest.";
+const MISSING_DEPENDENCY = /depends on .+, which isn't available/;
+export const SAMPLE_LOST = "The Agent could not make a review sample. Try again.";
+
+export function newEditorState(chipId: string | null): EditorState {
+  return {
+    chipId,
+    text: chipId === null ? EMPTY_CHIP : null,
+    saved: [],
+    setAside: [],
+    sample: null,
+    work: null,
+    obstacle: null,
+    error: null,
+    isSubmitted: false,
+  };
+}
+
+export const idOf = ({ chipId, text }: Pick<EditorState, "chipId" | "text">) =>
+  chipId ?? chipIdFromLabel(text?.label ?? "");
+
+/** The text that the present one began from. */
+export function savedOf(state: Pick<EditorState, "chipId" | "text" | "saved">): SavedChip | undefined {
+  const id = idOf(state);
+  return state.saved.find((saved) => saved.id === id);
+}
+
+/** Whether something would be lost with the editor. */
+export function isUnsaved(state: EditorState): boolean {
+  if (!state.text) return false;
+  return state.setAside.length > 0 || !isSameText(state.text, savedOf(state)?.text ?? EMPTY_CHIP);
+}
+
+export function draftToSave(
+  state: EditorState,
+  text: ChipText,
+  canPlatformChips: boolean,
+): ChipDraft & { id: string } {
+  const saved = savedOf(state);
+  const newChip = state.chipId === null && !saved;
+  return {
+    id: idOf(state),
+    ...draftOf(text),
+    newChip,
+    ...(newChip && text.isForEveryone && canPlatformChips && { scope: "platform" }),
+    ...(saved?.reviewHash && { baseHash: saved.reviewHash }),
+  };
+}
+
+/** What was typed while the answer was on its way stays, and is unsaved. */
+export function afterSave(state: EditorState, saved: SavedChip): Partial<EditorState> {
+  return {
+    saved: [saved, ...state.saved.filter(({ id }) => id !== saved.id)],
+    setAside: [],
+    sample: null,
+    error: null,
+  };
+}
+
+/** The registry's newest text comes in, and takes nothing away that was typed. */
+export function afterReading(state: EditorState, read: SavedChip): Partial<EditorState> {
+  const base = savedOf(state);
+  const merged = state.text && base ? mergeNewer(state.text, base.text, read.text) : null;
+  return {
+    text: merged?.text ?? read.text,
+    saved: [read],
+    setAside: [...state.setAside, ...(merged?.setAside ?? [])],
+    sample: null,
+    error: null,
+  };
+}
+
+/** A file that is removed takes along what nobody else has. */
+export function withoutFile(state: EditorState, at: number): Partial<EditorState> {
+  const { text, setAside } = state;
+  const file = text?.files[at];
+  if (!text || !file) return {};
+  const isStored = savedOf(state)?.text.files.some(({ content }) => content === file.content);
+  return {
+    text: { ...text, files: text.files.toSpliced(at, 1) },
+    setAside:
+      isStored || !file.content.trim() ? setAside : [...setAside, { path: file.path, text: file.content }],
+  };
+}
+
+/** What the server says of a review sample. It forgets everything when it is restarted. */
+export interface SampleStatus {
+  making: boolean;
+  done: boolean;
+  error: string | null;
+}
+
+/** What an editor finds that was opened again: a run under way belongs to the text last saved. */
+export function sampleOnOpening(
+  { id, version, text: of }: SavedChip,
+  { making, done, error }: SampleStatus,
+  { isStored, wasMaking }: { isStored: boolean; wasMaking: boolean },
+): ReviewSample | null {
+  const sample = { id, of, version, error: null, file: null };
+  if (making) return { ...sample, state: "making" };
+  if (isStored || done) return { ...sample, state: "made" };
+  if (error || wasMaking) return { ...sample, state: "failed", error: error ?? SAMPLE_LOST };
+  return null;
+}
+
+export function sampleAfter(sample: ReviewSample, { making, done, error }: SampleStatus): ReviewSample {
+  if (making || sample.state !== "making") return sample;
+  if (done) return { ...sample, state: "made" };
+  return { ...sample, state: "failed", error: error ?? SAMPLE_LOST };
+}
+
+/** Any change of the text makes the sample one of another chip. */
+export function isSampleReady({ text, sample }: Pick<EditorState, "text" | "sample">): boolean {
+  if (!text || !sample || !isSameText(text, sample.of)) return false;
+  return sample.state === "uploaded" || (sample.state === "made" && sample.file !== null);
+}
+
+/** What the editor offers beside a refusal. */
+export function wayOutOf(error: string | null): "reopen" | "remove-dependency" | null {
+  if (error === STALE_DRAFT) return "reopen";
+  return error && MISSING_DEPENDENCY.test(error) ? "remove-dependency" : null;
+}

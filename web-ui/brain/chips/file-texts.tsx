@@ -1,0 +1,58 @@
+import { useMemo } from "react";
+import type { ChipFile } from "../../../common/cowork/chip-package.js";
+import { Badge, MonoText } from "../../kit/badge.js";
+import { counted } from "../../kit/counted.js";
+import { Patch } from "../../shell/diff/patch.js";
+import { diffFileSets } from "./change-set.js";
+
+/** Of a chip that was never published. */
+export function FileTexts({ files }: { files: readonly ChipFile[] }) {
+  return files.map(({ path, content }) => (
+    <section key={path} aria-label={path} className="flex min-w-0 flex-col gap-1">
+      <MonoText className="wrap-anywhere">{path}</MonoText>
+      <LongText text={content} isPlain />
+    </section>
+  ));
+}
+
+interface VersionChangesProps {
+  version: number;
+  published: readonly ChipFile[];
+  submitted: readonly ChipFile[];
+}
+
+/** What a revision does to the chip that people have. */
+export function VersionChanges({ version, published, submitted }: VersionChangesProps) {
+  const changes = useMemo(
+    () => diffFileSets(published, submitted).filter(({ kind }) => kind !== "unchanged"),
+    [published, submitted],
+  );
+  const sum = changes.length === 0 ? "Nothing changed." : `${counted(changes.length, "file")} changed.`;
+  return (
+    <>
+      <p>
+        Revision of v{version}. {sum}
+      </p>
+      {changes.map(({ path, kind, lines, added, removed }) => (
+        <section key={path} aria-label={path} className="flex min-w-0 flex-col gap-1">
+          <p className="flex flex-wrap items-center gap-2">
+            <MonoText className="wrap-anywhere">{path}</MonoText>
+            {kind !== "changed" && <Badge>{kind}</Badge>}
+            <span className="digits text-label text-running">+{added}</span>
+            <span className="digits text-label text-blocked">-{removed}</span>
+          </p>
+          <LongText text={lines.join("\n")} />
+        </section>
+      ))}
+    </>
+  );
+}
+
+function LongText({ text, isPlain }: { text: string; isPlain?: boolean }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys only when it is a stop.
+    <div tabIndex={0} className="focus-inset max-h-120 overflow-auto rounded-control bg-surface-2 pt-3">
+      <Patch text={text} isPlain={isPlain} />
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import type { ChipDraft, ChipFamily } from "../../../common/cowork/chip-package.js";
+import { holdsDraft } from "../../../common/cowork/saved-draft.js";
+import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
+import { EMPTY_CHIP, inputText, shownFiles } from "./chip-text.js";
+import type { SavedChip } from "./editor-state.js";
+
+export type Submission = RpcOutputs["capabilities"]["submissions"]["submissions"][number];
+
+export type LibraryChip = RpcOutputs["capabilities"]["library"]["capabilities"][number];
+
+/** A chip to be edited, as the library lists it. */
+export interface ChipTarget {
+  id: string;
+  label: string;
+  family: ChipFamily;
+  groupId: string | null;
+  description: string | null;
+  tools: readonly string[] | null;
+  dependsOn: readonly { id: string }[];
+  version: number;
+}
+
+const UNREADABLE = "Couldn't check for your open draft. Try again.";
+const TOO_OLD = "The registry needs updating before chips can be edited here.";
+
+/** The viewer's open draft of a chip. Whoever doesn't know of it would write over it, so this fails rather than guess. */
+export async function findOpenDraft(id: string): Promise<Submission | null> {
+  const answer = await server.capabilities.submissions.query(undefined, longCall).catch(() => null);
+  if (!answer) throw new Error(UNREADABLE);
+  const { submissions } = answer;
+  if (submissions.some(({ mine }) => mine === undefined)) throw new Error(TOO_OLD);
+  return submissions.find(({ capabilityId, mine }) => capabilityId === id && mine) ?? null;
+}
+
+/** The text that an edit begins from: the viewer's open draft, else what is published now. */
+export async function readChip(target: ChipTarget): Promise<{ saved: SavedChip; draft: Submission | null }> {
+  const { id } = target;
+  const [draft, listed] = await Promise.all([findOpenDraft(id), readTarget(target)]);
+  const version = draft?.version ?? listed.version;
+  const reviewHash = draft?.reviewHash || undefined;
+  const [stored, sample] = await Promise.all([
+    server.capabilities.versionFiles.query({ id, version, reviewHash }, longCall),
+    draft
+      ? { summary: draft.sampleSummary ?? "", input: draft.sampleInput }
+      : server.capabilities.preview.query({ id }, longCall).then((preview) => preview.sample),
+  ]);
+  const { tools, dependsOn } = draft ?? listed;
+  const text = {
+    ...EMPTY_CHIP,
+    label: draft?.label || listed.label,
+    family: listed.family,
+    groupId: listed.groupId ?? "",
+    description: listed.description ?? "",
+    files: shownFiles(stored.files),
+    summary: sample?.summary ?? "",
+    input: inputText(sample?.input),
+    tools: tools ?? null,
+    dependsOn: dependsOn?.[0]?.id ?? null,
+  };
+  return { saved: { id, version, reviewHash: stored.reviewHash ?? null, text }, draft };
+}
+
+/** The list on the screen may be older than the last publication. */
+async function readTarget(target: ChipTarget): Promise<ChipTarget> {
+  const { capabilities } = await server.capabilities.library.query({ family: target.family }, longCall);
+  const listed = capabilities.find(({ id }) => id === target.id);
+  return listed ? targetOf(listed, target.family) : target;
+}
+
+export function targetOf(chip: LibraryChip, family: ChipFamily): ChipTarget {
+  return {
+    id: chip.id,
+    label: chip.label,
+    family,
+    groupId: chip.groupId ?? null,
+    description: chip.description ?? null,
+    tools: chip.tools ?? null,
+    dependsOn: chip.dependsOn ?? [],
+    version: chip.version ?? 1,
+  };
+}
+
+/**
+ * The hash of a draft that the registry stored though its answer never came. Without it, the next save would count as
+ * one that began from an old text.
+ */
+export async function findLostSave(id: string, sent: readonly ChipDraft[]): Promise<string | null> {
+  const draft = await findOpenDraft(id);
+  if (!draft || sent.every(({ baseHash }) => baseHash === draft.reviewHash)) return null;
+  const { version, reviewHash } = draft;
+  const { files } = await server.capabilities.versionFiles.query({ id, version, reviewHash }, longCall);
+  return sent.some((one) => holdsDraft(draft, files, one)) ? reviewHash : null;
+}

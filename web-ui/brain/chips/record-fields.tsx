@@ -1,0 +1,73 @@
+import { MonoText } from "../../kit/badge.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { Select } from "../../kit/select.js";
+import { Checkbox } from "../../shell/time/checkbox.js";
+import type { ChipText } from "./chip-text.js";
+import { familyOf, familyOptions } from "./families.js";
+
+interface RecordFieldsProps {
+  text: ChipText;
+  id: string;
+  isNew: boolean;
+  mayChooseScope: boolean;
+  isScopeFixed: boolean;
+  onType: (part: Partial<ChipText>) => void;
+}
+
+/** What the chip is called, and where it is found. */
+export function RecordFields(props: RecordFieldsProps) {
+  const { text, id, isNew, mayChooseScope, isScopeFixed, onType } = props;
+  const idNote = (
+    <>
+      id: <MonoText>{id || "(from the label)"}</MonoText>
+      {!isNew && " (fixed for an existing chip)"}
+    </>
+  );
+  return (
+    <>
+      <Field label="Label" hint={idNote}>
+        <Input
+          autoFocus={isNew}
+          placeholder="GSC Index Audit"
+          value={text.label}
+          onChange={({ target }) => onType({ label: target.value })}
+        />
+      </Field>
+      <div className="grid gap-4 sm:grid-cols-2">
+        <Field label="Family">
+          <Select
+            value={text.family}
+            disabled={!isNew}
+            onChange={({ target }) => onType({ family: familyOf(target.value) })}
+          >
+            {familyOptions}
+          </Select>
+        </Field>
+        <Field label="Group">
+          <Input
+            placeholder="seo"
+            value={text.groupId}
+            onChange={({ target }) => onType({ groupId: target.value })}
+          />
+        </Field>
+      </div>
+      {mayChooseScope && (
+        <Checkbox
+          checked={text.isForEveryone}
+          disabled={isScopeFixed}
+          onChange={(isForEveryone) => onType({ isForEveryone })}
+        >
+          For every organization
+        </Checkbox>
+      )}
+      <Field label="Description">
+        <Input
+          placeholder="What this chip does, one line."
+          value={text.description}
+          onChange={({ target }) => onType({ description: target.value })}
+        />
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,71 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { promptDialog } from "../../kit/dialog-queue.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { rowFocusKeeper } from "../../shell/row-focus.js";
+import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
+import { changeRegistry } from "./change-registry.js";
+import type { Submission } from "./read-chip.js";
+
+interface ReviewDecisionProps {
+  row: Submission;
+  /** The text that the reviewer has before them; null while it is being read, or is another than the list's. */
+  readHash: string | null;
+  onDecided: () => void;
+}
+
+export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps) {
+  const { capabilityId: id, label, orgId } = row;
+  const [isDeciding, setDeciding] = useState(false);
+  const notePlace = `chip-review:${id}`;
+
+  const decide = async (button: HTMLElement, done: string, change: () => Promise<unknown>) => {
+    const keepFocus = rowFocusKeeper(button);
+    setDeciding(true);
+    if (await changeRegistry(change, done)) onDecided();
+    setDeciding(false);
+    requestAnimationFrame(keepFocus);
+  };
+  const publish = (button: HTMLElement, reviewHash: string) =>
+    decide(button, "Published.", () =>
+      server.capabilities.publishSubmission.mutate({ id, reviewHash }, longCall),
+    );
+  const sendBack = async (button: HTMLElement, reviewHash: string) => {
+    const question = `Send "${label || id}" back to its author. What needs to change?`;
+    // A refused note is there again.
+    const options = { confirmLabel: "Send back", initialValue: unsentText(notePlace) };
+    const note = await promptDialog(question, options);
+    if (!note?.trim()) return;
+    keepUnsentText(notePlace, note);
+    await decide(button, "Sent back to the author.", async () => {
+      await server.capabilities.rejectSubmission.mutate({ id, note: note.trim(), reviewHash }, longCall);
+      forgetSentText(notePlace, note);
+    });
+  };
+  const isDisabled = isDeciding || readHash === null;
+  return (
+    <div className="flex flex-wrap justify-end gap-2">
+      <Button
+        type="button"
+        variant="ghost"
+        disabled={isDisabled}
+        onClick={({ currentTarget }) => readHash && void sendBack(currentTarget, readHash)}
+      >
+        Send back
+      </Button>
+      <Button
+        type="button"
+        variant="primary"
+        disabled={isDisabled}
+        title={
+          orgId === null
+            ? "Publishes to every organization."
+            : "Publishes to every machine in the organization."
+        }
+        onClick={({ currentTarget }) => readHash && void publish(currentTarget, readHash)}
+      >
+        Publish
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,106 @@
+import { useState } from "react";
+import { Badge, MonoText } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { Spinner } from "../../kit/loading.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { ReadState } from "../../shell/read-state.js";
+import type { Submission } from "./read-chip.js";
+import { SubmissionPane } from "./submission-pane.js";
+
+interface ChipSubmissionsProps {
+  isAdmin: boolean;
+  canPlatformChips: boolean;
+}
+
+/** Chips on their way to being published: the reviewer's own list, or the author's drafts. */
+export function ChipSubmissions({ isAdmin, canPlatformChips }: ChipSubmissionsProps) {
+  const query = rpc.capabilities.submissions.useQuery(undefined, cloudRead);
+  const [openKey, open] = useState<string | null>(null);
+  const canReview = ({ orgId }: Submission) => isAdmin || (orgId === null && canPlatformChips);
+  return (
+    <section aria-label="Submissions" className="flex flex-col gap-2">
+      <ReadState query={query} waiting="Loading submissions...">
+        {({ submissions }) => (
+          <>
+            <p className="flex items-center gap-2 text-muted">
+              {submissions.length === 0
+                ? "Nothing in flight."
+                : sumOf(submissions, isAdmin || canPlatformChips)}
+              {query.isFetching && <Spinner />}
+            </p>
+            <ul className="flex flex-col gap-2 outline-none">
+              {submissions.map((row) => {
+                const key = keyOf(row);
+                return (
+                  <SubmissionRow
+                    key={key}
+                    row={row}
+                    canReview={canReview(row)}
+                    isListLoading={query.isFetching}
+                    isOpen={key === openKey}
+                    onToggle={() => open(key === openKey ? null : key)}
+                    onDecided={() => open(null)}
+                  />
+                );
+              })}
+            </ul>
+          </>
+        )}
+      </ReadState>
+    </section>
+  );
+}
+
+const keyOf = ({ versionId, capabilityId, version }: Submission) =>
+  String(versionId ?? `${capabilityId}@${version}`);
+
+function sumOf(submissions: readonly Submission[], isReviewer: boolean): string {
+  if (!isReviewer) return `${submissions.length} of your chips are in progress.`;
+  const waiting = submissions.filter(({ status }) => status === "submitted").length;
+  return `${waiting} awaiting review, ${submissions.length} open in total.`;
+}
+
+interface SubmissionRowProps {
+  row: Submission;
+  canReview: boolean;
+  isListLoading: boolean;
+  isOpen: boolean;
+  onToggle: () => void;
+  onDecided: () => void;
+}
+
+function SubmissionRow({ row, canReview, isListLoading, isOpen, onToggle, onDecided }: SubmissionRowProps) {
+  const { capabilityId, label, version, status, orgId, reviewNote } = row;
+  return (
+    <li className="flex flex-col gap-3 rounded-card border border-hairline bg-surface-1 px-4 py-3">
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
+        <span className="min-w-0 font-medium wrap-anywhere">{label || capabilityId}</span>
+        <MonoText className="wrap-anywhere">{capabilityId}</MonoText>
+        <span className="text-label text-muted">v{version}</span>
+        <Badge tone={status === "rejected" ? "warn" : "neutral"}>{status}</Badge>
+        {orgId === null && <Badge tone="accent">Every organization</Badge>}
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          aria-expanded={isOpen}
+          onClick={onToggle}
+          className="ml-auto"
+        >
+          {isOpen ? "Hide" : "Read"}
+        </Button>
+      </div>
+      {reviewNote && <p className="text-warn wrap-anywhere">Sent back: {reviewNote}</p>}
+      {isOpen && (
+        <SubmissionPane
+          // What was read belongs to one text alone.
+          key={row.reviewHash}
+          row={row}
+          canDecide={canReview && status === "submitted"}
+          isListLoading={isListLoading}
+          onDecided={onDecided}
+        />
+      )}
+    </li>
+  );
+}
