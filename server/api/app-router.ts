@@ -11,7 +11,7 @@ import {
   sowRouter,
   usageRouter,
 } from "../cloud/routers.js";
-import { brandRouter, capabilitiesRouter, coworkerRouter } from "../cowork/routers.js";
+import { brandRouter, capabilitiesRouter, coworkerRouter, seoRouter } from "../cowork/routers.js";
 import { focusRouter } from "../focus/routers.js";
 import {
   driveRouter,
@@ -93,7 +93,7 @@ export const appRouter = router({
   studio: studioRouter,
   capabilities: capabilitiesRouter,
   organizations: organizationsRouter,
-  seo: notYet,
+  seo: seoRouter,
   ads: notYet,
   agents: agentsRouter,
   scratch: scratchRouter,

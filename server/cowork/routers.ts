@@ -34,6 +34,7 @@ import {
   restoreProject,
 } from "./items/items.js";
 import { linkedCardStatus } from "./items/linked-card-status.js";
+import { runGscReview } from "./search-review/run-review.js";
 import { downloadSessionFile, sessionStatus, sessionTranscript } from "./transcript/session-procedures.js";
 
 const { router, procedure } = createProcedureKit<CoworkContext>();
@@ -156,6 +157,10 @@ export const coworkerRouter = router({
   saveEmailDraft: procedure.input(id).mutation(({ ctx, input }) => saveEmailDraft(ctx, input)),
   sendEmail: procedure.input(id).mutation(({ ctx, input }) => sendEmail(ctx, input)),
 
+  runGscReview: procedure
+    .input(z.object({ url: name, exportsDir: z.string().optional(), focus: z.string().optional() }))
+    .mutation(({ ctx, input }) => runGscReview(ctx, input)),
+
   sessionTranscript: procedure
     .input(session.extend({ offset: z.number().min(0).default(0), file: z.string().optional() }))
     .query(({ ctx, input }) => sessionTranscript(ctx, input)),
@@ -208,3 +213,4 @@ export const coworkerRouter = router({
 
 export { brandRouter } from "./brand/router.js";
 export { capabilitiesRouter } from "./capabilities-router.js";
+export { seoRouter } from "./seo/routers.js";

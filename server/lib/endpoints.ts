@@ -15,6 +15,9 @@ export const ENDPOINTS = {
   googleOAuth: "https://oauth2.googleapis.com",
   gmail: "https://gmail.googleapis.com",
   drive: "https://www.googleapis.com",
+  /** Old copies of web pages, and the list of what there is; PLENARA_ARCHIVE_URL, PLENARA_ARCHIVE_INDEX_URL. */
+  archive: "https://archive.org",
+  archiveIndex: "https://web.archive.org",
   /** Account service of the agent's vendor; PLENARA_CLAUDE_API_URL. */
   claudeApi: "https://api.anthropic.com",
   /** The vendor's installers of the agent; PLENARA_CLAUDE_INSTALL_URL. */

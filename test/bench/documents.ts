@@ -34,3 +34,16 @@ export function makeDocx(content: readonly string[] | string): Buffer {
       : content.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join("");
   return Buffer.from(zipSync({ "word/document.xml": Buffer.from(`<w:document>${body}</w:document>`) }));
 }
+
+/** A spreadsheet with rows of texts and numbers for each sheet. */
+export function makeXlsx(sheets: readonly (readonly (readonly (string | number)[])[])[]): Buffer {
+  const cell = (value: string | number) =>
+    typeof value === "number" ? `<c><v>${value}</v></c>` : `<c t="inlineStr"><is><t>${value}</t></is></c>`;
+  const names = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
+  const files = sheets.map((rows, index) => {
+    const content = rows.map((row) => `<row>${row.map(cell).join("")}</row>`).join("");
+    const text = `<worksheet xmlns="${names}"><sheetData>${content}</sheetData></worksheet>`;
+    return [`xl/worksheets/sheet${index + 1}.xml`, new TextEncoder().encode(text)];
+  });
+  return Buffer.from(zipSync(Object.fromEntries(files)));
+}

@@ -13,6 +13,7 @@
  *
  * The stand-in agent is steered and watched by `place.agentDir`: `steerAgent(place.agentDir, { reply: "Fixed." })`.
  */
+
 export {
   type AgentLogEntry,
   type AgentProgram,
@@ -24,6 +25,7 @@ export {
   steerAgent,
 } from "../stand-ins/claude/control.js";
 export { expectPageError, openBrowser, openPage, type PageOptions } from "./browser.js";
+export { type ClientSite, dripping, openClientSite, packed, redirectTo } from "./client-site.js";
 export { type ClockifyService, openClockify } from "./clockify.js";
 export type { CloudProject, CloudRow } from "./cloud-board.js";
 export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
@@ -32,7 +34,7 @@ export type { CloudFile } from "./cloud-memory-files.js";
 export type { CloudRegistry } from "./cloud-registry.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
-export { makeDocx, makePdf } from "./documents.js";
+export { makeDocx, makePdf, makeXlsx } from "./documents.js";
 export { type GoogleAccount, openGoogleAccount } from "./google.js";
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
 export { type IdentityService, openIdentityService } from "./identity-service.js";

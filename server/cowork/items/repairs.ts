@@ -1,9 +1,14 @@
+import { isObject } from "../../../common/json.js";
 import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import type { CoworkContext } from "../context.js";
 
 /** What the work of a server that was killed still says of an item. */
 const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null)[] = [
   ({ links }) => (links?.exportingGdoc === true ? { links: { ...links, exportingGdoc: false } } : null),
+  ({ type, status, input }) =>
+    type === "marketing" && status === "working" && isObject(input) && typeof input.url === "string"
+      ? { status: "failed", error: "The server restarted during this review. Start it again." }
+      : null,
 ];
 
 /** The page is open by now, so only items count that nobody has changed since this server started. */

@@ -23,6 +23,8 @@ export interface RunProcessOptions extends RunOptions {
   encoding?: "utf8" | "latin1";
   /** Gets the output piece by piece as it comes, and the result holds none of it. */
   take?(piece: string): void;
+  /** Gets each line of the output as soon as it is whole. */
+  onLine?(line: string): void;
   /** Kills the program in place of a kill of its process group alone. */
   kill?(pid: number): Promise<void>;
   /** Open files of this process, by their numbers, that the program would inherit and must not hold open. */
@@ -91,7 +93,7 @@ function collect(
   options: RunProcessOptions,
 ): Promise<ProcessResult> {
   const { input = "", timeoutMs = DEFAULT_TIMEOUT_MS, maxBytes = DEFAULT_MAX_BYTES, signal } = options;
-  const { encoding = "utf8", killGraceMs = 0, take } = options;
+  const { encoding = "utf8", killGraceMs = 0, take, onLine } = options;
   return new Promise((resolve) => {
     const decoders = { stdout: new StringDecoder(encoding), stderr: new StringDecoder("utf8") };
     const result: ProcessResult = { code: -1, stdout: "", stderr: "", timedOut: false, truncated: false };
@@ -100,10 +102,18 @@ function collect(
     let isSettled = false;
     let quiet: NodeJS.Timeout | undefined;
     let lastWord: NodeJS.Timeout | undefined;
+    let line = "";
+
+    function tellLines(piece: string): void {
+      const lines = (line + piece).split("\n");
+      line = lines.pop() ?? "";
+      for (const each of lines) onLine?.(each);
+    }
 
     function settle(code: number): void {
       if (isSettled) return;
       isSettled = true;
+      if (line !== "") onLine?.(line);
       clearTimeout(limit);
       clearTimeout(quiet);
       clearTimeout(lastWord);
@@ -161,6 +171,7 @@ function collect(
         return;
       }
       const piece = decoders.stdout.write(chunk);
+      if (onLine) tellLines(piece);
       if (take) take(piece);
       else result.stdout += piece;
     });

@@ -1,0 +1,50 @@
+const LONGEST_KEYWORD = 120;
+const NUMBER = /^[+-]?[$£€]?[\d,. ]+%?$/;
+const DATE = /^\d{4}-\d{2}-\d{2}/;
+const WEB_ADDRESS = /^https?:\/\//i;
+
+export function looksLikeNumber(cell: string): boolean {
+  return NUMBER.test(cell.trim());
+}
+
+export function isKeywordLike(cell: string): boolean {
+  const text = cell.trim();
+  if (text === "" || text.length > LONGEST_KEYWORD) return false;
+  return !WEB_ADDRESS.test(text) && !NUMBER.test(text) && !DATE.test(text) && /[a-z]/i.test(text);
+}
+
+/** Without the marks for how closely a search has to match. */
+export function normaliseKeyword(cell: string): string {
+  return cell
+    .trim()
+    .replace(/^["'[+]+/, "")
+    .replace(/["'\]]+$/, "")
+    .replace(/\s+/g, " ")
+    .trim()
+    .toLowerCase();
+}
+
+/** The first candidate that heads a column, as the file writes it. */
+export function findColumn(headers: readonly string[], candidates: readonly string[]): string | null {
+  const names = headers.map((header) => header.trim().toLowerCase());
+  const found = candidates.find((candidate) => names.includes(candidate));
+  return found === undefined ? null : (headers[names.indexOf(found)] ?? null);
+}
+
+export function parseNumberCell(cell: string | undefined): number | null {
+  const text = (cell ?? "").replace(/[$£€,\s]/g, "");
+  if (text === "" || text === "-") return null;
+  const number = Number(text);
+  return Number.isFinite(number) ? number : null;
+}
+
+export function isTrueCell(cell: string | undefined): boolean {
+  return ["true", "yes", "1"].includes((cell ?? "").trim().toLowerCase());
+}
+
+/** A web address, or a path on the site. */
+export function isUrlLike(cell: string): boolean {
+  const text = cell.trim();
+  if (/\s/.test(text)) return false;
+  return /^https?:\/\/[^/?#]*\./i.test(text) || (text.startsWith("/") && text.length > 1);
+}

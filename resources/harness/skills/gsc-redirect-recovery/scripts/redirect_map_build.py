@@ -1,0 +1,146 @@
+"""Finds a destination for dead addresses among the pages that the site has now."""
+
+import argparse
+import collections
+import re
+import urllib.parse
+
+import shared
+
+COLUMNS = ["id", "source", "matching", "destination", "type", "category", "status", "ignore"]
+SITEMAP_LIMIT = 30
+MOST_SITEMAPS = 500
+MOST_PAGES = 200000
+LOCATION = re.compile(r"<loc>\s*(?:<!\[CDATA\[)?\s*([^<\]\s]+)", re.I)
+IGNORED = {"p", "c", "product", "products", "category", "shop", "learn", "the", "a", "an", "and", "for", "of", "html", "php"}
+# So much of the words has to agree before nobody needs to look.
+CERTAIN = 0.75
+LIKELY = 0.34
+# A word that stands in more pages tells too little to look them all through.
+MOST_PAGES_OF_A_WORD = 2000
+
+
+def path_of(address):
+    parts = urllib.parse.urlsplit(address.strip())
+    return urllib.parse.unquote(parts.path).rstrip("/") or "/"
+
+
+def words_of(path):
+    found = re.findall(r"[^\W_]+", path.lower())
+    return {word for word in found if word not in IGNORED and not word.isdigit()}
+
+
+def number_of(path):
+    found = re.search(r"(?:^|[/-])(\d{2,7})$", path)
+    return found.group(1) if found else None
+
+
+def live_pages(site):
+    robots = shared.fetch(urllib.parse.urljoin(site, "/robots.txt"), SITEMAP_LIMIT)
+    named = re.findall(r"^\s*sitemap:\s*(\S+)", robots.text(), re.I | re.M) if robots.status == 200 else []
+    waiting = collections.deque(
+        [urllib.parse.urljoin(site, name) for name in named]
+        or [urllib.parse.urljoin(site, name) for name in ("/sitemap_index.xml", "/sitemap.xml")]
+    )
+    seen = set(waiting)
+    pages = {}
+    read = 0
+    while waiting and read < MOST_SITEMAPS and len(pages) < MOST_PAGES:
+        answer = shared.fetch(waiting.popleft(), SITEMAP_LIMIT, 50 * 1024 * 1024)
+        if answer.status != 200:
+            continue
+        read += 1
+        text = answer.text()
+        places = [place.replace("&amp;", "&") for place in LOCATION.findall(text)]
+        if re.search(r"<(?:\w+:)?sitemapindex", text[:2000], re.I):
+            waiting.extend(place for place in places if place not in seen)
+            seen.update(places)
+        else:
+            pages.update((path_of(place), place) for place in places)
+    if not pages:
+        raise shared.Problem("No sitemap was found on %s, so there are no pages to match." % site)
+    return pages
+
+
+class Matcher:
+    def __init__(self, pages):
+        self.pages = pages
+        self.words = {path: words_of(path) for path in pages}
+        self.by_word = collections.defaultdict(list)
+        self.by_name = collections.defaultdict(list)
+        self.by_number = collections.defaultdict(list)
+        for path, words in self.words.items():
+            for word in words:
+                self.by_word[word].append(path)
+            self.by_name[path.rsplit("/", 1)[-1].lower()].append(path)
+            if number_of(path):
+                self.by_number[number_of(path)].append(path)
+
+    def find(self, dead):
+        """A page, how it was found, and whether somebody has to look."""
+        path = path_of(dead)
+        if path in self.pages:
+            return path, "is in the sitemap, so it may be live again", False
+        number = number_of(path)
+        words = words_of(path)
+        for name in {path.rsplit("/", 1)[-1].lower(), path.rstrip("0123456789").rstrip("/-").rsplit("/", 1)[-1].lower()}:
+            same = self.by_name.get(name, []) if name and not name.isdigit() else []
+            if len(same) == 1:
+                return same[0], "same name", True
+        same = [page for page in self.by_number.get(number, []) if words & self.words[page]]
+        if len(same) == 1:
+            return same[0], "same number", True
+        return self.closest(words)
+
+    def closest(self, words):
+        if not words:
+            return "", "nothing but a number to go by", False
+        known = [word for word in words if 0 < len(self.by_word.get(word, ())) <= MOST_PAGES_OF_A_WORD]
+        shared_words = collections.Counter(page for word in known for page in self.by_word[word])
+        scores = sorted(
+            ((2 * count / (len(words) + len(self.words[page])), page) for page, count in shared_words.items()),
+            key=lambda found: (-found[0], found[1]),
+        )[:2]
+        if not scores or scores[0][0] < LIKELY:
+            return "", "no page has a similar name", False
+        best, page = scores[0]
+        if len(scores) > 1 and scores[1][0] == best:
+            return page, "several pages are as similar", False
+        if best >= CERTAIN:
+            return page, "similar name", True
+        return page, "only part of the name agrees", False
+
+
+def main():
+    parser = argparse.ArgumentParser()
+    for name in ("--dead", "--redirects", "--site", "--out"):
+        parser.add_argument(name, required=True)
+    options = parser.parse_args()
+    covered = {path_of(rule["source"]) for rule in shared.read_rows(options.redirects)}
+    dead = [url for url in shared.read_lines(options.dead) if path_of(url) not in covered]
+    pages = live_pages(options.site)
+    print("%s in the sitemap" % shared.plural(len(pages), "page"), flush=True)
+    matcher = Matcher(pages)
+    ready, review = [], []
+    for url in dead:
+        page, reason, is_certain = matcher.find(url)
+        destination = pages.get(page, "")
+        if is_certain:
+            ready.append(
+                {
+                    "source": url,
+                    "matching": "exact",
+                    "destination": destination,
+                    "type": "301",
+                    "category": reason,
+                    "status": "active",
+                }
+            )
+        else:
+            review.append({"source": url, "candidate_destination": destination, "reason": reason})
+    shared.write_rows(options.out + "-IMPORT.csv", COLUMNS, ready)
+    shared.write_rows(options.out + "-REVIEW.csv", ["source", "candidate_destination", "reason"], review)
+    print("%d matched, %d for review" % (len(ready), len(review)))
+
+
+shared.run(main)

@@ -1,0 +1,29 @@
+import { copyFile, mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+
+const MAX_BYTES = 50 * 1024 * 1024;
+
+/**
+ * Copies the tables and texts that lie directly in a folder, and gives how many there were. The agent reads strangers'
+ * pages, so it gets these files and no way to others.
+ */
+export async function copyExports(from: string, into: string): Promise<number> {
+  const folder = from.trim().replace(/^~(?=$|[/\\])/, homedir());
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const names = entries
+    .filter((entry) => entry.isFile() && /\.(?:csv|tsv|txt)$/i.test(entry.name))
+    .map(({ name }) => name)
+    .sort();
+  let copied = 0;
+  let bytes = 0;
+  await mkdir(into, { recursive: true });
+  for (const name of names) {
+    const { size } = await stat(join(folder, name));
+    if (bytes + size > MAX_BYTES) continue;
+    await copyFile(join(folder, name), join(into, name));
+    bytes += size;
+    copied += 1;
+  }
+  return copied;
+}

@@ -1,0 +1,35 @@
+import { errorMessage, logFailure } from "../../lib/log.js";
+import type { CoworkContext } from "../context.js";
+import { type GscReviewInput, runSearchConsoleReview } from "./search-review.js";
+
+type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing">;
+
+const NO_REVIEW = "Couldn't complete the review. Check the site URL, and the exports folder if you gave one.";
+
+/** Begins a review and gives its item, to which the report comes later. */
+export async function runGscReview(ctx: Context, input: GscReviewInput, review = runSearchConsoleReview) {
+  const items = await ctx.getCoworkerStore();
+  const [host] = input.url.replace(/^[a-z]+:\/\//i, "").split("/", 1);
+  const title = `Search Console · ${host || input.url}`;
+  const item = await items.create({ type: "marketing", title, input });
+  const finish = async () => {
+    const result = await review(input).catch((error: unknown) => ({
+      failure: errorMessage(error) || "Search Console review failed",
+    }));
+    // What the end of the server has cut off is not the site's fault; the next start says so.
+    if (ctx.isClosing) return;
+    if (!result || "failure" in result) {
+      await items.update(item.id, { status: "failed", error: result?.failure ?? NO_REVIEW });
+      return;
+    }
+    const { status, title, body, source, localPath } = result;
+    await items.update(item.id, ({ links }) => ({
+      status,
+      title,
+      output: { title, body, source },
+      links: { ...links, exports: [{ kind: "docx", ref: localPath }] },
+    }));
+  };
+  void finish().catch((error) => logFailure("gsc-review", "could not keep the result", error));
+  return item;
+}

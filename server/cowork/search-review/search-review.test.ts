@@ -1,0 +1,69 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { repairItems } from "../items/repairs.js";
+import { runGscReview } from "./run-review.js";
+import { reviewSlug, runSearchConsoleReview } from "./search-review.js";
+
+let place: Place;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  resetClaudeBinCache();
+});
+
+const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start");
+const answers = (hasTools: boolean) => [
+  { match: "listing the available sites", answer: { available: hasTools } },
+  { match: "", answer: { body: "# All is well" } },
+];
+
+it("reviews the user's exports, and can read nothing else", async () => {
+  const exportsDir = join(place.home, "exports");
+  mkdirSync(exportsDir);
+  steerAgent(place.agentDir, { printAnswers: answers(false) });
+  const input = { url: "https://www.Shop.example/de", exportsDir: "~/exports" };
+  expect(await runSearchConsoleReview(input)).toBeNull();
+  writeFileSync(join(exportsDir, "Queries.csv"), "Top queries,Clicks\nlamp,3");
+  writeFileSync(join(exportsDir, "key.pem"), "secret");
+
+  const review = await runSearchConsoleReview(input);
+  expect(review).toMatchObject({ source: "files", title: "Search Console Review for shop.example" });
+  expect(existsSync(review?.localPath ?? "")).toBe(true);
+  const args = JSON.stringify(starts().at(-1));
+  expect(args).toContain('"--restricted"');
+  expect(args).toContain('"--tools","Read,Glob,Grep,WebFetch,WebSearch"');
+  expect(args).not.toContain(exportsDir);
+  expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
+});
+
+it("asks Search Console itself where the account has the tools", async () => {
+  steerAgent(place.agentDir, { printAnswers: answers(true) });
+  expect(await runSearchConsoleReview({ url: "shop.example" })).toMatchObject({ source: "mcp" });
+  const args = JSON.stringify(starts().at(-1));
+  expect(args).toContain('"--tools","WebFetch,WebSearch","--disable-slash-commands"');
+});
+
+it("says why a review failed, a restart included", async () => {
+  const ctx = createServerContext(defaultConfig());
+  const items = await ctx.getCoworkerStore();
+  const { id } = await runGscReview(ctx, { url: "shop.example" }, async () => null);
+  await expect.poll(async () => (await items.get(id))?.error).toMatch(/^Couldn't complete the review/);
+
+  const cut = await runGscReview(ctx, { url: "shop.example" }, () => new Promise(() => undefined));
+  await repairItems(ctx, new Date(Date.now() + 1_000));
+  expect(await items.get(cut.id)).toMatchObject({
+    status: "failed",
+    error: expect.stringContaining("restarted"),
+  });
+});
+
+it.each([
+  ["https://www.Shop.example/de", "gsc-review-shop.example"],
+  ["???", "gsc-review-site"],
+])("names the copy of %s", (url, slug) => {
+  expect(reviewSlug(url)).toBe(slug);
+});

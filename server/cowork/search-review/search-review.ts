@@ -1,0 +1,126 @@
+import { randomUUID } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { chipPrintArgs } from "../../agents/agent/chip-run.js";
+import { extractJson, type HeadlessOptions, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { replaceFile } from "../../lib/atomic-write.js";
+import { buildWordDocument } from "../../lib/documents/word-document.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { currentBrand } from "../../store/brand/current-brand.js";
+import { ensureDir } from "../../store/json-file.js";
+import { getDataDir } from "../../store/paths.js";
+import { removeChipRunFiles } from "../chip-files.js";
+import { chipRunDir } from "../chips/run/run-folder.js";
+import { copyExports } from "./exports-copy.js";
+import { type ReviewSource, reviewPrompt, reviewSystemPrompt } from "./review-prompt.js";
+
+export interface GscReviewInput {
+  url: string;
+  exportsDir?: string | undefined;
+  focus?: string | undefined;
+}
+
+export interface GscReview {
+  status: "ready";
+  source: ReviewSource;
+  /** Empty when no Word file could be written. */
+  localPath: string;
+  title: string;
+  body: string;
+}
+
+export const GSC_TOOLS = [
+  "mcp__google_search_console__search_analytics",
+  "mcp__google_search_console__list_sites",
+  "mcp__google_search_console__index_inspect",
+];
+const WEB_TOOLS = ["WebFetch", "WebSearch"];
+const FILE_TOOLS = ["Read", "Glob", "Grep"];
+
+const PROBE_LIMIT_MS = 45_000;
+const REVIEW_LIMIT_MS = 600_000;
+const SHOWN_ERROR_CHARACTERS = 300;
+
+const PROBE_PROMPT = [
+  "Try to call a Google Search Console MCP tool once, listing the available sites.",
+  'If such a tool exists and the call succeeds, return ONLY {"available": true}.',
+  'If no such tool is available or the call errors, return ONLY {"available": false}.',
+  "Return that JSON now.",
+].join("\n");
+
+/** Whether the agent's own account can ask Search Console. */
+export async function probeSearchConsoleMcp(run = runHeadlessClaude): Promise<boolean> {
+  const system = "You check whether a tool is available and report back. Do nothing else.";
+  const { exitCode, stdout } = await run(system, PROBE_PROMPT, PROBE_LIMIT_MS, { tools: GSC_TOOLS });
+  return exitCode === 0 && extractJson(stdout)?.available === true;
+}
+
+/** Null when the agent gave no report, or the exports folder holds nothing to report on. */
+export async function runSearchConsoleReview(
+  { url, exportsDir = "", focus }: GscReviewInput,
+  run = runHeadlessClaude,
+): Promise<GscReview | null> {
+  const runId = `review-${randomUUID()}`;
+  const runDir = chipRunDir(runId);
+  const exports = join(runDir, "exports");
+  const cwd = join(runDir, "work");
+  try {
+    const hasTools = await probeSearchConsoleMcp(run);
+    const source: ReviewSource = hasTools ? "mcp" : exportsDir.trim() ? "files" : "none";
+    await mkdir(cwd, { recursive: true });
+    if (source === "files" && (await copyExports(exportsDir, exports)) === 0) return null;
+    const prompt = reviewPrompt({ siteUrl: url, focus, source, exportsDir: exports });
+    const answer = await run(reviewSystemPrompt(currentBrand()), prompt, REVIEW_LIMIT_MS, {
+      cwd,
+      ...(await confinement(source, runId, runDir)),
+    });
+    if (answer.exitCode !== 0) {
+      const end = answer.stderr.slice(-SHOWN_ERROR_CHARACTERS);
+      logWarning("gsc-review", `exited ${answer.exitCode}: ${end}`);
+    }
+    const body = extractJson(answer.stdout)?.body;
+    if (typeof body !== "string" || body.trim() === "") return null;
+    const slug = reviewSlug(url);
+    const title = `Search Console Review for ${slug.slice(SLUG_PREFIX.length)}`;
+    return { status: "ready", source, localPath: await saveCopy(slug, title, body), title, body };
+  } finally {
+    await removeChipRunFiles({ id: runId, addDirs: [runDir] }, []);
+  }
+}
+
+/** The review reads strangers' pages, so its agent can reach nothing else of the user's. */
+async function confinement(source: ReviewSource, runId: string, runDir: string): Promise<HeadlessOptions> {
+  if (source === "mcp") {
+    // The account's tools are only there without the restrictions of a chip.
+    const extraArgs = ["--tools", WEB_TOOLS.join(","), "--disable-slash-commands"];
+    return { tools: [...GSC_TOOLS, ...WEB_TOOLS], extraArgs, appSkills: true };
+  }
+  const tools = source === "files" ? [...FILE_TOOLS, ...WEB_TOOLS] : WEB_TOOLS;
+  return { tools, extraArgs: await chipPrintArgs(runId, tools, runDir), chipRun: true };
+}
+
+const SLUG_PREFIX = "gsc-review-";
+
+export function reviewSlug(url: string): string {
+  const [host = ""] = url
+    .trim()
+    .toLowerCase()
+    .replace(/^[a-z]+:\/\//, "")
+    .replace(/^www\./, "")
+    .split("/", 1);
+  const name = host.replace(/[^a-z0-9.-]/g, "");
+  return `${SLUG_PREFIX}${name || "site"}`;
+}
+
+async function saveCopy(slug: string, title: string, body: string): Promise<string> {
+  try {
+    const folder = join(getDataDir(), "gsc-reviews");
+    await ensureDir(folder);
+    const path = join(folder, `${slug}.docx`);
+    await replaceFile(path, await buildWordDocument({ title, body }));
+    return path;
+  } catch (error) {
+    logWarning("gsc-review", `local save failed: ${errorMessage(error)}`);
+    return "";
+  }
+}

@@ -1,0 +1,128 @@
+import type { RedirectRule } from "./rule.js";
+
+export const FINDING_KINDS = [
+  "soft-404",
+  "loop",
+  "chain",
+  "conflicting-source",
+  "duplicate-source",
+  "non-permanent",
+] as const;
+
+export type FindingKind = (typeof FINDING_KINDS)[number];
+
+export interface RedirectFinding {
+  /** Not unique: one source can be found twice for the same fault. */
+  id: string;
+  kind: FindingKind;
+  source: string;
+  evidence: string;
+  suggestion?: string;
+}
+
+export type IssueCounts = Record<FindingKind, number>;
+
+const DEFAULT_CATCH_ALLS = ["/", "/equipment", "/shop", "/products", "/home", "/index.php"];
+const HOME_PAGES = ["/", "/home", "/homepage", "/index", "/index.php", "/index.html", "/main"];
+const TEMPORARY = [302, 307];
+const SHOWN_DESTINATIONS = 3;
+
+const withoutTrailingSlashes = (path: string) => path.replace(/\/+$/, "") || "/";
+
+export function rulesBySource(rules: readonly RedirectRule[]): Map<string, RedirectRule[]> {
+  const groups = new Map<string, RedirectRule[]>();
+  for (const rule of rules) {
+    const group = groups.get(rule.source);
+    if (group) group.push(rule);
+    else groups.set(rule.source, [rule]);
+  }
+  return groups;
+}
+
+/** What costs a relaunched site its visitors. */
+export function auditRedirects(
+  rules: readonly RedirectRule[],
+  { catchAlls = DEFAULT_CATCH_ALLS }: { catchAlls?: readonly string[] } = {},
+): RedirectFinding[] {
+  const groups = rulesBySource(rules);
+  return [
+    ...[...groups.values()].flatMap(auditSource),
+    ...rules.flatMap((rule) => chainOf(rule, groups)),
+    ...soft404s(rules, catchAlls),
+    ...rules
+      .filter(({ code }) => TEMPORARY.includes(code))
+      .map(({ source, code }) =>
+        finding(
+          "non-permanent",
+          source,
+          `'${source}' uses a ${code}, which tells search engines the move is temporary.`,
+          "Change it to a 301 if the move is permanent.",
+        ),
+      ),
+  ];
+}
+
+function finding(kind: FindingKind, source: string, evidence: string, suggestion?: string): RedirectFinding {
+  return { id: `${kind}:${source}`, kind, source, evidence, ...(suggestion && { suggestion }) };
+}
+
+function auditSource(group: readonly RedirectRule[]): RedirectFinding[] {
+  const [{ source } = { source: "" }] = group;
+  const found = group
+    .filter(({ destination }) => destination === source)
+    .map(() =>
+      finding("loop", source, `'${source}' redirects to itself, so the browser loops until it gives up.`),
+    );
+  if (group.length === 1) return found;
+  const destinations = [...new Set(group.map(({ destination }) => destination))];
+  if (destinations.length === 1) {
+    const evidence = `'${source}' is listed ${group.length} times with the same destination.`;
+    return [...found, finding("duplicate-source", source, evidence, "Keep one and delete the rest.")];
+  }
+  const shown = destinations.filter(Boolean).slice(0, SHOWN_DESTINATIONS).join(", ");
+  const evidence = `'${source}' has ${group.length} rules pointing at ${destinations.length} different destinations (${shown}). Which one wins depends on rule order.`;
+  return [...found, finding("conflicting-source", source, evidence)];
+}
+
+function chainOf(
+  { source, destination }: RedirectRule,
+  groups: ReadonlyMap<string, readonly RedirectRule[]>,
+): RedirectFinding[] {
+  const [next] = (destination !== source && groups.get(destination)) || [];
+  if (!next) return [];
+  const evidence = `'${source}' redirects to '${destination}', which itself redirects to '${next.destination}'.`;
+  const suggestion = next.destination && `Point '${source}' straight at '${next.destination}'.`;
+  return [finding("chain", source, evidence, suggestion)];
+}
+
+function soft404s(rules: readonly RedirectRule[], catchAlls: readonly string[]): RedirectFinding[] {
+  const places = new Set(catchAlls.map(withoutTrailingSlashes));
+  return rules
+    .filter(
+      ({ source, destination }) =>
+        destination !== "" &&
+        places.has(withoutTrailingSlashes(destination)) &&
+        !HOME_PAGES.includes(withoutTrailingSlashes(source)),
+    )
+    .map(({ source, destination }) =>
+      finding(
+        "soft-404",
+        source,
+        `'${source}' redirects to '${destination}', a catch-all page. Google reads that as the content being gone and will not rank it, so this recovers nothing.`,
+        "Point it at the closest specific page, or return 410 if there is genuinely no equivalent.",
+      ),
+    );
+}
+
+export function summariseIssues(findings: readonly RedirectFinding[]): IssueCounts {
+  const counts: IssueCounts = {
+    "soft-404": 0,
+    loop: 0,
+    chain: 0,
+    "conflicting-source": 0,
+    "duplicate-source": 0,
+    "non-permanent": 0,
+  };
+  for (const { kind } of findings) counts[kind] += 1;
+  return counts;
+}

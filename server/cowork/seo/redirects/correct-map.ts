@@ -1,0 +1,188 @@
+import { csvText, parseCsv } from "../../../../common/csv.js";
+import { auditRedirects } from "./audit.js";
+import { applyDecisions, type DecidedRules, type RedirectDecision } from "./decisions.js";
+import { applyRedirectFixes } from "./fixes.js";
+import { normaliseDestination, siteAddress } from "./normalise-url.js";
+import { readMapFile } from "./read-map.js";
+import { isRankMathExport, readRankMathRows } from "./read-rules.js";
+import { type MapFile, type RedirectRule, takesPart } from "./rule.js";
+
+export interface MapToCorrect {
+  /** The export that takes the corrections. */
+  exported: string;
+  others?: readonly MapFile[];
+  siteUrl?: string;
+  decisions: readonly RedirectDecision[];
+}
+
+export interface MapCorrections {
+  /** For the script that merges them: what a redirect's id gets. Without an id it is left to the user. */
+  csv: string;
+  corrected: number;
+  /** The redirects that are to go. */
+  deletions: string[];
+  /** Rows that should go, but share their redirect with one that stays. */
+  byHand: { source: string; destination: string }[];
+  decided: number;
+  fixed: number;
+  /** Decisions on addresses that only the other files have. */
+  elsewhere: number;
+  stale: DecidedRules["stale"];
+}
+
+/** What an address should do: lead somewhere, or say that it is gone. */
+type Outcome = Pick<RedirectRule, "destination" | "code">;
+
+interface ExportRow {
+  id: string;
+  written: Record<string, string>;
+  /** Null where the row plays no part, such as one for many addresses. */
+  rule: RedirectRule | null;
+}
+
+const isSame = (a: Outcome | undefined, b: Outcome) => a?.destination === b.destination && a.code === b.code;
+
+/** What has to change in an export for its addresses to lead where they should. */
+export function correctMap({ exported, others = [], siteUrl, decisions }: MapToCorrect): MapCorrections {
+  const site = siteAddress(siteUrl);
+  const { rows, siteHost } = readExport(exported, site);
+  const otherRules = others.flatMap((file) => readMapFile(file, site).redirects).filter(takesPart);
+  const rules = [...rows.flatMap(({ rule }) => rule ?? []), ...otherRules];
+  const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
+
+  const spelling = new Map<string, string>();
+  for (const { written, rule } of rows) {
+    if (rule?.destination && !spelling.has(rule.destination))
+      spelling.set(rule.destination, written.destination ?? "");
+  }
+  const comparable = decisions.map((decision) => {
+    if (!decision.custom) return decision;
+    const destination = normaliseDestination(decision.destination, siteHost) || decision.destination;
+    if (!spelling.has(destination)) spelling.set(destination, decision.destination);
+    return { ...decision, destination };
+  });
+
+  const decided = applyDecisions(rules, comparable);
+  const findings = auditRedirects(decided.redirects);
+  const fixes = applyRedirectFixes(decided.redirects, findings);
+  const undecided = new Set(
+    findings.filter(({ kind }) => kind === "conflicting-source").map(({ source }) => source),
+  );
+  const outcomes = new Map<string, Outcome>(
+    fixes.redirects.filter(({ source }) => !undecided.has(source)).map((rule) => [rule.source, rule]),
+  );
+  const isOwn = ({ source }: { source: string }) => ownSources.has(source);
+  const plan = planRows(rows, (source) =>
+    undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null),
+  );
+  const lines = plan.corrections.map(({ source, outcome, id }) => [
+    source.replace(/^\//, ""),
+    spelling.get(outcome.destination) ?? outcome.destination,
+    String(outcome.code),
+    id,
+  ]);
+  return {
+    csv: csvText([["source", "destination", "type", "id"], ...lines]),
+    corrected: plan.corrections.filter(({ id }) => id !== "").length,
+    deletions: plan.deletions,
+    byHand: plan.byHand,
+    decided: decided.resolved.filter(isOwn).length,
+    fixed: fixes.applied.filter((note) => isOwn(note) && !undecided.has(note.source)).length,
+    elsewhere: decided.resolved.filter((decision) => !isOwn(decision)).length,
+    stale: decided.stale,
+  };
+}
+
+function readExport(text: string, site: string | undefined): { rows: ExportRow[]; siteHost: string | null } {
+  const { headers, rows } = parseCsv(text);
+  if (!isRankMathExport(headers)) return { rows: [], siteHost: null };
+  const { rules, siteHost } = readRankMathRows(rows, site);
+  const read = rows.map((written, index) => {
+    const rule = rules[index] ?? null;
+    return { id: written.id ?? "", written, rule: rule && takesPart(rule) ? rule : null };
+  });
+  return { rows: read, siteHost };
+}
+
+interface RowPlan {
+  corrections: { source: string; outcome: Outcome; id: string }[];
+  deletions: string[];
+  byHand: MapCorrections["byHand"];
+}
+
+/**
+ * The plugin changes or removes a redirect by its id, with all addresses that it stands for. So for each address one row
+ * is chosen that can carry the outcome without touching the others, and the rest goes.
+ */
+function planRows(
+  rows: readonly ExportRow[],
+  outcomeOf: (source: string) => Outcome | null | "as it is",
+): RowPlan {
+  const byId = groupBy(rows, ({ id }) => id);
+  const bySource = groupBy(
+    rows.filter(({ rule }) => rule !== null),
+    ({ rule }) => rule?.source ?? "",
+  );
+  const siblings = ({ id }: ExportRow) => (id === "" ? [] : (byId.get(id) ?? []));
+  const isShared = (row: ExportRow) => siblings(row).some(({ rule }) => rule?.source !== row.rule?.source);
+  /** Whether all addresses of the row's redirect are to do the same. */
+  const canCarry = (row: ExportRow, outcome: Outcome) =>
+    row.id !== "" &&
+    siblings(row).every(({ rule }) => {
+      const wanted = rule && outcomeOf(rule.source);
+      return wanted !== null && wanted !== "as it is" && isSame(wanted, outcome);
+    });
+
+  const plan: RowPlan = { corrections: [], deletions: [], byHand: [] };
+  const leaving = new Set<ExportRow>();
+  for (const [source, group] of bySource) {
+    const outcome = outcomeOf(source);
+    if (outcome === "as it is") continue;
+    if (outcome === null) {
+      for (const row of group) leaving.add(row);
+      continue;
+    }
+    // A row that others share can't be removed, so it is the one to keep.
+    const right = group.filter(({ rule }) => rule && isSame(rule, outcome));
+    const carrier =
+      right.find(isShared) ??
+      right.find(({ id }) => id !== "") ??
+      right[0] ??
+      group.find((row) => !isShared(row) && canCarry(row, outcome)) ??
+      group.find((row) => canCarry(row, outcome));
+    if (!carrier || !right.includes(carrier))
+      plan.corrections.push({ source, outcome, id: carrier?.id ?? "" });
+    if (!carrier) continue;
+    for (const row of group)
+      if (row !== carrier && (row.id === "" || row.id !== carrier.id)) leaving.add(row);
+  }
+  for (const row of leaving) {
+    if (row.id !== "" && siblings(row).every((sibling) => leaving.has(sibling))) plan.deletions.push(row.id);
+    else plan.byHand.push({ source: row.rule?.source ?? "", destination: row.rule?.destination ?? "" });
+  }
+  plan.deletions = [...new Set(plan.deletions)];
+  return plan;
+}
+
+function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const group = groups.get(keyOf(item));
+    if (group) group.push(item);
+    else groups.set(keyOf(item), [item]);
+  }
+  return groups;
+}
+
+/** Marks redirects for the plugin to remove. */
+export function markDeletions(text: string, ids: readonly string[]): { text: string; marked: number } {
+  const { headers, rows } = parseCsv(text);
+  const wanted = new Set(ids);
+  let marked = 0;
+  const cells = rows.map((row) => {
+    const goes = wanted.has(row.id ?? "");
+    if (goes) marked += 1;
+    return headers.map((header) => (goes && header === "destination" ? "DELETE" : (row[header] ?? "")));
+  });
+  return { text: csvText([headers, ...cells]), marked };
+}

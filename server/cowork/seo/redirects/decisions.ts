@@ -1,0 +1,98 @@
+import { isGone, type RedirectRule } from "./rule.js";
+
+export type DecisionAction = "redirect" | "gone" | "delete";
+
+/** What the user has decided about a finding. It holds for the source, on whatever map comes next. */
+export interface RedirectDecision {
+  findingId: string;
+  source: string;
+  /** Empty unless the action is "redirect". */
+  destination: string;
+  action: DecisionAction;
+  /** Typed, not one of the map's own destinations. */
+  custom?: true;
+  decidedAt: string;
+}
+
+export interface DecidedRules {
+  redirects: RedirectRule[];
+  resolved: Pick<RedirectDecision, "source" | "destination" | "action">[];
+  stale: (RedirectDecision & { reason: string })[];
+}
+
+const GONE = 410;
+const PERMANENT = 301;
+
+export function makeDecision(
+  findingId: string,
+  source: string,
+  destination: string,
+  decidedAt: string,
+  action: DecisionAction = "redirect",
+  custom = false,
+): RedirectDecision {
+  const isRedirect = action === "redirect";
+  return {
+    findingId,
+    source,
+    destination: isRedirect ? destination : "",
+    action,
+    ...(custom && isRedirect && { custom: true as const }),
+    decidedAt,
+  };
+}
+
+export function upsertDecision(
+  decisions: readonly RedirectDecision[],
+  decision: RedirectDecision,
+): RedirectDecision[] {
+  return [...decisions.filter(({ findingId }) => findingId !== decision.findingId), decision];
+}
+
+export function applyDecisions(
+  rules: readonly RedirectRule[],
+  decisions: readonly RedirectDecision[],
+): DecidedRules {
+  const destinations = new Map<string, Set<string>>();
+  for (const { source, destination } of rules) {
+    const known = destinations.get(source) ?? new Set();
+    if (destination !== "") known.add(destination);
+    destinations.set(source, known);
+  }
+  const stale: DecidedRules["stale"] = [];
+  const valid = new Map<string, RedirectDecision>();
+  for (const decision of new Map(decisions.map((each) => [each.source, each])).values()) {
+    const reason = whyStale(decision, destinations.get(decision.source));
+    if (reason) stale.push({ ...decision, reason });
+    else valid.set(decision.source, decision);
+  }
+
+  const resolved: DecidedRules["resolved"] = [];
+  const settled = new Set<string>();
+  const redirects = rules.flatMap((rule) => {
+    const decision = valid.get(rule.source);
+    if (!decision) return [rule];
+    const { source, action, destination, custom } = decision;
+    const isChosen = action !== "redirect" || custom || rule.destination === destination;
+    if (settled.has(source) || !isChosen) return [];
+    settled.add(source);
+    resolved.push({ source, destination, action });
+    if (action === "delete") return [];
+    if (action === "gone") return [{ ...rule, destination: "", code: GONE }];
+    return [{ ...rule, destination, code: isGone(rule.code) ? PERMANENT : rule.code }];
+  });
+  return { redirects, resolved, stale };
+}
+
+function whyStale(
+  { source, destination, action, custom }: RedirectDecision,
+  destinations: ReadonlySet<string> | undefined,
+): string | null {
+  if (!destinations) {
+    return action === "redirect"
+      ? `'${source}' has no redirect any more, so this decision has nothing to apply to.`
+      : `'${source}' has no redirect any more.`;
+  }
+  if (action !== "redirect" || custom || destinations.has(destination)) return null;
+  return `'${destination}' is no longer one of the destinations configured for '${source}'.`;
+}

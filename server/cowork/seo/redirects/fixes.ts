@@ -1,0 +1,60 @@
+import type { RedirectFinding } from "./audit.js";
+import type { RedirectRule } from "./rule.js";
+
+export interface FixResult {
+  redirects: RedirectRule[];
+  /** In the order of the rules. */
+  applied: { source: string; what: string }[];
+  /** What a person has to decide. */
+  unresolved: RedirectFinding[];
+}
+
+/** Repairs what has only one answer. The findings are those of the same rules. */
+export function applyRedirectFixes(
+  rules: readonly RedirectRule[],
+  findings: readonly RedirectFinding[],
+): FixResult {
+  const unresolved = findings.filter(({ kind }) => kind === "conflicting-source" || kind === "non-permanent");
+  const conflicting = new Set(
+    unresolved.filter(({ kind }) => kind === "conflicting-source").map(({ source }) => source),
+  );
+  const next = new Map<string, string>();
+  for (const { source, destination } of rules)
+    if (!conflicting.has(source) && !next.has(source)) next.set(source, destination);
+
+  const redirects: RedirectRule[] = [];
+  const applied: FixResult["applied"] = [];
+  const taken = new Set<string>();
+  for (const rule of rules) {
+    const { source, destination } = rule;
+    if (destination !== "" && destination === source) {
+      applied.push({ source, what: "Dropped: it redirected to itself." });
+    } else if (conflicting.has(source)) redirects.push(rule);
+    else if (taken.has(source)) applied.push({ source, what: "Removed a duplicate rule." });
+    else {
+      taken.add(source);
+      const end = endOfChain(source, destination, next);
+      redirects.push(end === destination ? rule : { ...rule, destination: end });
+      if (end !== destination)
+        applied.push({ source, what: `Pointed straight at '${end}' instead of '${destination}'.` });
+    }
+  }
+  return { redirects, applied, unresolved };
+}
+
+/** Never the source itself, so that a circle of rules does not become a rule that leads to itself. */
+function endOfChain(source: string, destination: string, next: ReadonlyMap<string, string>): string {
+  const visited = new Set([source, destination]);
+  let end = destination;
+  for (let hop = next.get(end); hop && !visited.has(hop); hop = next.get(end)) {
+    visited.add(hop);
+    end = hop;
+  }
+  return end;
+}
+
+export function summariseFixes({ applied, unresolved, redirects }: FixResult): string {
+  if (applied.length === 0 && unresolved.length === 0) return `${redirects.length} rules, nothing to fix.`;
+  const open = unresolved.length > 0 ? `, ${unresolved.length} need a decision` : "";
+  return `${redirects.length} rules, ${applied.length} fixed${open}.`;
+}

@@ -1,0 +1,58 @@
+/** No resolver knows a host with this ending. */
+const NOWHERE = "https://site.invalid";
+
+const TRACKING_PREFIXES = ["utm_", "_hs"];
+const TRACKING_KEYS = ["gclid", "fbclid", "msclkid", "ref", "source"];
+
+function isTracking(key: string): boolean {
+  return (
+    TRACKING_PREFIXES.some((prefix) => key.startsWith(prefix)) ||
+    TRACKING_KEYS.includes(key) ||
+    /^mc_[ce]id$/i.test(key)
+  );
+}
+
+function parse(text: string, base = NOWHERE): URL | null {
+  const address = text.trim();
+  if (address === "" || /\s/.test(address) || !URL.canParse(address, base)) return null;
+  const url = new URL(address, base);
+  return url.protocol === "https:" || url.protocol === "http:" ? url : null;
+}
+
+/** People type the site as "shop.example". */
+export function siteAddress(typed: string | undefined): string | undefined {
+  const address = typed?.trim();
+  if (!address) return undefined;
+  return /^[a-z][a-z0-9+.-]*:\/\//i.test(address) ? address : `https://${address}`;
+}
+
+/** The page behind an address, written so that two ways to name it compare equal; empty where there is none. */
+export function normaliseRedirectUrl(text: string, siteUrl?: string): string {
+  const url = parse(text, URL.canParse(siteUrl ?? "") ? siteUrl : undefined);
+  return url ? pageOf(url) : "";
+}
+
+function pageOf({ pathname, searchParams, search }: URL): string {
+  const path = pathname.replace(/\/+$/, "") || "/";
+  if (search === "") return path;
+  const kept = [...searchParams].filter(([key]) => !isTracking(key));
+  if (kept.length === 0) return path;
+  const query = kept.sort(([a], [b]) => a.localeCompare(b)).map(([key, value]) => `${key}=${value}`);
+  return `${path}?${query.join("&")}`;
+}
+
+const withoutWww = (host: string) => host.replace(/^www\./, "");
+
+/** The host that an address names, "www." aside; null for a path. */
+export function hostOf(text: string): string | null {
+  const url = parse(text);
+  return url && url.origin !== NOWHERE ? withoutWww(url.host) : null;
+}
+
+/** Pages of the site are paths; pages elsewhere keep their host, or a move to a new domain would read as loops. */
+export function normaliseDestination(text: string, siteHost: string | null): string {
+  const url = parse(text);
+  if (!url) return "";
+  const isHere = url.origin === NOWHERE || withoutWww(url.host) === siteHost;
+  return isHere ? pageOf(url) : `${url.origin}${pageOf(url)}`;
+}

@@ -1,0 +1,205 @@
+import { expect, it } from "vitest";
+import { analyseMap } from "./analyse.js";
+import { auditRedirects } from "./audit.js";
+import { classifyHeaders } from "./classify-headers.js";
+import { applyDecisions, makeDecision } from "./decisions.js";
+import { exportRedirects } from "./exports.js";
+import { applyRedirectFixes } from "./fixes.js";
+import { normaliseRedirectUrl } from "./normalise-url.js";
+import { readMapFile } from "./read-map.js";
+import type { RedirectRule } from "./rule.js";
+import { scriptMap } from "./script-map.js";
+
+const rule = (source: string, destination: string, code = 301): RedirectRule => ({
+  source,
+  destination,
+  code,
+  matching: "exact",
+});
+
+it.each([
+  ["/Shop/Widget/?utm_source=x&b=2&a=1", "/Shop/Widget?a=1&b=2"],
+  ["https://www.a.example/page/#top", "/page"],
+  ["a page", ""],
+  ["mailto:a@b.example", ""],
+  ["/?ref=1", "/"],
+])("normalises %s", (url, expected) => {
+  expect(normaliseRedirectUrl(url)).toBe(expected);
+});
+
+const read = (text: string, siteUrl?: string) => {
+  const { format, redirects, unreadable } = readMapFile({ name: "map", text }, siteUrl);
+  const rules = redirects.map(({ source, destination, code, matching, isOff }) =>
+    [source, destination, code, ...(matching === "exact" ? [] : [matching]), ...(isOff ? ["off"] : [])].join(
+      " ",
+    ),
+  );
+  return { format, rules, unreadable: unreadable.map(({ reason }) => reason) };
+};
+
+it("reads Apache directives", () => {
+  const text = [
+    "RewriteEngine On",
+    "Redirect 301 /old /new/",
+    "RedirectPermanent /a https://shop.example/b",
+    "Redirect /c /d",
+    "redirectmatch 308 ^/x(.*)$ /y$1",
+    "RewriteRule ^e$ /f [R=308,L]",
+    "RewriteRule ^g$ /h [L]",
+    "Redirect gone /x",
+  ].join("\r\n");
+  expect(read(text, "https://shop.example")).toEqual({
+    format: "htaccess",
+    rules: ["/old /new 301", "/a /b 301", "/c /d 302", "^/x(.*)$ /y$1 308 regex", "^e$ /f 308 regex"],
+    unreadable: ["Could not read this redirect directive."],
+  });
+});
+
+it("reads lists and exports", () => {
+  expect(read("shop.example/a,https://shop.example/b/,302\nshop.example/c,,301")).toEqual({
+    format: "cloudflare",
+    rules: ["/a /b 302"],
+    unreadable: ["A Cloudflare rule needs a source and a target."],
+  });
+  const sheet = "Old URL,New URL,Redirect Type\n/a,/b,Temporary (302)\n/c,/d,temporary\n,/e,301";
+  expect(read(sheet)).toMatchObject({ format: "csv", rules: ["/a /b 302", "/c /d 301"] });
+  expect(read("source,destination\n/a,/b")).toMatchObject({ format: "csv", rules: ["/a /b 301"] });
+  const head = "id,source,matching,destination,type,category,status,ignore";
+  const rows = [
+    "1,a/,exact,/b,301,,active,",
+    "2,c,contains,/d,301,,,",
+    "3,e,exact,/f,410,,inactive,",
+    "4,g,exact,/h,,,,",
+  ];
+  expect(read([head, ...rows].join("\n"), "https://shop.example")).toEqual({
+    format: "rankmath",
+    rules: ["/a /b 301", "/c /d 301 contains", "/e  410 off"],
+    unreadable: [],
+  });
+});
+
+it.each(["", "old.example", "https://www.new.example"])(
+  "takes a move to a new domain for no loops (site %j)",
+  (siteUrl) => {
+    const paths = Array.from({ length: 800 }, (_, index) => `/page-${index}`);
+    const text = [
+      "Redirect 301 /sale https://new.example/offers",
+      ...paths.map((path) => `Redirect 301 ${path} https://new.example${path}`),
+    ].join("\n");
+    const files = [
+      { name: ".htaccess", text },
+      { name: "old", text: "Redirect 301 /offers /other" },
+    ];
+    const { counts, autoFixed, total } = analyseMap({ files, siteUrl });
+    expect([counts.loop, counts.chain, autoFixed, total]).toEqual([0, 0, 0, 802]);
+    expect(scriptMap(files, siteUrl).csv).toContain("/page-1,https://new.example/page-1,301");
+  },
+);
+
+it("finds the faults of a map, and repairs those with one answer", () => {
+  const rules = [
+    rule("/a", "/b"),
+    rule("/b", "/c"),
+    rule("/loop", "/loop"),
+    rule("/old-range", "/shop/"),
+    rule("/home", "/"),
+    rule("/two", "/x"),
+    rule("/two", ""),
+    rule("/twice", "/y"),
+    rule("/twice", "/y", 302),
+    rule("/ring", "/back"),
+    rule("/back", "/ring"),
+  ];
+  const findings = auditRedirects(rules);
+  expect(findings.map(({ id }) => id)).toEqual([
+    "loop:/loop",
+    "conflicting-source:/two",
+    "duplicate-source:/twice",
+    "chain:/a",
+    "chain:/ring",
+    "chain:/back",
+    "soft-404:/old-range",
+    "non-permanent:/twice",
+  ]);
+  const { redirects, applied } = applyRedirectFixes(rules, findings);
+  expect(applied.map(({ what }) => what)).toEqual([
+    "Pointed straight at '/c' instead of '/b'.",
+    "Dropped: it redirected to itself.",
+    "Removed a duplicate rule.",
+  ]);
+  expect(redirects.filter(({ source }) => source === "/two" || source === "/ring")).toHaveLength(3);
+});
+
+it("recommends the destination that the words of the address speak for, and never the address itself", () => {
+  const text =
+    "Redirect 301 /p/blue-widget-2000 /shop/blue-widget\nRedirect 301 /p/blue-widget-2000 /shop/red-widget\nRedirect 301 /x /x\nRedirect 301 /x /y";
+  const { conflicts } = analyseMap({ files: [{ name: "a", text }] });
+  expect(conflicts.map(({ candidates }) => candidates)).toEqual([
+    [
+      {
+        destination: "/shop/blue-widget",
+        recommended: true,
+        why: 'The source URL contains "blue", which only this destination matches.',
+      },
+      { destination: "/shop/red-widget", recommended: false },
+    ],
+    [{ destination: "/y", recommended: false }],
+  ]);
+});
+
+it("applies decisions, and names those that fit no more", () => {
+  const rules = [rule("/a", "", 410), rule("/a", "/b"), rule("/c", "/d"), rule("/e", "/f"), rule("/g", "/h")];
+  const decide = (source: string, destination: string, action?: "gone" | "delete", custom = false) =>
+    makeDecision(`conflicting-source:${source}`, source, destination, "now", action, custom);
+  const decisions = [
+    decide("/a", "/typed", undefined, true),
+    decide("/c", "/lost"),
+    decide("/e", "/x", "gone"),
+    decide("/g", "", "delete"),
+    decide("/z", "", "delete"),
+  ];
+  const { redirects, resolved, stale } = applyDecisions(rules, decisions);
+  expect(redirects).toEqual([rule("/a", "/typed"), rule("/c", "/d"), rule("/e", "", 410)]);
+  expect(resolved.map(({ source }) => source)).toEqual(["/a", "/e", "/g"]);
+  expect(stale.map(({ reason }) => reason)).toEqual([
+    "'/lost' is no longer one of the destinations configured for '/c'.",
+    "'/z' has no redirect any more.",
+  ]);
+});
+
+it("writes a map for other platforms, and says what they can't have", () => {
+  const rules = [
+    rule("/a", "/b,c"),
+    rule("/a", "/d"),
+    rule("/e", "", 410),
+    rule("/f", "https://x.example/g", 302),
+  ];
+  expect(exportRedirects("cloudflare", rules, { siteUrl: "https://shop.example/" })).toMatchObject({
+    text: 'shop.example/a,"https://shop.example/b,c",301\nshop.example/f,https://x.example/g,302',
+    skipped: [{ source: "/a" }, { source: "/e" }],
+  });
+  expect(exportRedirects("rankmath", rules).text.split("\n")[3]).toBe(",e,exact,,410,,active,");
+  expect(exportRedirects("shopify", rules)).toMatchObject({
+    written: 2,
+    skipped: [{ source: "/e" }, { source: "/f" }],
+  });
+});
+
+it("knows well-known exports by their columns", () => {
+  const kinds = [
+    ["Top queries"],
+    ["Date", "Clicks"],
+    ["Target URL", "DR"],
+    ["Keyword", "KD"],
+    ["Keyword", "Page"],
+    ["id", "source"],
+  ];
+  expect(kinds.map((headers) => classifyHeaders(headers).kind)).toEqual([
+    "gsc-queries",
+    "gsc-dates",
+    "ahrefs-backlinks",
+    "ahrefs-keywords",
+    "keyword-mapping",
+    "unknown",
+  ]);
+});

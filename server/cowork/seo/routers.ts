@@ -1,0 +1,107 @@
+import { z } from "zod";
+import { createProcedureKit } from "../../lib/procedure-kit.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import type { CoworkContext } from "../context.js";
+import { runStatus } from "../items/tracked-run.js";
+import { archivedCopy } from "./archived-copy.js";
+import { exportCorrected, runAudit, storedMap } from "./map-procedures.js";
+import { makeDecision } from "./redirects/decisions.js";
+import { inMapThread } from "./redirects/in-map-thread.js";
+import { RedirectDecisionStore, RedirectMapStore } from "./redirects/stores.js";
+import * as runs from "./runs.js";
+import { runGscParse } from "./scripts/scripts.js";
+
+const { router, procedure } = createProcedureKit<CoworkContext>();
+
+const text = z.string();
+const name = z.string().min(1);
+const project = z.object({ slug: name });
+const files = z.array(z.object({ name: text, text }));
+const map = z.object({ redirectsCsv: name, files: files.optional(), siteUrl: text.optional() });
+const job = z.object({ jobId: name });
+
+/** Repairing the redirects of a site, and finding out how its pages do. */
+export const seoRouter = router({
+  analyse: procedure
+    .input(z.object({ files: files.min(1), siteUrl: text.default(""), catchAlls: z.array(text).default([]) }))
+    .mutation(({ input }) => inMapThread("analyseMap", input)),
+  archived: procedure
+    .input(z.object({ url: z.url(), timestamp: text.default("2018") }))
+    .query(({ input }) => archivedCopy(input.url, input.timestamp)),
+  runAudit: procedure.input(map).mutation(({ input }) => runAudit(input)),
+  startDestinationCheck: procedure
+    .input(map.extend({ label: text.optional() }))
+    .mutation(({ ctx, input }) => runs.startDestinationCheck(ctx, input)),
+  destinationCheck: procedure.input(job).query(({ input }) => runs.destinationCheck(input.jobId)),
+  exportCorrected: procedure
+    .input(map.extend({ slug: text }))
+    .mutation(({ ctx, input }) => exportCorrected(ctx, input)),
+  buildMap: procedure
+    .input(
+      map.extend({
+        deadUrls: z.array(name).min(1).max(20_000),
+        site: name,
+        useArchive: z.boolean().default(false),
+        archiveSections: text.default("p,c,b,s"),
+      }),
+    )
+    .mutation(({ ctx, input }) => runs.buildMap(ctx, input)),
+  mapBuild: procedure.input(job).query(({ input }) => runStatus(input.jobId, runs.LOST_RUN)),
+  readPerformance: procedure
+    .input(z.object({ xlsxBase64: name, brandTerms: text.default("") }))
+    .mutation(async ({ input }) => {
+      const { text: report, error } = await runGscParse(
+        Buffer.from(input.xlsxBase64, "base64"),
+        input.brandTerms,
+      );
+      if (error !== undefined) throw new RpcError("BAD_REQUEST", error);
+      return { text: report };
+    }),
+  classifyPages: procedure
+    .input(z.object({ urls: z.array(name).min(1).max(300) }))
+    .mutation(({ ctx, input }) => runs.classifyPages(ctx, input.urls)),
+  pageClassification: procedure.input(job).query(({ input }) => runStatus(input.jobId, runs.LOST_RUN)),
+
+  storedMap: procedure.input(project).query(({ ctx, input }) => storedMap(ctx, input.slug)),
+  saveMap: procedure
+    .input(project.extend({ files: files.min(1), siteUrl: text.default("") }))
+    .mutation(async ({ ctx, input }) => {
+      const { slug } = await requireProjectWithSlug(ctx, input.slug);
+      return { saved: await new RedirectMapStore(slug).save(input.files, input.siteUrl) };
+    }),
+  forgetMap: procedure.input(project).mutation(async ({ ctx, input }) => {
+    const { slug } = await requireProjectWithSlug(ctx, input.slug);
+    await new RedirectMapStore(slug).forget();
+    return { forgotten: true } as const;
+  }),
+  listDecisions: procedure.input(project).query(async ({ ctx, input }) => {
+    const { slug } = await requireProjectWithSlug(ctx, input.slug);
+    return new RedirectDecisionStore(slug).list();
+  }),
+  decide: procedure
+    .input(
+      project.extend({
+        findingId: name,
+        source: name,
+        destination: text.default(""),
+        action: z.enum(["redirect", "gone", "delete"]).default("redirect"),
+        custom: z.boolean().default(false),
+      }),
+    )
+    .mutation(async ({ ctx, input }) => {
+      const { findingId, source, action, custom } = input;
+      const destination = input.destination.trim();
+      if (action === "redirect" && destination === "")
+        throw new RpcError("BAD_REQUEST", "A redirect needs somewhere to point.");
+      const { slug } = await requireProjectWithSlug(ctx, input.slug);
+      const now = new Date().toISOString();
+      return new RedirectDecisionStore(slug).set(
+        makeDecision(findingId, source, destination, now, action, custom),
+      );
+    }),
+  undecide: procedure.input(project.extend({ findingId: name })).mutation(async ({ ctx, input }) => {
+    const { slug } = await requireProjectWithSlug(ctx, input.slug);
+    return new RedirectDecisionStore(slug).clear(input.findingId);
+  }),
+});

@@ -1,0 +1,52 @@
+import { createServer, type ServerResponse } from "node:http";
+import { gzipSync } from "node:zlib";
+import { filePlace } from "./place.js";
+
+type Page = string | number | ((response: ServerResponse) => void);
+
+export interface ClientSite {
+  url: string;
+  /** What each path answers: a text, a status, or by hand. */
+  pages: Record<string, Page>;
+  /** The paths asked for, in order. */
+  asked: string[];
+}
+
+/** A client's website on the loopback address. It answers 404 for what it doesn't have. */
+export async function openClientSite(pages: Record<string, Page> = {}): Promise<ClientSite> {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    const { url: path = "" } = request;
+    asked.push(path);
+    const page = pages[path] ?? pages[path.split("?")[0] ?? ""] ?? 404;
+    if (typeof page === "function") page(response);
+    else if (typeof page === "number") response.writeHead(page).end();
+    else response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end(page);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  filePlace().onClose(
+    () =>
+      new Promise<void>((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  );
+  const address = server.address();
+  const port = typeof address === "object" ? address?.port : 0;
+  return { url: `http://127.0.0.1:${port}`, pages, asked };
+}
+
+/** Sends a byte now and then, and never the end. */
+export function dripping(response: ServerResponse): void {
+  response.writeHead(200);
+  const timer = setInterval(() => response.write("x"), 200);
+  response.on("close", () => clearInterval(timer));
+}
+
+export const packed = (text: string) => (response: ServerResponse) => {
+  response.writeHead(200, { "content-type": "application/gzip" }).end(gzipSync(text));
+};
+
+export const redirectTo = (place: string) => (response: ServerResponse) => {
+  response.writeHead(301, { location: place }).end();
+};
