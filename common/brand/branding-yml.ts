@@ -1,9 +1,73 @@
 import type { OrgBrand } from "../org-brand.js";
+import { findYamlSection, setYamlSectionValue, type YamlSection } from "./yaml-sections.js";
 
-/** An organization's brand guide as the text of a `branding.yml`; null while it has none that can be written. */
+/** Every file that this program has written in the place of a brand guide begins so; any other is the user's own. */
+export const BRANDING_YML_MARK = "# Written by Plenara ";
+
+/** An organization's brand guide as the text of a `branding.yml`; null while it has none. */
 export function renderBrandingYml(
-  _brand: Readonly<OrgBrand>,
-  _files: { logoPath?: string; emailTemplatePath?: string } = {},
+  brand: Readonly<OrgBrand>,
+  files: { logoPath?: string; emailTemplatePath?: string } = {},
 ): string | null {
-  return null;
+  if (!brand.guideYaml?.trim()) return null;
+  const lines = brand.guideYaml.split(/\r\n|\n|\r/);
+  const remove = ({ start, end }: YamlSection) => lines.splice(start, end - start);
+  const ownVoice = brand.voice && findYamlSection(lines, "voice");
+  if (ownVoice) remove(ownVoice);
+  if (files.logoPath) setYamlSectionValue(lines, findYamlSection(lines, "logo"), "path", files.logoPath);
+  if (files.emailTemplatePath) {
+    setYamlSectionValue(lines, findYamlSection(lines, "email"), "template", files.emailTemplatePath);
+  }
+  const company = oneLine(brand.companyName) || "organization";
+  return [
+    `${BRANDING_YML_MARK}from the ${company} brand. Change it in Quellan, the organization's Brand page. Edits here are replaced.`,
+    withSendPolicy(lines, brand.emailSendPolicy).join("\n").trimEnd(),
+    ...(brand.voice ? ["", renderVoiceYaml(brand.voice)] : []),
+    "",
+  ].join("\n");
+}
+
+/** Stands in the place of an older guide, so that no agent goes by what doesn't hold any more. */
+export function noGuideText({ companyName }: Readonly<OrgBrand>): string {
+  const company = oneLine(companyName);
+  return `${BRANDING_YML_MARK}for ${company || "this organization"}. ${company || "This organization"} has no brand guide yet. Set one in Quellan, the organization's Brand page.\n`;
+}
+
+/** Where a comment breaks off, its rest would count as YAML. */
+const oneLine = (name: string) => name.trim().replace(/\s+/g, " ");
+
+export function renderVoiceYaml(voice: NonNullable<OrgBrand["voice"]>): string {
+  const list = (key: string, items: readonly string[]) =>
+    items.length > 0
+      ? [`  ${key}:`, ...items.map((item) => `    - ${JSON.stringify(item)}`)]
+      : [`  ${key}: []`];
+  return [
+    "voice:",
+    `  tone: ${JSON.stringify(voice.tone)}`,
+    ...list("banned_words", voice.bannedWords),
+    ...list("banned_phrases", voice.bannedPhrases),
+    ...list("rules", voice.rules),
+  ].join("\n");
+}
+
+/** Whether agents may send mail is the organization's word alone, whatever its guide says. */
+function withSendPolicy(guide: readonly string[], policy: OrgBrand["emailSendPolicy"]): string[] {
+  const lines = guide.filter((line) => !/^\s+sendPolicy:/.test(line));
+  const section = findYamlSection(lines, "email");
+  if (!section) {
+    const last = lines.findLastIndex((line) => line.trim());
+    return [...lines.slice(0, last + 1), "email:", `  sendPolicy: ${policy}`];
+  }
+  const indent = entryIndent(lines.slice(section.start, section.end));
+  if (indent !== null) lines.splice(section.start + 1, 0, `${indent}sendPolicy: ${policy}`);
+  return lines;
+}
+
+/** How far in an entry more has to stand; null where the section takes none without ceasing to be YAML. */
+function entryIndent([header = "", ...entries]: readonly string[]): string | null {
+  if (!/^email:\s*(?:#.*)?$/.test(header)) return null;
+  const first = entries.find((line) => line.trim() && !line.trimStart().startsWith("#")) ?? "";
+  const indent = /^\s*/.exec(first)?.[0] ?? "";
+  const isList = /^-(?:\s|$)/.test(first.trimStart());
+  return isList || indent.includes("\t") ? null : indent || "  ";
 }

@@ -7,14 +7,15 @@ export interface YamlSection {
 export function findYamlSection(lines: readonly string[], key: string): YamlSection | null {
   const start = lines.findIndex((line) => line.startsWith(`${key}:`));
   if (start < 0) return null;
-  let end = start + 1;
-  // Blank lines and comments belong to whatever follows them.
-  for (let index = end; index < lines.length; index++) {
+  /** A comment belongs to whatever follows it. */
+  let comment: number | null = null;
+  for (let index = start + 1; index < lines.length; index++) {
     const line = lines[index] ?? "";
-    if (isInside(line)) end = index + 1;
-    else if (line.trim() && !line.startsWith("#")) break;
+    if (isInside(line)) comment = null;
+    else if (line.startsWith("#")) comment ??= index;
+    else if (line.trim()) return { start, end: comment ?? index };
   }
-  return { start, end };
+  return { start, end: comment ?? lines.length };
 }
 
 /** Indented lines, and the items of a list that is written from the first column. */

@@ -1,12 +1,12 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { NEUTRAL_BRAND } from "../../common/org-brand.js";
 import { forgetRefusedRuns } from "../cloud/brain-load/backfill.js";
 import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
 import { forgetScopeStates } from "../cloud/scope/scope-states.js";
 import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
-import { setCurrentBrand } from "../store/brand/current-brand.js";
+import { clearCurrentBrand } from "../store/brand/current-brand.js";
+import { forgetWriteBack } from "../store/brand/write-back.js";
 import { forgetOrgConnections, ORG_CONNECTIONS_FILE } from "../store/cloud/org-connections.js";
 import { forgetTokenOutcomes } from "../store/cloud/token-outcome.js";
 import { forgetWorkspaceClaim } from "../store/cloud/workspace-claim.js";
@@ -25,6 +25,7 @@ export async function forgetUser(): Promise<void> {
   forgetRefusedRuns();
   forgetRefusedSetups();
   forgetReviewSamples();
-  setCurrentBrand(NEUTRAL_BRAND);
+  clearCurrentBrand();
+  forgetWriteBack();
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });
 }

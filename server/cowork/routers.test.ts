@@ -23,7 +23,6 @@ describe("before Cowork is set up", () => {
     ["coworker.linkedCardStatus", (app) => app.coworker.linkedCardStatus({ cards: [session] }), {}],
     ["coworker.canTurnIntoSkill", (app) => app.coworker.canTurnIntoSkill(session), false],
     ["capabilities.features", (app) => app.capabilities.features(), { features: [] }],
-    ["brand.list", (app) => app.brand.list(), []],
   ])("%s has nothing", async (_, call, answer) => {
     expect(await call(app)).toEqual(answer);
   });

@@ -45,6 +45,8 @@ export const getCoworkRepoDir = () => below(COWORK_REPO_FOLDER);
 export const getChipRunsDir = () => below("chip-runs");
 /** Documents that stand in for ones that could not be made in the user's Google Drive. */
 export const getDocumentExportsDir = () => below("gdoc-exports");
+/** Logo and e-mail template of the organization. */
+export const getBrandDir = () => below("brand");
 export const getCoworkerSkillsDir = () => below("coworker-skills");
 export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
 export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");

@@ -1,5 +1,7 @@
 import { boardRoutes, type CloudProject, newCloudProject } from "./cloud-board.js";
 import { brainRoutes, type CloudBrains, newCloudBrains } from "./cloud-brain.js";
+import { brandRoutes, type CloudBrand, newCloudBrand } from "./cloud-brand.js";
+import { type CloudFeature, featureRoutes } from "./cloud-features.js";
 import {
   type CloudHandler,
   type CloudReply,
@@ -30,6 +32,10 @@ export interface TeamCloud {
   brains: CloudBrains;
   /** Its skills, and the requests to its developers. */
   registry: CloudRegistry;
+  /** What can be switched off. */
+  features: CloudFeature[];
+  /** How the organization and its clients present themselves. */
+  brand: CloudBrand;
   /** The memory files of its projects. */
   brain: CloudBrain;
   /** The whole answer to `/api/org-connections`. */
@@ -57,6 +63,8 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const projects = new Map<string, CloudProject>();
   const brains = newCloudBrains();
   const registry = newCloudRegistry();
+  const features: CloudFeature[] = [];
+  const brand = newCloudBrand();
   const scopes = new Map<string, CloudScope>();
   const documents = new Map<string, unknown>();
   const brain = new CloudBrain();
@@ -93,6 +101,8 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ]),
     ...scopeRoutes(scopes),
     ...registryRoutes(registry),
+    ...featureRoutes(features),
+    ...brandRoutes(brand, documents),
     ...memoryFileRoutes(brain),
   ];
 
@@ -120,6 +130,8 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     projects,
     brains,
     registry,
+    features,
+    brand,
     brain,
     addProject(slug, more) {
       const project = newCloudProject(slug, more);

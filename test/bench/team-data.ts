@@ -106,7 +106,10 @@ export function fillTeam(cloud: TeamCloud, { entries: count = 120, people = 12 }
 function handleBrain(cloud: TeamCloud, data: TeamData): void {
   cloud.brains.brains.push({ slug: "client-acme", name: "Acme GmbH & Co. KG", projects: ["shop"] });
   cloud.handle("GET /api/whoami", () => ({
-    json: { name: "Ada", isAdmin: true, departments: cloud.brains.departments },
+    json: {
+      ...{ name: "Ada", isAdmin: true, departments: cloud.brains.departments },
+      ...{ brand: cloud.brand.row, orgId: cloud.brand.orgId },
+    },
   }));
   cloud.handle("GET /api/members", () => ({ json: data.users.map(({ name }) => ({ name })) }));
   const inUse = () => data.entries.filter(({ status }) => status === "active");

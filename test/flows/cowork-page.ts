@@ -19,7 +19,7 @@ export interface CoworkSite {
   /** A repository of the user's own. */
   own: string;
   cloud: TeamCloud;
-  serve(): Promise<{ api: Api; stop(): Promise<unknown>; kill(): Promise<unknown> }>;
+  serve(): Promise<{ api: Api; url: string; stop(): Promise<unknown>; kill(): Promise<unknown> }>;
 }
 
 /** A machine of a team, whose user lets git sign each commit, and refuse it by a hook of theirs. */
@@ -43,7 +43,7 @@ export async function openCowork(): Promise<CoworkSite> {
     async serve() {
       const server = await startServer(place);
       const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
-      return { api, stop: server.stop, kill: server.kill };
+      return { api, url: server.url, stop: server.stop, kill: server.kill };
     },
   };
 }

@@ -7,6 +7,8 @@ import { Modal } from "./modal.js";
 export interface PromptDialogProps {
   title: ReactNode;
   label?: ReactNode;
+  /** Below the field, where that has a label. */
+  hint?: ReactNode;
   initialValue?: string;
   placeholder?: string;
   confirmLabel?: string;
@@ -22,6 +24,7 @@ export function PromptDialog(props: PromptDialogProps) {
   const {
     title,
     label,
+    hint,
     initialValue = "",
     placeholder,
     confirmLabel = "Save",
@@ -67,7 +70,13 @@ export function PromptDialog(props: PromptDialogProps) {
           if (!isBlank) props.onConfirm(isExact ? text : text.trim());
         }}
       >
-        {label ? <Field label={label}>{input}</Field> : input}
+        {label ? (
+          <Field label={label} hint={hint}>
+            {input}
+          </Field>
+        ) : (
+          input
+        )}
       </form>
     </Modal>
   );

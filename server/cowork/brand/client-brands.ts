@@ -8,7 +8,7 @@ import {
   readAnswer,
   unreadableAnswer,
 } from "../../store/cloud/cloud-api.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { cloudFetch, withSilenceLimit } from "../../store/cloud/cloud-fetch.js";
 
 const PATH = "/api/brand-profiles";
 
@@ -37,15 +37,17 @@ export async function getBrandProfile(
   connection: CloudConnection,
   clientSlug: string,
 ): Promise<ClientBrand | null> {
-  const response = await cloudFetch(connection, `${connection.baseUrl}${pathOf(clientSlug)}`);
-  if (response.status === 404) return null;
-  if (!response.ok) {
-    const code = response.status === 403 ? "FORBIDDEN" : "INTERNAL_SERVER_ERROR";
-    throw new RpcError(code, `Brand profile endpoint failed: HTTP ${response.status}`);
-  }
-  const brand = clientBrandSchema.nullable().safeParse(await readAnswer(response));
-  if (!brand.success) throw unreadableAnswer();
-  return brand.data;
+  return withSilenceLimit(async (signal) => {
+    const response = await cloudFetch(connection, `${connection.baseUrl}${pathOf(clientSlug)}`, { signal });
+    if (response.status === 404) return null;
+    if (!response.ok) {
+      const code = response.status === 403 ? "FORBIDDEN" : "INTERNAL_SERVER_ERROR";
+      throw new RpcError(code, `Brand profile endpoint failed: HTTP ${response.status}`);
+    }
+    const brand = clientBrandSchema.nullable().safeParse(await readAnswer(response));
+    if (!brand.success) throw unreadableAnswer();
+    return brand.data;
+  });
 }
 
 export function saveClientBrand(

@@ -7,6 +7,7 @@ import { AdminUsersPanel } from "./admin-users-panel.js";
 import { AuditTab } from "./audit-tab.js";
 import { CardsTab } from "./cards-tab.js";
 import { EngagementTab } from "./engagement-tab.js";
+import { FeaturesTab } from "./feature-toggles.js";
 import { HoursTokensTab } from "./hours-tokens-tab.js";
 import { LeaderboardTab } from "./leaderboard-tab.js";
 import { OverviewTab } from "./overview-tab.js";
@@ -34,6 +35,7 @@ const tabs = {
   users: "Users",
   audit: "Audit",
   chips: "Chips",
+  features: "Features",
   platform: "Platform",
   settings: "Settings",
 } as const;
@@ -50,6 +52,7 @@ const bodies: Record<TabKey, ComponentType<PeriodProps>> = {
   users: AdminUsersPanel,
   audit: AuditTab,
   chips: ChipsTab,
+  features: FeaturesTab,
   platform: PlatformTab,
   settings: SettingsTab,
 };

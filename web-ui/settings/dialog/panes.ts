@@ -55,6 +55,7 @@ export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   editor: pane(() =>
     import("../../theme/editor-settings.js").then((file) => ({ default: file.EditorSettings })),
   ),
+  myFeatures: pane(() => import("../features/my-features.js")),
   myUsage: pane(() => import("../usage/my-usage-page.js")),
   brainProjects: pane(() => import("../brain/projects/brain-projects.js")),
   clientBrains: pane(() => import("../brain/client-brains/client-brains.js")),
@@ -68,6 +69,8 @@ export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   clientReview: pane(() => import("../connections/client-review.js"), { needsConfig: true }),
   studio: pane(() => import("../connections/studio.js"), { needsConfig: true }),
   mailgun: pane(() => import("../connections/client-notifications.js")),
+  orgBrand: pane(() => import("../brand/org-brand-view.js")),
+  brands: pane(() => import("../brand/brand-profiles.js")),
   docs: pane(() => import("../knowledge/docs-corpus-view.js")),
   integrations: pane(() => import("../connections/integrations.js"), { needsConfig: true }),
   timeTracking: pane(() => import("../connections/time-tracking.js")),

@@ -19,7 +19,8 @@ export function SettingsSection({ title, hint, action, children }: SettingsSecti
       className="mt-7 border-t border-hairline pt-5 first:mt-0 first:border-t-0 first:pt-0"
     >
       <div className="flex flex-wrap items-start justify-between gap-x-4 gap-y-2">
-        <div className="min-w-0 flex-1">
+        {/* Where the action would leave no room for the words, it goes below them. */}
+        <div className="min-w-0 flex-[1_1_14rem]">
           <h4 id={id} className="text-label font-semibold text-muted uppercase">
             {title}
           </h4>

@@ -1,0 +1,78 @@
+import { lstat, open, readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { BRANDING_YML_MARK } from "../../../common/brand/branding-yml.js";
+import { type FileSignature, replaceFile, signatureOfStats } from "../../lib/atomic-write.js";
+import { errorCode, isMissing } from "../../lib/file-error.js";
+import { ensureDir } from "../json-file.js";
+import { readIfThere, temporaryBeside } from "./sync-brand-asset.js";
+
+export type GuideOutcome =
+  | { status: "unchanged" | "skipped-symlink" }
+  /** Where the user's own file was saved, if there was one. */
+  | { status: "written"; backup?: string };
+
+interface GuideFile {
+  /** Null for a missing file. */
+  signature: FileSignature | null;
+  bytes: Buffer | null;
+  isLink: boolean;
+}
+
+/** Puts the brand guide in its place, and what the user had written there themselves beside it. */
+export async function writeGuide(path: string, text: string): Promise<GuideOutcome> {
+  await ensureDir(dirname(path));
+  for (;;) {
+    const file = await look(path);
+    if (file.isLink) return { status: "skipped-symlink" };
+    if (file.bytes?.equals(Buffer.from(text))) return { status: "unchanged" };
+    const backup = file.bytes && !isOurs(file) ? await saveBeside(path, file.bytes) : null;
+    if (await replaceGuide(path, text, file)) return { status: "written", ...(backup && { backup }) };
+  }
+}
+
+/** Says in the place of an older guide that there is none; a file that isn't ours stays. */
+export async function withdrawGuide(path: string, text: string): Promise<void> {
+  const file = await look(path);
+  if (isOurs(file) && !file.bytes?.equals(Buffer.from(text))) await replaceGuide(path, text, file);
+}
+
+/** False when somebody has changed the file since it was looked at: that text is saved nowhere yet. */
+async function replaceGuide(path: string, text: string, seen: GuideFile): Promise<boolean> {
+  const mayRename = async () => (await look(path)).signature === seen.signature;
+  return (await replaceFile(path, text, { temporary: temporaryBeside(path), mayRename })) !== null;
+}
+
+async function look(path: string): Promise<GuideFile> {
+  try {
+    const stats = await lstat(path, { bigint: true });
+    const isLink = stats.isSymbolicLink();
+    return { signature: signatureOfStats(stats), isLink, bytes: isLink ? null : await readFile(path) };
+  } catch (error) {
+    if (isMissing(error)) return { signature: null, isLink: false, bytes: null };
+    throw error;
+  }
+}
+
+function isOurs({ bytes }: GuideFile): boolean {
+  return bytes?.subarray(0, BRANDING_YML_MARK.length).toString("latin1") === BRANDING_YML_MARK;
+}
+
+/** Under the first free name; null when a copy of the same text is there already. */
+async function saveBeside(path: string, bytes: Buffer): Promise<string | null> {
+  for (let count = 1; ; count++) {
+    const copy = `${path}.before-voxbury${count > 1 ? `-${count}` : ""}`;
+    try {
+      const file = await open(copy, "wx", 0o600);
+      try {
+        await file.writeFile(bytes);
+        await file.datasync();
+      } finally {
+        await file.close();
+      }
+      return copy;
+    } catch (error) {
+      if (errorCode(error) !== "EEXIST") throw error;
+      if ((await readIfThere(copy).catch(() => null))?.equals(bytes)) return null;
+    }
+  }
+}

@@ -1,0 +1,143 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
+import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { ReadState } from "../../shell/read-state.js";
+import { fieldsOf, type ProfileFields, profileToSave } from "./profile-fields.js";
+
+interface BrandProfileDialogProps {
+  clientSlug: string;
+  onClose: () => void;
+}
+
+const drafts = new DraftKind<ProfileFields>();
+const EMPTY = fieldsOf(null);
+
+export function BrandProfileDialog(props: BrandProfileDialogProps) {
+  // Of its own: the settings behind it keep theirs when this one is left.
+  const [scope] = useState(() => new DraftScope());
+  return (
+    <DraftContext value={scope}>
+      <OpenDialog {...props} scope={scope} />
+    </DraftContext>
+  );
+}
+
+function OpenDialog({ clientSlug, onClose, scope }: BrandProfileDialogProps & { scope: DraftScope }) {
+  // Nothing older than this dialog: the fields are filled once, from the first answer.
+  const profile = rpc.brand.get.useQuery({ clientSlug }, { ...cloudRead, gcTime: 0 });
+  const [loaded, setLoaded] = useState<ProfileFields | null>(null);
+  if (!loaded && profile.data !== undefined) setLoaded(fieldsOf(profile.data));
+  const draft = useDraft(drafts, "", loaded ?? EMPTY);
+  const [isSaving, setSaving] = useState(false);
+  const leave = async () => {
+    if (await scope.confirmLeave()) onClose();
+  };
+  const save = async (before: ProfileFields) => {
+    setSaving(true);
+    try {
+      const stored = fieldsOf(await server.brand.get.query({ clientSlug }, longCall));
+      const input = profileToSave(clientSlug, { loaded: before, typed: draft.value, stored });
+      await server.brand.upsert.mutate(input, longCall);
+      showToast("Brand profile saved", "success");
+      void pageCache.brand.list.invalidate();
+      void pageCache.brand.get.invalidate({ clientSlug });
+      onClose();
+    } catch (error) {
+      showToast(`Save failed: ${errorSentence(error)}`, "error");
+      setSaving(false);
+    }
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title={`Brand profile: ${clientSlug}`}
+      isBusy={isSaving}
+      onClose={() => void leave()}
+      footer={
+        <>
+          <Button type="button" variant="ghost" disabled={isSaving} onClick={() => void leave()}>
+            Cancel
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            disabled={!loaded || isSaving}
+            onClick={() => loaded && void save(loaded)}
+          >
+            {isSaving ? "Saving…" : "Save"}
+          </Button>
+        </>
+      }
+    >
+      {loaded ? (
+        <ProfileForm
+          fields={draft.value}
+          disabled={isSaving}
+          onChange={(change) => draft.change({ ...draft.value, ...change })}
+        />
+      ) : (
+        <ReadState query={profile}>{() => null}</ReadState>
+      )}
+    </Modal>
+  );
+}
+
+const formFields = [
+  { key: "name", label: "Name", placeholder: "Client / brand name" },
+  {
+    key: "description",
+    label: "Description",
+    placeholder: "What the brand does, who it serves, its tone.",
+    rows: 3,
+  },
+  {
+    key: "vision",
+    label: "Vision",
+    placeholder: "Where the brand is headed; the feeling it should convey.",
+    rows: 3,
+  },
+  {
+    key: "competitors",
+    label: "Competitors (one URL per line)",
+    placeholder: "https://competitor.example",
+    rows: 3,
+  },
+  { key: "future", label: "Future", placeholder: "Growth plans, new markets, future vision.", rows: 3 },
+  { key: "tone", label: "Tone", placeholder: "e.g. confident, playful, understated" },
+  { key: "targetAudience", label: "Target audience", placeholder: "Who the brand speaks to" },
+] as const;
+
+interface ProfileFormProps {
+  fields: ProfileFields;
+  disabled: boolean;
+  onChange: (change: Partial<ProfileFields>) => void;
+}
+
+function ProfileForm({ fields, disabled, onChange }: ProfileFormProps) {
+  return (
+    <div className="flex flex-col gap-4">
+      {formFields.map(({ key, label, ...entry }) => {
+        const props = {
+          ...entry,
+          value: fields[key],
+          disabled,
+          onChange: ({ target }: { target: { value: string } }) => onChange({ [key]: target.value }),
+        };
+        return (
+          <Field key={key} label={label}>
+            {"rows" in entry ? <Textarea {...props} /> : <Input {...props} />}
+          </Field>
+        );
+      })}
+    </div>
+  );
+}

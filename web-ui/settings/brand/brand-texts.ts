@@ -1,0 +1,37 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+type WriteBack = NonNullable<RpcOutputs["brand"]["writeBackStatus"]>;
+
+/** The empty text without a colour, whatever its name. */
+export function colorText(color: string | null | undefined, name: string | null | undefined): string {
+  if (!color) return "";
+  return name ? `${color} (${name})` : color;
+}
+
+/** What became of the brand guide on this machine; null when there is nothing to say. */
+export function writeBackText({ status, at, backup }: WriteBack): string | null {
+  const line = statusText(status, at);
+  if (!line || !backup) return line;
+  return `${line} Your previous file was saved as ${backup.slice(backup.lastIndexOf("/") + 1)}.`;
+}
+
+function statusText(status: WriteBack["status"], at: string): string | null {
+  switch (status) {
+    case "skipped-symlink":
+      return "~/.claude/branding.yml is a link, so Voxbury leaves it alone. It takes over once that link is removed.";
+    case "written":
+    case "unchanged": {
+      const time = new Date(at).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+      return `Written to ~/.claude/branding.yml at ${time}.`;
+    }
+    case "skipped-no-guide":
+      return "Add a brand guide to write ~/.claude/branding.yml.";
+    default:
+      return null;
+  }
+}
+
+/** Puts the server's sentence behind what could not be done. */
+export function becauseOf(what: string, sentence: string): string {
+  return `${what}: ${sentence}${/[.!?…]$/.test(sentence) ? "" : "."}`;
+}

@@ -1,0 +1,37 @@
+import { expect, it } from "vitest";
+import { colorText, writeBackText } from "./brand-texts.js";
+import { fieldsOf, profileToSave } from "./profile-fields.js";
+
+it.each([
+  ["#003", "Ocean", "#003 (Ocean)"],
+  ["#003", null, "#003"],
+  [null, "Ocean", ""],
+])("tells the colour %s called %s", (color, name, text) => {
+  expect(colorText(color, name)).toBe(text);
+});
+
+it("says what became of the brand guide, and where the user's own file lies", () => {
+  const at = new Date(2026, 4, 1, 9, 5).toISOString();
+  const path = "/home/ann/.claude/branding.yml";
+  const written = writeBackText({ status: "written", path, at, backup: `${path}.before-voxbury-2` });
+  expect(written).toMatch(
+    /^Written to ~\/\.claude\/branding\.yml at 9:05.*\. Your previous file was saved as /,
+  );
+  expect(written).toMatch(/ branding\.yml\.before-voxbury-2\.$/);
+  expect(writeBackText({ status: "skipped-symlink", path, at })).toMatch(
+    / is a link, so Voxbury leaves it alone\. /,
+  );
+  expect(writeBackText({ status: "skipped-signed-out", path, at })).toBeNull();
+});
+
+it("saves the touched fields of a client, and of the others what a colleague has written meanwhile", () => {
+  const profile = { client_slug: "bo", name: "Bo", competitors: ["https://a.example"] };
+  const rest = { description: null, vision: "Big", future: null, tone: null, target_audience: null };
+  const loaded = fieldsOf({ ...profile, ...rest });
+  const stored = fieldsOf({ ...profile, ...rest, name: "Bo & Co", vision: "Bigger" });
+  const typed = { ...loaded, vision: " Huge ", competitors: "https://a.example\n\n https://b.example \n" };
+  expect(profileToSave("bo", { loaded, typed, stored })).toEqual({
+    ...{ clientSlug: "bo", name: "Bo & Co", description: "", vision: "Huge", future: "", tone: "" },
+    ...{ targetAudience: "", competitors: ["https://a.example", "https://b.example"] },
+  });
+});

@@ -1,0 +1,48 @@
+import { cloudRead, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { useSwitch } from "../../shell/features/use-switch.js";
+import { ReadState } from "../../shell/read-state.js";
+import { ChipFamilyToggles } from "./chip-family-toggles.js";
+import { OwnSwitch } from "./own-switch.js";
+
+type Feature = RpcOutputs["capabilities"]["features"]["features"][number];
+
+/** What the user can hide for themselves: parts of the app, and chips. */
+export default function MyFeaturesSettings() {
+  const features = rpc.capabilities.features.useQuery(undefined, cloudRead);
+  return (
+    <div className="flex flex-col gap-6">
+      <ReadState query={features}>{(data) => <Features features={data.features} />}</ReadState>
+      <div className="flex flex-col gap-2">
+        <ChipFamilyToggles family="marketing" label="Marketing chips" />
+        <ChipFamilyToggles family="security" label="Security chips" />
+        <ChipFamilyToggles family="proposals" label="Proposal chips" />
+      </div>
+    </div>
+  );
+}
+
+function Features({ features }: { features: readonly Feature[] }) {
+  const cache = rpc.useUtils();
+  const { isBusy, change } = useSwitch(() => cache.capabilities.features.invalidate());
+  if (features.length === 0) {
+    return (
+      <p className="max-w-[70ch] rounded-card border border-hairline px-4 py-3 text-muted">
+        No features to configure. If that is unexpected, the registry is unreachable rather than empty: check
+        Voxbury sync. Every surface stays visible either way.
+      </p>
+    );
+  }
+  return (
+    <ul aria-label="Features" className="flex flex-col gap-2">
+      {features.map(({ id, orgEnabled, ...feature }) => (
+        <OwnSwitch
+          key={id}
+          {...feature}
+          isOnForOrg={orgEnabled === true}
+          isBusy={isBusy}
+          onChange={(enabled) => change({ id, enabled, level: "user", family: "feature" })}
+        />
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,13 @@
+import { expect, it } from "vitest";
+import { featureToggleAction } from "./toggle-action.js";
+
+const reason = "Switched off for the whole organization, so this is not yours to turn on.";
+
+it.each([
+  ["on", true, undefined, { label: "Turn off for me", next: false }],
+  ["hidden by the user", true, false, { label: "Turn on for me", next: true }],
+  ["off for everyone", false, true, { label: "Turn on for me", reason }],
+  ["off for everyone and hidden by the user", false, false, { label: "Turn on for me", reason }],
+])("offers for a feature that is %s what the user may do", (_, isOnForOrg, userEnabled, action) => {
+  expect(featureToggleAction(isOnForOrg, { userEnabled })).toEqual(action);
+});
