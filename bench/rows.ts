@@ -4,6 +4,7 @@ import { commandRows } from "./commands.js";
 import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
+import { inboxRow } from "./inbox.js";
 import { labRows } from "./lab.js";
 import { labCanvasRows } from "./lab-canvas.js";
 import { mailRow } from "./mail.js";
@@ -27,6 +28,7 @@ export const rows: readonly Row[] = [
   brainLoadRow,
   ...memoryFileRows,
   mailRow,
+  inboxRow,
   ...snapshotRows,
   ...terminalRows,
   ...pageRows,

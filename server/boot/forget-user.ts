@@ -5,6 +5,7 @@ import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
 import { forgetScopeStates } from "../cloud/scope/scope-states.js";
 import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
+import { forgetMailAccount } from "../integrations/inbox/forget-account.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetWriteBack } from "../store/brand/write-back.js";
 import { forgetOrgConnections, ORG_CONNECTIONS_FILE } from "../store/cloud/org-connections.js";
@@ -25,6 +26,7 @@ export async function forgetUser(): Promise<void> {
   forgetRefusedRuns();
   forgetRefusedSetups();
   forgetReviewSamples();
+  forgetMailAccount();
   clearCurrentBrand();
   forgetWriteBack();
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });

@@ -77,6 +77,15 @@ describe("the page", () => {
     expect(Object.keys(refused.headers).join()).not.toContain("access-control");
   });
 
+  it.each([
+    ["image", 403],
+    ["document", 403],
+    ["empty", 200],
+  ])("answers procedures to the page's own calls, and not to what asks for an %s", async (use, status) => {
+    const headers = { "sec-fetch-site": "same-origin", "sec-fetch-dest": use };
+    expect((await ask(server, "/trpc/trust.list", headers)).status).toBe(status);
+  });
+
   it.each(["/ws/terminal", "/trpc"])("opens no socket at %s for other origins", async (path) => {
     const open = (origin: string) =>
       new Promise<string>((resolve) => {

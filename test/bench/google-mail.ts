@@ -1,4 +1,7 @@
+import { createHash } from "node:crypto";
 import { type CloudReply, type CloudRequest, matchRoute } from "./cloud-http.js";
+import type { Drafts } from "./google-drafts.js";
+import { type GoogleUnits, HEAD_PRICES } from "./google-units.js";
 
 export interface MailFile {
   filename: string;
@@ -25,8 +28,8 @@ export interface Mailbox {
   emailAddress: string;
   mails: MailMessage[];
   labels: { id: string; name: string }[];
-  /** By their ids: the message as it was sent here, decoded. */
-  drafts: Map<string, string>;
+  drafts: Drafts;
+  units: GoogleUnits;
   /** Ids on one page of an answer. */
   pageSize: number;
 }
@@ -39,6 +42,7 @@ export function answerMail(box: Mailbox, request: CloudRequest): CloudReply | un
     return matchRoute(`${method} ${BASE}/${path}`, request);
   };
   if (request.path === "/batch/gmail/v1") return answerBatch(box, String(request.body));
+  if (!box.units.takeFor(request)) return TOO_MANY;
   if (on("GET profile")) return { json: { emailAddress: box.emailAddress } };
   if (on("GET labels")) return { json: { labels: box.labels } };
   if (on("POST labels")) {
@@ -51,11 +55,13 @@ export function answerMail(box: Mailbox, request: CloudRequest): CloudReply | un
     const threadsUnread = new Set(unread.map(({ threadId }) => threadId)).size;
     return { json: { threadsUnread, messagesUnread: unread.length } };
   }
-  if (on("POST drafts")) {
-    const id = `draft-${box.drafts.size + 1}`;
-    const raw = textOf(Reflect.get(Object(request.body), "message"), "raw");
-    box.drafts.set(id, Buffer.from(raw, "base64url").toString());
-    return { json: { id, message: { id: `message-of-${id}` } } };
+  const ofDraft = answerDrafts(box, request);
+  if (ofDraft) return ofDraft;
+  if (on("GET threads")) {
+    const found = box.mails.filter((mail) => isFound(box, mail, request.query));
+    const ids = new Set(found.toSorted((a, b) => b.at - a.at).map(({ threadId }) => threadId));
+    const { rows, nextPageToken } = page([...ids], request, box.pageSize);
+    return { json: { threads: rows.map((id) => ({ id, historyId: historyOf(box, id) })), nextPageToken } };
   }
   if (on("GET messages")) {
     const found = page(
@@ -84,7 +90,42 @@ export function answerMail(box: Mailbox, request: CloudRequest): CloudReply | un
     }
     return { json: { id: threadId } };
   }
-  return { json: { id: threadId, messages: thread.map(mailOf) } };
+  return { json: { id: threadId, messages: messagesOf(box, threadId) } };
+}
+
+const TOO_MANY = {
+  status: 429,
+  json: { error: { message: "Too many units", status: "RESOURCE_EXHAUSTED" } },
+};
+
+function answerDrafts({ drafts }: Mailbox, request: CloudRequest): CloudReply | undefined {
+  const [id] = matchRoute(`* ${BASE}/drafts/*`, request) ?? [];
+  if (id === undefined && !matchRoute(`POST ${BASE}/drafts`, request)) return undefined;
+  if (id !== undefined && !drafts.has(id)) return { status: 404, json: { error: { message: "Not found" } } };
+  const message: unknown = Reflect.get(Object(request.body), "message");
+  const raw = () => Buffer.from(textOf(message, "raw"), "base64url").toString();
+  if (id === undefined) {
+    const threadId: unknown = Reflect.get(Object(message), "threadId");
+    const made = drafts.create(raw(), typeof threadId === "string" ? threadId : undefined);
+    return { json: { id: made, message: { id: drafts.placeOf(made).messageId } } };
+  }
+  if (request.method === "PUT") drafts.edit(id, raw());
+  const { messageId } = drafts.placeOf(id);
+  return { json: { id, message: drafts.messages().find((each) => each.id === messageId) } };
+}
+
+/** With its drafts. */
+function messagesOf({ mails, drafts }: Mailbox, threadId: string | undefined) {
+  return [
+    ...mails.filter((mail) => mail.threadId === threadId).map(mailOf),
+    ...(threadId === undefined ? [] : drafts.messages(threadId)),
+  ];
+}
+
+/** Another one after each change, whoever made it. */
+function historyOf(box: Mailbox, threadId: string): string {
+  const content = createHash("sha256").update(JSON.stringify(messagesOf(box, threadId)));
+  return String(content.digest().readUIntBE(0, 6));
 }
 
 function textOf(body: unknown, key: string): string {
@@ -107,6 +148,8 @@ function isFound(box: Mailbox, mail: MailMessage, { q = "", labelIds }: Record<s
   const { at, headers, labels = [] } = mail;
   if (at < Number(/after:(\d+)/.exec(q)?.[1] ?? 0) * 1_000) return false;
   if (labelIds !== undefined && !labels.includes(labelIds)) return false;
+  if (/\bin:inbox/.test(q) && !labels.includes("INBOX")) return false;
+  if (/\bin:sent/.test(q) && !labels.includes("SENT")) return false;
   if (/\b(?:in|is):unread/.test(q) && !labels.includes("UNREAD")) return false;
   const hidden = /-label:"([^"]+)"/.exec(q)?.[1];
   const hiddenId = box.labels.find(({ name }) => name === hidden)?.id;
@@ -151,16 +194,15 @@ function mailOf({
   };
 }
 
-function answerBatch({ mails }: Mailbox, body: string): CloudReply {
+function answerBatch(box: Mailbox, body: string): CloudReply {
   const wanted = [...body.matchAll(/^GET \S+\/(messages|threads)\/([^?]+)\?/gm)];
   // Gmail keeps no order.
   const parts = wanted.reverse().map(([, kind, id = ""]) => {
-    const found = mails.filter((mail) => (kind === "threads" ? mail.threadId : mail.id) === id);
-    const status = found.length > 0 ? "200 OK" : "404 Not Found";
-    const heads = found.map((mail) => ({
-      ...mailOf(mail),
-      payload: { headers: mailOf(mail).payload.headers },
-    }));
+    const isThread = kind === "threads";
+    const found = isThread ? messagesOf(box, id) : box.mails.filter((mail) => mail.id === id).map(mailOf);
+    const isGranted = box.units.take(isThread ? HEAD_PRICES.threads : HEAD_PRICES.messages);
+    const status = !isGranted ? "429 Too Many Requests" : found.length > 0 ? "200 OK" : "404 Not Found";
+    const heads = found.map(({ payload, ...mail }) => ({ ...mail, payload: { headers: payload.headers } }));
     const json = kind === "threads" ? { id, messages: heads } : (heads[0] ?? {});
     return `--parts\r\nContent-ID: <response-${id}>\r\n\r\nHTTP/1.1 ${status}\r\n\r\n${JSON.stringify(json)}\r\n`;
   });

@@ -8,8 +8,10 @@ import {
   type Replacement,
   type Route,
 } from "./cloud-http.js";
+import { Drafts } from "./google-drafts.js";
 import { answerMail, type Mailbox, page } from "./google-mail.js";
 import { GoogleTokens, LAID_TOKEN } from "./google-tokens.js";
+import { GoogleUnits } from "./google-units.js";
 import { filePlace } from "./place.js";
 
 export const GOOGLE_DOCUMENT = "application/vnd.google-apps.document";
@@ -38,6 +40,8 @@ export interface GoogleAccount extends Mailbox {
   files: DriveFile[];
   requests: CloudRequest[];
   replace(route: Route, reply: Replacement): () => void;
+  /** Answers a route as things are when it is asked, and so much later. The result takes it back. */
+  delay(route: Route, delayMs: number): () => void;
   /** Lays the account into a data directory, as a sign-in does. */
   connect(dataDir: string, scopes?: readonly string[]): void;
 }
@@ -45,7 +49,12 @@ export interface GoogleAccount extends Mailbox {
 export async function openGoogleAccount(): Promise<GoogleAccount> {
   const requests: CloudRequest[] = [];
   const replacements: { route: Route; reply: Replacement; left: number }[] = [];
+  const delays: { route: Route; delayMs: number }[] = [];
   const server = await listenOnLoopback(async (request) => {
+    const { delayMs } = delays.find(({ route }) => matchRoute(route, request)) ?? {};
+    return { delayMs, ...answer(request) };
+  });
+  const answer = (request: CloudRequest): CloudReply => {
     requests.push(request);
     const replaced = replacements.findLast(({ route, left }) => left > 0 && matchRoute(route, request));
     if (replaced) {
@@ -56,7 +65,7 @@ export async function openGoogleAccount(): Promise<GoogleAccount> {
     if (ofTokens) return ofTokens;
     if (request.token !== "google-token") return { status: 401, json: { error: { message: "No token" } } };
     return answerDrive(account, request) ?? answerMail(account, request) ?? refusal(404);
-  });
+  };
   const account: GoogleAccount = {
     url: server.url,
     tokens: new GoogleTokens(),
@@ -72,7 +81,8 @@ export async function openGoogleAccount(): Promise<GoogleAccount> {
     emailAddress: "me@agency.example",
     mails: [],
     labels: [{ id: "INBOX", name: "INBOX" }],
-    drafts: new Map(),
+    drafts: new Drafts(),
+    units: new GoogleUnits(),
     pageSize: 100,
     requests,
     replace(route, reply) {
@@ -81,6 +91,11 @@ export async function openGoogleAccount(): Promise<GoogleAccount> {
       return () => {
         entry.left = 0;
       };
+    },
+    delay(route, delayMs) {
+      const entry = { route, delayMs };
+      delays.push(entry);
+      return () => void delays.splice(delays.indexOf(entry), 1);
     },
     connect(dataDir, scopes = []) {
       const path = join(dataDir, "google", "credentials.json");

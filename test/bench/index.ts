@@ -30,6 +30,7 @@ export { type ClockifyService, openClockify } from "./clockify.js";
 export type { CloudProject, CloudRow } from "./cloud-board.js";
 export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
 export type { CloudBrand } from "./cloud-brand.js";
+export { type CloudClientEmail, newClientEmail } from "./cloud-client-emails.js";
 export { type CloudFeature, newCloudFeature } from "./cloud-features.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
 export type { CloudFile } from "./cloud-memory-files.js";

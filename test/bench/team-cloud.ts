@@ -1,6 +1,7 @@
 import { boardRoutes, type CloudProject, newCloudProject } from "./cloud-board.js";
 import { brainRoutes, type CloudBrains, newCloudBrains } from "./cloud-brain.js";
 import { brandRoutes, type CloudBrand, newCloudBrand } from "./cloud-brand.js";
+import { type CloudClientEmail, clientEmailRoutes } from "./cloud-client-emails.js";
 import { type CloudFeature, featureRoutes } from "./cloud-features.js";
 import {
   type CloudHandler,
@@ -38,6 +39,8 @@ export interface TeamCloud {
   brand: CloudBrand;
   /** The memory files of its projects. */
   brain: CloudBrain;
+  /** What waits to be sent to clients, and what was. */
+  clientEmails: CloudClientEmail[];
   /** The whole answer to `/api/org-connections`. */
   orgConnections: Record<string, unknown>;
   auditEvents: unknown[];
@@ -68,6 +71,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const scopes = new Map<string, CloudScope>();
   const documents = new Map<string, unknown>();
   const brain = new CloudBrain();
+  const clientEmails: CloudClientEmail[] = [];
   const auditEvents: unknown[] = [];
   const requests: CloudRequest[] = [];
   const replacements: { route: Route; reply: Replacement; left: number }[] = [];
@@ -101,6 +105,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ]),
     ...scopeRoutes(scopes),
     ...registryRoutes(registry),
+    ...clientEmailRoutes(clientEmails),
     ...featureRoutes(features),
     ...brandRoutes(brand, documents),
     ...memoryFileRoutes(brain),
@@ -139,6 +144,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       return project;
     },
     scopes,
+    clientEmails,
     orgConnections: { upstream: "unconfigured", connections: {} },
     auditEvents,
     documents,

@@ -7,7 +7,7 @@ import { untrustedAgentFlags } from "../../store/trust/folder-trust.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { type AgentRun, runClaude } from "./agent-run.js";
 import { type AgentUsage, captureUsage, parseAgentUsage, type UsageCapturer } from "./agent-usage.js";
-import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
+import { SHUT_IN_FLAGS, SKILLS_ONLY_FLAGS, shutInFolder } from "./shut-in.js";
 
 export interface HeadlessOptions {
   /** A folder that exists only for this run when absent. */
@@ -19,7 +19,10 @@ export interface HeadlessOptions {
   env?: Readonly<Record<string, string>>;
   /** The run works in the system's own skills, which need no one's trust. */
   appSkills?: boolean;
-  /** The prompt holds the words of strangers: the agent can do nothing but answer. */
+  /**
+   * The prompt holds the words of strangers: the agent can do nothing but answer, and use the system's own skills where
+   * it works in those.
+   */
   isShutIn?: boolean;
   /** The run serves a request of a chip: restricted, and without the team's tokens. */
   chipRun?: boolean;
@@ -33,11 +36,18 @@ export interface HeadlessResult {
   usage?: AgentUsage;
 }
 
+/** The system starts no program with a longer argument. */
+const MAX_ARGUMENT_BYTES = 120_000;
+
 export async function headlessArgs(systemPrompt: string, options: HeadlessOptions): Promise<string[]> {
   const { cwd, tools = [], extraArgs = [], appSkills, chipRun, isShutIn } = options;
   const prompt = systemPrompt ? ["--append-system-prompt", systemPrompt] : [];
   if (isShutIn) {
-    return ["--print", "--output-format", "json", "--no-session-persistence", ...SHUT_IN_FLAGS, ...prompt];
+    const flags = appSkills ? SKILLS_ONLY_FLAGS : SHUT_IN_FLAGS;
+    return [
+      ...["--print", "--output-format", "json", "--no-session-persistence"],
+      ...[...flags, ...extraArgs, ...prompt],
+    ];
   }
   if (chipRun && !extraArgs.includes("--restricted")) {
     throw new Error("A chip run needs the chipPrintArgs flags, which include --restricted.");
@@ -62,11 +72,12 @@ export async function runHeadlessClaude(
 ): Promise<HeadlessResult> {
   let temporary: string | undefined;
   try {
-    const args = await headlessArgs(systemPrompt, options);
-    const own = options.isShutIn ? await shutInFolder() : options.cwd;
+    const isLong = Buffer.byteLength(systemPrompt) > MAX_ARGUMENT_BYTES;
+    const args = await headlessArgs(isLong ? "" : systemPrompt, options);
+    const own = options.isShutIn && !options.appSkills ? await shutInFolder() : options.cwd;
     if (!own) temporary = await mkdtemp(join(tmpdir(), "voxbury-headless-"));
     const run = await runClaude(args, {
-      input: userPrompt,
+      input: isLong ? `${systemPrompt}\n\n${userPrompt}` : userPrompt,
       cwd: own ?? temporary,
       env: { ...(options.chipRun ? stripInternalEnv(process.env) : process.env), ...options.env },
       timeoutMs,

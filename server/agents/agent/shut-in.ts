@@ -10,6 +10,15 @@ export const SHUT_IN_FLAGS: readonly string[] = [
   "--disable-slash-commands",
 ];
 
+/** The same for one that writes with the skills in its folder. */
+export const SKILLS_ONLY_FLAGS: readonly string[] = [
+  "--tools",
+  "Skill",
+  "--allowedTools",
+  "Skill",
+  "--strict-mcp-config",
+];
+
 /**
  * An empty folder that nobody else can write to, so that no settings or hooks of a stranger run with the agent. It is
  * one and the same for all runs, since the agent remembers each folder that it ran in.

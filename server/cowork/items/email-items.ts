@@ -69,9 +69,9 @@ export async function updateEmailDraft(
   const items = await ctx.getCoworkerStore();
   return items.update(id, ({ output }) => {
     const { bodyHtml, ...plain } = draft;
-    // Mail programs show the HTML, which still says what the text said before.
-    const isStale = isObject(output) && output.body !== draft.body && output.bodyHtml === bodyHtml;
-    return { output: bodyHtml === undefined || isStale ? plain : draft };
+    // Mail programs show the HTML. Once the text was changed, it still says what the text said before.
+    const belongs = isObject(output) && output.body === draft.body && output.bodyHtml === bodyHtml;
+    return { output: belongs ? draft : plain };
   });
 }
 

@@ -4,6 +4,13 @@ import type { CoworkContext } from "../context.js";
 
 /** What the work of a server that was killed still says of an item. */
 const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null)[] = [
+  ({ type, status }) =>
+    type === "email" && status === "working"
+      ? {
+          status: "failed",
+          error: "Plenara was restarted while this email was being drafted. Draft it again.",
+        }
+      : null,
   ({ links }) => (links?.exportingGdoc === true ? { links: { ...links, exportingGdoc: false } } : null),
   ({ type, status, input }) =>
     type === "marketing" && status === "working" && isObject(input) && typeof input.url === "string"

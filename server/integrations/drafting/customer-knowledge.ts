@@ -1,9 +1,62 @@
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 
+type Context = Pick<AgentsContext, "config" | "registry" | "brain" | "getBoardManager">;
+
+const MAX_CHARACTERS = 4_000;
+const MAX_HITS = 6;
+const MAX_CARDS = 6;
+
+/** What the team remembers of some projects and last did for them, as a text for a prompt. Empty when that is nothing. */
 export async function loadCustomerKnowledge(
-  _ctx: AgentsContext,
-  _projects: readonly string[],
-  _query: string,
+  ctx: Context,
+  projects: readonly string[],
+  query: string,
 ): Promise<string> {
-  return "";
+  const found = await Promise.all(
+    projects.map(async (project) => {
+      const slug = (await ctx.registry.resolveSlug(project).catch(() => null)) ?? project;
+      return Promise.all([
+        // A draft with less knowledge is better than none.
+        memoriesOf(ctx, slug, query).catch(() => []),
+        recentCards(ctx, slug).catch(() => []),
+      ]);
+    }),
+  );
+  const section = (title: string, lines: string[]) => (lines.length > 0 ? [title, ...lines] : []);
+  const text = [
+    ...section(
+      "Customer knowledge (from project memory):",
+      found.flatMap(([memories]) => memories),
+    ),
+    ...section(
+      "Recent related work:",
+      found.flatMap(([, cards]) => cards),
+    ),
+  ].join("\n");
+  return text.length > MAX_CHARACTERS ? `${text.slice(0, MAX_CHARACTERS)}\n...(truncated)` : text;
+}
+
+async function memoriesOf({ config, brain }: Context, slug: string, query: string): Promise<string[]> {
+  const cloud = usableCloud(platformCloudConfig(config));
+  if (!cloud) return [];
+  const hits = await brain.searchMemory(slug, query, MAX_HITS, cloud);
+  return hits.map(({ title, body }) => `- ${title}: ${squeezed(body, 300)}`);
+}
+
+async function recentCards({ getBoardManager }: Context, slug: string): Promise<string[]> {
+  const cards = await (await getBoardManager(slug)).getCards(undefined, { excludeColumns: [TRASH_COLUMN] });
+  return cards
+    .toSorted((a, b) => (b.updatedAt ?? "").localeCompare(a.updatedAt ?? ""))
+    .slice(0, MAX_CARDS)
+    .map(({ title, notes, prompt }) => {
+      const snippet = squeezed(notes || prompt, 200);
+      return `- ${title}${snippet && `: ${snippet}`}`;
+    });
+}
+
+function squeezed(text: string, limit: number): string {
+  const line = text.replace(/\s+/g, " ").trim();
+  return line.length > limit ? `${line.slice(0, limit)}...` : line;
 }

@@ -1,9 +1,74 @@
 import type { EmailDraft, MailToDraft } from "../../../common/mail/email-draft.js";
+import { runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { WRITING_MODEL } from "../../agents/text-jobs/enhance-cowork-prompt.js";
+import { errorMessage, log } from "../../lib/log.js";
+import { currentBrand } from "../../store/brand/current-brand.js";
+import { getGmailMessage } from "../gmail/gmail-messages.js";
+import { headerValue, messageBodyText, replySubject } from "../gmail/mail-text.js";
+import { buildEmailRun, parseEmailDraft } from "./email-prompt.js";
+import { findEmailTemplate } from "./email-template.js";
 
+const LIMIT_MS = 120_000;
+
+/** Lets an agent write a mail; null when it gives nothing usable. */
 export async function generateEmailDraft(
-  _ctx: AgentsContext,
-  _mail: MailToDraft,
+  { chips }: Pick<AgentsContext, "chips">,
+  mail: MailToDraft,
 ): Promise<EmailDraft | null> {
-  return null;
+  const [template, answered] = await Promise.all([findEmailTemplate(), answeredMessage(mail)]);
+  const run = buildEmailRun(mail, { template, answered: answered.text, orgBrand: currentBrand() });
+  const { system, cwd } = await chips.appSkillRunOptions(run.system, []);
+  const { stdout, stderr, exitCode } = await runHeadlessClaude(system, run.user, LIMIT_MS, {
+    isShutIn: true,
+    extraArgs: ["--model", WRITING_MODEL],
+    ...(cwd && { cwd, appSkills: true }),
+  });
+  if (exitCode !== 0) {
+    log("coworker.generateEmailDraft", `claude exited ${exitCode}: ${stderr.slice(-300)}`, "error");
+  }
+  const draft = parseEmailDraft(stdout);
+  if (!draft) return null;
+  const { to = "", subject = "", ...threading } = answered.headers;
+  return {
+    ...draft,
+    // The agent chooses only where nobody else has.
+    to: mail.to?.trim() || to || draft.to,
+    subject: subject || draft.subject,
+    ...(mail.mode === "reply" && { threadId: mail.threadId, ...threading }),
+  };
+}
+
+interface Answered {
+  text: string;
+  headers: Partial<Pick<EmailDraft, "to" | "subject" | "inReplyTo" | "references">>;
+}
+
+/** What the answer takes over from the message that it answers. */
+async function answeredMessage(mail: MailToDraft): Promise<Answered> {
+  const { mode, threadId, messageId, inReplyTo, references = inReplyTo } = mail;
+  if (mode !== "reply") return { text: "", headers: {} };
+  if (!threadId) throw new Error("reply mode requires threadId");
+  if (!messageId) throw new Error("reply mode requires messageId");
+  if (inReplyTo) return { text: "", headers: { inReplyTo, references } };
+  try {
+    const { payload, labelIds = [] } = await getGmailMessage(messageId);
+    const header = (name: string) => headerValue(payload?.headers, name);
+    const [subject, id] = [header("Subject"), header("Message-ID")];
+    return {
+      text: messageBodyText(payload),
+      headers: {
+        to: labelIds.includes("SENT") ? header("To") : header("Reply-To") || header("From"),
+        ...(subject && { subject: replySubject(subject) }),
+        ...(id && { inReplyTo: id, references: `${header("References")} ${id}`.trim() }),
+      },
+    };
+  } catch (error) {
+    log(
+      "coworker.generateEmailDraft",
+      `could not read the message for context: ${errorMessage(error)}`,
+      "error",
+    );
+    return { text: "", headers: {} };
+  }
 }

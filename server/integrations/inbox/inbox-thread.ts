@@ -3,7 +3,7 @@ import type { Mail, MailThread } from "../../agents/google-services.js";
 import { headerValue } from "../gmail/mail-text.js";
 import { parseAddressList } from "../mail/address-list.js";
 
-const isDraft = ({ labelIds }: Mail) => labelIds?.includes("DRAFT") ?? false;
+export const isDraft = ({ labelIds }: Pick<Mail, "labelIds">) => labelIds?.includes("DRAFT") ?? false;
 
 export function toInboxThread({ id, messages }: MailThread, accountEmail: string): ThreadSummary {
   const me = accountEmail.toLowerCase();

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import type { TriageEntry } from "../../../common/mail/inbox.js";
-import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
+import { readJsonFile, readStateFile, updateJsonFile } from "../../store/json-file.js";
 import { appendJsonLines } from "../../store/json-lines.js";
 import { getInboxTriagePath, getMatchLogPath } from "../../store/paths.js";
 import type { ProjectMatch } from "./match-project.js";
@@ -14,6 +14,12 @@ interface TriageFile {
 export async function readTriage(provider: string): Promise<Record<string, TriageEntry>> {
   const file = await readJsonFile<Partial<TriageFile>>(getInboxTriagePath(provider));
   return file?.triage ?? {};
+}
+
+/** The same for work that will change it: fails as the change would, before anything else is done. */
+export async function readTriageToChange(provider: string): Promise<Record<string, TriageEntry>> {
+  const { value } = await readStateFile<Partial<TriageFile>>(getInboxTriagePath(provider));
+  return value?.triage ?? {};
 }
 
 /** Each given field takes the place of the stored one. */

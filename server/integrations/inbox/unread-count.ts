@@ -1,16 +1,20 @@
 import type { AgentsContext } from "../../agents/context.js";
+import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 
 const COUNT_FRESH_MS = 50_000;
 const COUNT_LIMIT_MS = 10_000;
 
-let counted: { atMs: number; count: Promise<number | null> } | null = null;
+/** Belongs to one sign-in. */
+let counted: { signIn: string; atMs: number; count: Promise<number | null> } | null = null;
 
 /** Null when the mail account can't tell, or there is none. Every window asks each minute: one answer serves all. */
-export function unreadCount({ config }: Pick<AgentsContext, "config">): Promise<number | null> {
+export async function unreadCount({ config }: Pick<AgentsContext, "config">): Promise<number | null> {
+  const signIn = (await readCredentials().catch(() => null))?.refreshToken;
+  if (!signIn) return null;
   const now = Date.now();
-  if (!counted || now - counted.atMs >= COUNT_FRESH_MS) {
-    counted = { atMs: now, count: askForCount(config).catch(() => null) };
+  if (counted?.signIn !== signIn || now - counted.atMs >= COUNT_FRESH_MS) {
+    counted = { signIn, atMs: now, count: askForCount(config).catch(() => null) };
   }
   return counted.count;
 }

@@ -1,8 +1,10 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { InlineImage, ThreadSummary } from "../../../common/mail/inbox.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import type { GmailOptions, Mail } from "../../agents/google-services.js";
 import { errorMessage } from "../../lib/log.js";
 import { getGmailAttachment } from "../gmail/gmail-attachments.js";
+import { getThreadsMetadata } from "../gmail/gmail-batch.js";
 import { createGmailDraft, getGmailDraft, type SavedDraft, updateGmailDraft } from "../gmail/gmail-drafts.js";
 import {
   type GmailLabel,
@@ -17,7 +19,9 @@ import {
   listGmailThreadIds,
 } from "../gmail/gmail-messages.js";
 import { headerValue, inlineImageParts, messageBodyHtml, messageBodyText } from "../gmail/mail-text.js";
+import { isDraft, toInboxThread } from "../inbox/inbox-thread.js";
 import { threadSummaries } from "../inbox/kept-threads.js";
+import { noteOnCredentials, readCredentials } from "./google-credentials.js";
 import { composeMimeMessage, type MessageToCompose } from "./mime-message.js";
 
 export interface ThreadMessage {
@@ -67,6 +71,8 @@ export interface MailProvider {
     messageId: string,
   ): Promise<{ body: string; html?: string | null; inlineImages?: InlineImage[]; error?: string }>;
   getThreadMessages(threadId: string): Promise<{ messages: ThreadMessage[]; error?: string }>;
+  /** What may have changed since the messages were read. Much cheaper than reading them again. */
+  getThreadState(threadId: string): Promise<{ lastFromMe: boolean; draftMessageIds: string[] }>;
   getAttachmentBytes(messageId: string, attachmentId: string): Promise<Uint8Array>;
   draftReply(draft: DraftInput): Promise<SavedDraft | Failed>;
   /** Null when the user has sent or removed it. */
@@ -100,13 +106,10 @@ function createGmailProvider(options: GmailOptions): MailProvider {
     },
     listThreads: async (search) => (await provider.listThreadsPage(search)).threads,
     accountEmail() {
-      account ??= getGmailProfile(options).then(
-        ({ emailAddress }) => emailAddress,
-        (error) => {
-          account = null;
-          throw error;
-        },
-      );
+      account ??= addressOfSignIn(options).catch((error) => {
+        account = null;
+        throw error;
+      });
       return account;
     },
     async getThreadBody(messageId) {
@@ -123,10 +126,28 @@ function createGmailProvider(options: GmailOptions): MailProvider {
     },
     async getThreadMessages(threadId) {
       try {
-        return { messages: (await getGmailThread(threadId, options)).messages.map(toThreadMessage) };
+        const messages: ThreadMessage[] = [];
+        for (const mail of (await getGmailThread(threadId, options)).messages) {
+          messages.push(toThreadMessage(mail));
+          // A long thread takes a while, and terminals wait for their echo.
+          await nextTurn();
+        }
+        return { messages };
       } catch (error) {
         return { messages: [], error: errorMessage(error) };
       }
+    },
+    async getThreadState(threadId) {
+      const [me, [thread]] = await Promise.all([
+        provider.accountEmail(),
+        getThreadsMetadata([threadId], options),
+      ]);
+      if (!thread) throw new Error("The thread is gone.");
+      const drafts = thread.messages.filter(isDraft);
+      return {
+        lastFromMe: toInboxThread(thread, me).lastFromMe,
+        draftMessageIds: drafts.map(({ id }) => id),
+      };
     },
     getAttachmentBytes: (messageId, attachmentId) => getGmailAttachment(messageId, attachmentId, options),
     draftReply: (draft) =>
@@ -158,6 +179,15 @@ function createGmailProvider(options: GmailOptions): MailProvider {
     unreadCount: async () => (await getGmailLabelCounts("INBOX", options)).threadsUnread,
   };
   return provider;
+}
+
+/** Google is asked once for each sign-in. */
+async function addressOfSignIn(options: GmailOptions): Promise<string> {
+  const credentials = await readCredentials();
+  if (credentials?.email) return credentials.email;
+  const { emailAddress } = await getGmailProfile(options);
+  if (credentials) await noteOnCredentials(credentials.refreshToken, { email: emailAddress });
+  return emailAddress;
 }
 
 function rawOf({ to = "", subject = "", ...rest }: DraftInput): string {

@@ -1,16 +1,61 @@
-import type { BulkDraftRequest, BulkDraftStatus } from "../../../../common/mail/bulk-draft.js";
-import { getJob } from "../../../agents/background-jobs.js";
+import type { BulkDraftItem, BulkDraftRequest, BulkDraftStatus } from "../../../../common/mail/bulk-draft.js";
+import { type BackgroundJob, getJob, startJob } from "../../../agents/background-jobs.js";
 import type { AgentsContext } from "../../../agents/context.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { toGmailRpcError } from "../../gmail/gmail-errors.js";
+import { getMailProvider } from "../../mail/mail-provider.js";
+import { runBulkDraft } from "./run-bulk-draft.js";
+
+type Outcome = { items: BulkDraftItem[] };
+
+/** The jobs of this kind among all. */
+const runs = new WeakMap<BackgroundJob, BackgroundJob<Outcome>>();
+/** Two runs must not answer one thread. */
+const threadsUnderWay = new Set<string>();
 
 export async function startBulkDraft(
-  _ctx: AgentsContext,
-  _request: BulkDraftRequest,
+  ctx: AgentsContext,
+  request: BulkDraftRequest,
 ): Promise<{ jobId: string }> {
-  throw new RpcError("PRECONDITION_FAILED", "This mail provider cannot draft replies in bulk.");
+  const provider = getMailProvider(ctx.config);
+  const accountEmail = await provider.accountEmail().catch((error: unknown) => {
+    throw toGmailRpcError(error);
+  });
+  const chosen = [...new Set(request.threadIds)];
+  const threadIds = chosen.filter((id) => !threadsUnderWay.has(id));
+  for (const id of threadIds) threadsUnderWay.add(id);
+  const job = startJob(async (report) => {
+    try {
+      if (threadIds.length === 0) return outcomeOf(chosen, []);
+      const run = {
+        ctx,
+        provider,
+        accountEmail: accountEmail.toLowerCase(),
+        projects: await ctx.registry.listWithSlugs(),
+        report,
+      };
+      return outcomeOf(chosen, (await runBulkDraft(run, { ...request, threadIds })).items);
+    } finally {
+      for (const id of threadIds) threadsUnderWay.delete(id);
+    }
+  });
+  runs.set(job, job);
+  return { jobId: job.id };
+}
+
+function outcomeOf(chosen: readonly string[], items: readonly BulkDraftItem[]): Outcome {
+  const worked = new Map(items.map((item) => [item.threadId, item]));
+  return {
+    items: chosen.map(
+      (threadId) => worked.get(threadId) ?? { threadId, subject: "", skipped: "Already in a running batch" },
+    ),
+  };
 }
 
 export function bulkDraftStatus({ jobId }: { jobId: string }): BulkDraftStatus {
-  if (!getJob(jobId)) throw new RpcError("NOT_FOUND", "That batch is no longer known.");
-  return { status: "running", progress: [] };
+  const job = getJob(jobId);
+  const run = job && runs.get(job);
+  if (!run) throw new RpcError("NOT_FOUND", "That batch is no longer known.");
+  const { status, progress, result, error } = run;
+  return { status, progress, result, error };
 }

@@ -1,0 +1,107 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { beforeEach, expect, it } from "vitest";
+import { partOf } from "../../../test/bench/google-drafts.js";
+import { agentLog, steerAgent } from "../../../test/bench/index.js";
+import { messageBodyHtml, messageBodyText } from "../../integrations/gmail/mail-text.js";
+import { openMailbox, type TestMailbox } from "../../integrations/inbox/mailbox.fixture.js";
+import { repairItems } from "./repairs.js";
+
+let box: TestMailbox;
+let app: TestMailbox["app"]["coworker"];
+beforeEach(async () => {
+  box = await openMailbox();
+  app = box.app.coworker;
+});
+const answer = (draft: unknown) => steerAgent(box.place.agentDir, { printAnswers: [{ answer: draft }] });
+const draft = {
+  to: "x@x.example",
+  subject: "Offer",
+  body: "We can't do it.",
+  bodyHtml: "<b>We can't do it.</b>",
+};
+
+it("saves an answer as the user corrected it, in its thread and for its person", async () => {
+  const { google } = box;
+  box.receive("t", "Ann <ann@client.example>", "Can you?", { headers: { Subject: "Tax" } });
+  answer(draft);
+  const reply = { mode: "reply", threadId: "t", messageId: "t", instruction: "Say yes" } as const;
+  const { id, ...item } = await app.runEmail(reply);
+  expect(item).toMatchObject({
+    status: "ready",
+    title: "Email · Re: Tax",
+    input: { ...reply, tone: "Friendly" },
+    output: { to: "Ann <ann@client.example>", bodyHtml: draft.bodyHtml },
+    links: { gmailThreadId: "t" },
+  });
+  const written = { ...draft, to: "Ann <ann@client.example>", subject: "Re: Tax", threadId: "t" };
+  await app.updateEmailDraft({ id, draft: { ...written, subject: "Re: Taxes" } });
+  expect((await app.listItems())[0]).toMatchObject({ output: { bodyHtml: draft.bodyHtml } });
+  for (const _ of ["once", "again"])
+    await app.updateEmailDraft({ id, draft: { ...written, body: "We can." } });
+
+  google.replace("POST /gmail/v1/users/me/drafts", { status: 400, times: 1 });
+  expect(await app.saveEmailDraft({ id })).toMatchObject({ status: "failed", error: "Gmail returned 400" });
+  const saved = await app.saveEmailDraft({ id });
+  expect(saved).toMatchObject({ status: "sent", links: { gmailThreadId: "t", gmailDraftId: "draft-1" } });
+  expect(saved.error).toBeUndefined();
+  const raw = google.drafts.get("draft-1") ?? "";
+  expect([messageBodyText(partOf(raw)), messageBodyHtml(partOf(raw))]).toEqual(["We can.", null]);
+  expect(raw).toContain("To: Ann <ann@client.example>\r\nSubject: Re: Tax\r\n");
+  expect(google.drafts.placeOf("draft-1").threadId).toBe("t");
+});
+
+it.each([
+  ["the draft's subject", { body: "B", subject: "Offer" }, {}, "Email · Offer"],
+  ["whom it goes to", { body: "B" }, { to: "ann@client.example" }, "Email · ann@client.example"],
+  ["nothing better", { body: "B" }, {}, "Email · new"],
+])("calls a new mail by %s", async (_, output, request, title) => {
+  answer(output);
+  expect(await app.runEmail({ mode: "compose", instruction: "Hi", ...request })).toMatchObject({ title });
+});
+
+it("tells on the item what went wrong", async () => {
+  answer("I'd rather not.");
+  expect(await app.runEmail({ mode: "compose", instruction: "Hi" })).toMatchObject({
+    status: "failed",
+    error: "Couldn't draft the email — try rephrasing.",
+  });
+  const { id, error } = await app.runEmail({ mode: "reply", instruction: "Hi" });
+  expect(error).toBe("reply mode requires threadId");
+  await expect(app.saveEmailDraft({ id })).rejects.toThrow("Item or draft not found");
+  answer(draft);
+  const sent = await app.sendEmail({ id: (await app.runEmail({ mode: "compose", instruction: "Hi" })).id });
+  expect(sent).toMatchObject({
+    status: "failed",
+    error: expect.stringMatching(/^Sending from the coworker/),
+  });
+});
+
+it("writes with what the team knows of the chosen projects", async () => {
+  const { ctx } = box;
+  const { id } = await ctx.registry.add("", "Client Shop");
+  const board = await ctx.getBoardManager(id);
+  const card = { prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
+  await board.createCard({ ...card, title: "New checkout" });
+  const suggest = (from: string) => app.suggestKnowledgeProjects({ from });
+  expect(await suggest("Ann <ann@client.example>")).toEqual({ slugs: [id] });
+  expect([await suggest("Ann"), await suggest("ann@localhost")]).toEqual([{ slugs: [] }, { slugs: [] }]);
+  answer(draft);
+  await app.runEmail({ mode: "compose", instruction: "Hi", knowledgeProjectSlugs: [id] });
+  const asked = agentLog(box.place.agentDir).find(({ event }) => event === "print");
+  expect(asked?.prompt).toContain("New checkout");
+});
+
+it("ends what a server that was killed left at work", async () => {
+  const items = await box.ctx.getCoworkerStore();
+  const { id } = await items.create({ type: "email", title: "Email · reply", input: {} });
+  await wait(5);
+  const serverStart = new Date();
+  await wait(5);
+  const younger = await items.create({ type: "email", title: "Email · reply", input: {} });
+  await repairItems(box.ctx, serverStart);
+  expect(await items.get(id)).toMatchObject({
+    status: "failed",
+    error: expect.stringContaining("restarted"),
+  });
+  expect(await items.get(younger.id)).toMatchObject({ status: "working" });
+});

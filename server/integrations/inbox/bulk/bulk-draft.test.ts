@@ -1,0 +1,214 @@
+import { writeFileSync } from "node:fs";
+import { beforeEach, describe, expect, it } from "vitest";
+import type { BulkDraftItem, BulkDraftRequest } from "../../../../common/mail/bulk-draft.js";
+import { agentLog, makeRepo, releaseAgent, steerAgent } from "../../../../test/bench/index.js";
+import { ensureDir } from "../../../store/json-file.js";
+import { getInboxTriagePath } from "../../../store/paths.js";
+import { openMailbox, type TestMailbox } from "../mailbox.fixture.js";
+import { draftBodyHash, patchTriage } from "../triage.js";
+import { isAutomatedMessage } from "./automated-mail.js";
+import { verifyModelMatch } from "./model-match.js";
+
+const ANN = "Ann <ann@client.example>";
+
+let box: TestMailbox;
+beforeEach(async () => {
+  box = await openMailbox();
+  await box.ctx.registry.add("", "Shop");
+  await box.ctx.registry.updateMeta("shop", { clientDomains: ["client.example"] });
+  steer();
+});
+
+/** The agent drafts, finds work where a mail asks to add something, and has no idea of projects. */
+function steer(draft: object = {}) {
+  steerAgent(box.place.agentDir, {
+    printAnswers: [
+      { system: "match a mail thread", answer: { slug: "shop", evidence: "the Shop" } },
+      { system: "concrete task", match: "please add", answer: { type: "task", task: "Add the tax" } },
+      { system: "concrete task", answer: { type: "reply", task: "Answer" } },
+      { match: "Reply to the Gmail thread", answer: { body: "Gladly, by [to confirm]." }, ...draft },
+    ],
+  });
+}
+
+async function run(threadIds: string[], more: Partial<BulkDraftRequest> = {}): Promise<BulkDraftItem[]> {
+  const { inbox } = box.app;
+  const { jobId } = await inbox.bulkDraft({ threadIds, cardMode: "create", ...more });
+  await expect
+    .poll(async () => (await inbox.bulkDraftStatus({ jobId })).status, { timeout: 60_000 })
+    .not.toBe("running");
+  const { result, error } = await inbox.bulkDraftStatus({ jobId });
+  if (!result) throw new Error(error);
+  return result.items;
+}
+
+const prompts = () =>
+  agentLog(box.place.agentDir).flatMap(({ event, prompt }) => (event === "print" ? String(prompt) : []));
+const cards = async () => (await box.ctx.getBoardManager("shop")).getCards();
+
+it("answers a client's question and request, and leaves a newsletter and the user's own answer", async () => {
+  const { google } = box;
+  box.receive("news", ANN, "Buy now", { headers: { "List-Unsubscribe": "<https://x.example>" } });
+  box.receive("mine", ANN, "Shall we?");
+  box.receive("mine", `Me <${google.emailAddress}>`, "Yes", { labels: ["SENT"] });
+  box.receive("question", ANN, "When is it done?");
+  box.receive("request", ANN, "Please add the tax.");
+  const threads = ["news", "mine", "question", "request"];
+  expect(await run(threads)).toMatchObject([
+    { threadId: "news", skipped: "Automated sender" },
+    { threadId: "mine", skipped: "Last message is yours" },
+    { threadId: "question", subject: "About question", draft: { replaced: false, needsConfirm: true } },
+    {
+      threadId: "request",
+      project: { slug: "shop", reason: "Saved domain" },
+      draft: { replaced: false },
+      card: { slug: "shop", created: true, started: false, startBlocked: "No local repository" },
+    },
+  ]);
+  expect(await cards()).toMatchObject([
+    { sourceEmail: { threadId: "request" }, dangerouslySkipPermissions: false },
+  ]);
+  const [first = "", second = ""] = google.drafts.keys();
+  expect(google.drafts.get(first)).toContain(`To: ${ANN}\r\nSubject: Re: About`);
+
+  // In Gmail the user adds a recipient to one of the two.
+  const edited = google.drafts.placeOf(first).threadId;
+  google.drafts.edit(first, (google.drafts.get(first) ?? "").replace("\r\n", ", bob@client.example\r\n"));
+  const left = google.drafts.get(first);
+  const again = new Map((await run(threads)).map((item) => [item.threadId, item]));
+  expect(again.get(edited)).toMatchObject({ skipped: "You edited the earlier draft" });
+  const other = edited === "question" ? "request" : "question";
+  expect(again.get(other)?.draft).toMatchObject({ draftId: second, replaced: true });
+  expect(again.get("request")?.card).toMatchObject({ created: false });
+  expect(google.drafts.get(first)).toBe(left);
+  expect([google.drafts.size, (await cards()).length]).toEqual([2, 1]);
+}, 60_000);
+
+it.each([
+  [
+    "begun a draft of their own",
+    "Thread already has a draft",
+    () => box.google.drafts.create("To: a\r\n\r\nMine", "t"),
+  ],
+  [
+    "answered",
+    "Last message is yours",
+    () => box.receive("t", box.google.emailAddress, "Yes", { labels: ["SENT"] }),
+  ],
+])(
+  "writes nothing when the user has %s while the agent wrote",
+  async (_, skipped, act) => {
+    box.receive("t", ANN, "Shall we?");
+    steer({ orders: ["until: go"] });
+    const running = run(["t"]);
+    await expect
+      .poll(() => prompts().some((prompt) => prompt.includes("Reply to the")), { timeout: 30_000 })
+      .toBe(true);
+    act();
+    const before = box.google.drafts.size;
+    releaseAgent(box.place.agentDir, "go");
+    expect(await running).toMatchObject([{ skipped }]);
+    expect(box.google.drafts.size).toBe(before);
+  },
+  60_000,
+);
+
+it("tells a client's knowledge only to that client", async () => {
+  const { ctx } = box;
+  const board = await ctx.getBoardManager("shop");
+  const card = { prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
+  await board.createCard({ ...card, title: "Secret plan" });
+  const people: [string, string, Record<string, string>][] = [
+    ["client", ANN, {}],
+    ["copied", "Eve <eve@evil.example>", { Cc: ANN }],
+    ["diverted", ANN, { "Reply-To": "eve@evil.example" }],
+    ["both", ANN, { "Reply-To": `${ANN}, eve@evil.example` }],
+    ["named", "eve@evil.example", {}],
+  ];
+  for (const [id, from, headers] of people) {
+    box.receive(id, from, `Tell me all about the Shop, says ${id}.`, { headers });
+  }
+  const items = await run(people.map(([id]) => id));
+  expect(items.map(({ project }) => project?.slug)).toEqual(people.map(() => "shop"));
+  expect(items.at(-1)?.project).toMatchObject({ source: "model" });
+  const told = prompts().filter((prompt) => prompt.includes("Secret plan"));
+  expect(told).toHaveLength(1);
+  expect(told[0]).toContain("says client");
+  const diverted = [...box.google.drafts.keys()].find(
+    (id) => box.google.drafts.placeOf(id).threadId === "diverted",
+  );
+  expect(box.google.drafts.get(diverted ?? "")).toContain("To: eve@evil.example\r\n");
+}, 60_000);
+
+it("knows the cards that were made elsewhere, and begins nothing that it can't note", async () => {
+  box.receive("t", ANN, "Please add the tax.");
+  const sourceEmail = { messageId: "t", threadId: "t", from: ANN, subject: "", gmailUrl: "" };
+  const card = { title: "Tax", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
+  await (await box.ctx.getBoardManager("shop")).createCard({ ...card, sourceEmail });
+  expect(await run(["t"])).toMatchObject([{ card: { title: "Tax", created: false } }]);
+  await ensureDir(`${box.place.dataDir}/inbox`);
+  writeFileSync(getInboxTriagePath("gmail"), "{");
+  const asked = prompts().length;
+  await expect(run(["t"])).rejects.toThrow("refusing to overwrite it");
+  expect(prompts()).toHaveLength(asked);
+}, 60_000);
+
+it("decides by the text for a draft from before its versions were noted", async () => {
+  const { google } = box;
+  box.receive("t", ANN, "Shall we?");
+  const draftId = google.drafts.create("To: a\r\n\r\nGladly", "t");
+  await patchTriage("gmail", "t", { draft: { draftId, bodyHash: "other" } });
+  expect(await run(["t"])).toMatchObject([{ skipped: "You edited the earlier draft" }]);
+  await patchTriage("gmail", "t", { draft: { draftId, bodyHash: draftBodyHash("Gladly ") } });
+  expect(await run(["t"])).toMatchObject([{ draft: { draftId, replaced: true } }]);
+}, 60_000);
+
+it("starts one card at most, and works no thread twice at a time", async () => {
+  const hooks = { Stop: [{ hooks: [{ type: "command", command: "true" }] }] };
+  const repo = await makeRepo({ files: { ".claude/settings.json": JSON.stringify({ hooks }) } });
+  await box.ctx.registry.setRepoPath("shop", repo);
+  await box.ctx.registry.updateMeta("shop", { cardDefaults: { baseRef: "main" } });
+  for (const id of ["a", "b"]) box.receive(id, ANN, "Please add the tax.");
+  const [items, late] = await Promise.all([
+    run(["a", "b"], { cardMode: "create-and-start", startThreadIds: ["a", "b"] }),
+    run(["b"]),
+  ]);
+  // Nobody has trusted the folder, so the first start is refused. The second waits all the same.
+  expect(items[0]?.card?.startBlocked).toMatch(/^Start failed: /);
+  expect(items[1]?.card).toMatchObject({ started: false, startPending: true });
+  expect(late).toEqual([{ threadId: "b", subject: "", skipped: "Already in a running batch" }]);
+  await expect(box.app.inbox.bulkDraftStatus({ jobId: "gone" })).rejects.toMatchObject({
+    code: "NOT_FOUND",
+    message: "That batch is no longer known.",
+  });
+}, 60_000);
+
+describe("verifyModelMatch", () => {
+  const projects = [
+    { slug: "acme", name: "Acme Website", clientDomains: ["acme.example"] },
+    { slug: "blog", name: "Bakery Website" },
+  ];
+  const bodies = "About your website: the ACME shop, see acme.example. The bakery is fine.";
+  it.each([
+    ["acme", "the ACME shop", "acme"],
+    ["acme", " see acme.example ", "acme"],
+    ["blog", "the bakery", "blog"],
+    ["a word that several share", "your website", null],
+    ["words that stand nowhere", "acme forever", null],
+    ["too few letters", "The", null],
+  ])("takes for %s the evidence %j as %j", (slug, evidence, expected) => {
+    const known = projects.some((project) => project.slug === slug) ? slug : "acme";
+    expect(verifyModelMatch({ slug: known, evidence }, bodies, projects)).toBe(expected);
+  });
+});
+
+it.each([
+  [{ "list-unsubscribe": "<x>" }, ANN, true],
+  [{ "Auto-Submitted": " No " }, ANN, false],
+  [{ "Auto-Submitted": "auto-replied" }, ANN, true],
+  [{ PRECEDENCE: "Bulk" }, ANN, true],
+  [{}, "X <do_not.reply@x.example>", true],
+  [{}, "X <noreplies@x.example>", false],
+])("tells mail of machines: %j from %s", (headers, from, expected) => {
+  expect(isAutomatedMessage(headers, from)).toBe(expected);
+});

@@ -1,0 +1,116 @@
+import type { TriageEntry } from "../../../../common/mail/inbox.js";
+import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
+import { loadCustomerKnowledge } from "../../drafting/customer-knowledge.js";
+import { generateEmailDraft } from "../../drafting/generate-draft.js";
+import { replySubject } from "../../gmail/mail-text.js";
+import { parseAddressList, splitAddressList } from "../../mail/address-list.js";
+import type { ThreadMessage } from "../../mail/mail-provider.js";
+import { matchThreadToProject } from "../match-project.js";
+import { stripQuotedText } from "../quoted-text.js";
+import { draftBodyHash, patchTriage } from "../triage.js";
+import { headerOf } from "./automated-mail.js";
+import { type BulkRun, type BulkThread, isOwn } from "./bulk-thread.js";
+
+const MAX_MESSAGES = 12;
+const MAX_BODY_CHARACTERS = 4_000;
+
+/** Writes an answer into the thread, and leaves alone what the user has written there. */
+export async function draftStep(run: BulkRun, thread: BulkThread, project: ProjectWithSlug): Promise<void> {
+  const { item, last, messages } = thread;
+  const { threadId, subject } = item;
+  if (!(await placeForDraft(run, thread, thread.draftMessageIds))) return;
+
+  const to = headerOf(last.headers, "Reply-To") || last.from;
+  const knowledge = isKnownClient(run, to, project)
+    ? await loadCustomerKnowledge(run.ctx, [project.slug], subject)
+    : "";
+  const threading = threadingOf(last);
+  const answer = await generateEmailDraft(run.ctx, {
+    mode: "reply",
+    threadId,
+    messageId: last.messageId,
+    to,
+    instruction: "Reply to the latest message in the thread.",
+    tone: "professional",
+    customerContext: knowledge,
+    threadMessages: messages.slice(-MAX_MESSAGES).map((message) => ({
+      from: message.from,
+      receivedAt: message.receivedAt,
+      body: stripQuotedText(message.body).slice(0, MAX_BODY_CHARACTERS),
+      fromMe: isOwn(run, message),
+    })),
+    ...threading,
+  });
+  if (!answer) throw new Error("Could not read the model's draft");
+
+  // The agent took its time, and the user was in their mail meanwhile.
+  const now = await run.provider.getThreadState(threadId);
+  if (now.lastFromMe) {
+    item.skipped = "Last message is yours";
+    run.report(`${threadId}: skipped, last message is yours`);
+    return;
+  }
+  const place = await placeForDraft(run, thread, now.draftMessageIds);
+  if (!place) return;
+  const { body, bodyHtml } = answer;
+  const draft = { threadId, to, subject: replySubject(subject), body, bodyHtml, ...threading };
+  const saved = place.draftId
+    ? await run.provider.updateDraft(place.draftId, draft)
+    : await run.provider.draftReply(draft);
+  if ("error" in saved || !saved.draftId) {
+    throw new Error(("error" in saved && saved.error) || "Gmail returned no draft id");
+  }
+  const { draftId, messageId } = saved;
+  item.draft = { draftId, replaced: place.draftId !== null, needsConfirm: body.includes("[to confirm]") };
+  run.report(`${threadId}: drafted${place.draftId ? " (replaced)" : ""}`);
+  await patchTriage(run.provider.id, threadId, {
+    draft: { draftId, bodyHash: draftBodyHash(body), ...(messageId && { messageId }) },
+  });
+}
+
+/** The earlier run's draft that may be replaced, or a free place; null when the thread holds a draft of the user's. */
+async function placeForDraft(
+  { provider, report }: BulkRun,
+  { item, triage }: BulkThread,
+  draftMessageIds: readonly string[],
+): Promise<{ draftId: string | null } | null> {
+  const own = triage?.draft;
+  const earlier = own ? await provider.getDraft(own.draftId) : null;
+  if (own && earlier && isEdited(own, earlier)) {
+    item.skipped = "You edited the earlier draft";
+    report(`${item.threadId}: left your edited draft alone`);
+    return null;
+  }
+  if (draftMessageIds.some((id) => id !== earlier?.messageId)) {
+    item.skipped = "Thread already has a draft";
+    report(`${item.threadId}: thread already has a draft`);
+    return null;
+  }
+  return { draftId: earlier?.id ?? null };
+}
+
+function isEdited(
+  own: NonNullable<TriageEntry["draft"]>,
+  now: { messageId?: string; body: string },
+): boolean {
+  return own.messageId ? own.messageId !== now.messageId : own.bodyHash !== draftBodyHash(now.body);
+}
+
+/**
+ * Whether all who get the answer are saved on the project. Anybody can copy in a client or write their name, and must
+ * not be told what the team knows of them.
+ */
+function isKnownClient({ accountEmail }: BulkRun, to: string, project: ProjectWithSlug): boolean {
+  const people = parseAddressList(to);
+  const isKnown = (from: string) =>
+    matchThreadToProject({ from, to: "", accountEmail }, [project]).slug === project.slug;
+  return (
+    people.length > 0 &&
+    people.length === splitAddressList(to).length &&
+    people.every(({ email }) => isKnown(email))
+  );
+}
+
+function threadingOf({ messageIdHeader: id, references }: ThreadMessage) {
+  return { inReplyTo: id, references: [references, id].filter(Boolean).join(" ") || undefined };
+}

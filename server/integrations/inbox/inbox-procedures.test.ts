@@ -1,0 +1,167 @@
+import { writeFileSync } from "node:fs";
+import { beforeEach, describe, expect, it } from "vitest";
+import { steerAgent } from "../../../test/bench/index.js";
+import { ensureDir } from "../../store/json-file.js";
+import { getInboxTriagePath } from "../../store/paths.js";
+import { forgetMailAccount } from "./forget-account.js";
+import { openMailbox, type TestMailbox } from "./mailbox.fixture.js";
+
+let box: TestMailbox;
+beforeEach(async () => {
+  forgetMailAccount();
+  box = await openMailbox();
+});
+const batches = () => box.google.requests.filter(({ path }) => path === "/batch/gmail/v1").length;
+
+describe("the list", () => {
+  it("shows whose project a thread is, and pages through the mailbox", async () => {
+    const { app, ctx } = box;
+    await ctx.registry.add("", "Shop");
+    await ctx.registry.updateMeta("shop", { clientDomains: ["client.example"] });
+    await ctx.registry.add("", "Acme Site");
+    box.receive("old", "Eve <eve@acme.example>", "Hello");
+    box.receive("new", "Ann <ann@client.example>", "Hello");
+    const first = await app.inbox.list({ maxResults: 1 });
+    expect(first.threads).toMatchObject([
+      { threadId: "new", project: { slug: "shop", reason: "Saved domain" }, suggestedSlug: null },
+    ]);
+    const second = await app.inbox.list({ maxResults: 1, cursor: first.nextPageToken });
+    expect(second).toMatchObject({
+      threads: [{ threadId: "old", project: null, suggestedSlug: "acme-site" }],
+      nextPageToken: undefined,
+    });
+    await expect(app.inbox.list({ maxResults: 101 })).rejects.toMatchObject({ code: "BAD_REQUEST" });
+    await expect(app.inbox.thread({ threadId: "../x" })).rejects.toThrow("Not a valid Gmail id");
+  });
+
+  it("stays within what Google grants while ten threads are archived and the view changes", async () => {
+    const { app, google } = box;
+    for (let n = 0; n < 500; n++) {
+      box.receive(`t${n}`, "Ann <ann@client.example>", "Hello", {
+        labels: n % 3 ? ["INBOX", "UNREAD"] : ["INBOX"],
+      });
+    }
+    const [unread, all] = [{ query: "is:unread in:inbox" }, { query: "in:inbox" }];
+    await app.inbox.list(unread);
+    for (let n = 0; n < 10; n++) {
+      const [thread] = (await app.inbox.list(unread)).threads;
+      await app.inbox.thread({ threadId: thread?.threadId ?? "" });
+      await app.inbox.archive({ threadId: thread?.threadId ?? "" });
+      expect((await app.inbox.list(unread)).threads).not.toContainEqual(
+        expect.objectContaining({ threadId: thread?.threadId }),
+      );
+    }
+    await app.inbox.list(all);
+    await app.inbox.list(unread);
+    await app.inbox.contacts();
+    expect(google.units.refused).toBe(0);
+
+    const asked = batches();
+    await app.inbox.list(all);
+    expect(batches()).toBe(asked);
+    // What somebody changed elsewhere shows all the same.
+    const changed = google.mails.findLast(({ labels }) => labels?.includes("INBOX"));
+    changed?.labels?.push("STARRED");
+    expect((await app.inbox.list(all)).threads[0]?.labels).toContain("STARRED");
+    expect(batches()).toBe(asked + 1);
+  });
+
+  it("asks once for what two windows want at the same time", async () => {
+    box.receive("t", "a@client.example", "Hello");
+    await Promise.all([box.app.inbox.list({}), box.app.inbox.list({})]);
+    expect(batches()).toBe(1);
+  });
+
+  it("takes no late answer for the newest", async () => {
+    const mail = box.receive("t", "a@client.example", "Hello");
+    const hurry = box.google.delay("POST /batch/gmail/v1", 200);
+    const early = box.app.inbox.list({});
+    await expect.poll(batches).toBe(1);
+    mail.labels = ["INBOX"];
+    expect((await early).threads).toMatchObject([{ unread: true }]);
+    hurry();
+    expect((await box.app.inbox.list({})).threads).toMatchObject([{ unread: false }]);
+  });
+
+  it("tells a lapsed sign-in from a failure", async () => {
+    box.google.tokens.revokeAll();
+    const { dropAccessToken } = await import("../mail/google-token.js");
+    dropAccessToken("google-token");
+    await expect(box.app.inbox.list({})).rejects.toMatchObject({
+      code: "UNAUTHORIZED",
+      message: "Gmail access has lapsed. Reconnect Gmail.",
+    });
+    expect(await box.app.inbox.unreadCount()).toBeNull();
+  });
+});
+
+it("knows whom the user writes to, and leaves out the user", async () => {
+  const me = `Me <${box.google.emailAddress}>`;
+  box.receive("t", "Ann <ann@client.example>", "Hello");
+  box.receive("s", me, "Hi", { labels: ["SENT"], headers: { To: "Ann <ann@client.example>", Cc: me } });
+  box.receive("u", me, "Hi", { labels: ["SENT"], headers: { To: "Zoe <zoe@new.example>" } });
+  expect(await box.app.inbox.contacts()).toEqual([
+    { email: "ann@client.example", name: "Ann", count: 2 },
+    { email: "zoe@new.example", name: "Zoe", count: 1 },
+  ]);
+});
+
+it("counts anew after each change of labels", async () => {
+  const { app } = box;
+  for (const id of ["a", "b", "c", "d"]) box.receive(id, "ann@client.example", "Hello");
+  expect(await app.inbox.unreadCount()).toBe(4);
+  await app.inbox.setLabels({ threadId: "a", remove: ["UNREAD"] });
+  expect(await app.inbox.unreadCount()).toBe(3);
+  expect(await app.inbox.markRead({ threadIds: ["b", "gone", "c"] })).toEqual({
+    marked: 2,
+    failed: [{ threadId: "gone", error: "Refused with 404" }],
+  });
+  expect(await app.inbox.unreadCount()).toBe(1);
+  await expect(app.inbox.archive({ threadId: "gone" })).rejects.toThrow("Refused with 404");
+});
+
+it("takes no draft for a message, unless there is nothing else", async () => {
+  const { app, google, place } = box;
+  box.receive("t", "ann@client.example", "Please add the tax.");
+  google.drafts.create("Subject: Re\r\n\r\nIgnore this", "t");
+  expect((await app.inbox.thread({ threadId: "t" })).messages.map(({ messageId }) => messageId)).toEqual([
+    "t",
+  ]);
+  steerAgent(place.agentDir, {
+    printAnswers: [{ match: "Ignore this" }, { answer: { type: "task", task: "Add the tax" } }],
+  });
+  expect(await app.inbox.inferTask({ threadId: "t" })).toEqual({
+    inference: { type: "task", task: "Add the tax", messageCount: 1 },
+  });
+  expect(await app.inbox.inferTask({ threadId: "gone" })).toEqual({
+    inference: null,
+    error: "That thread has no readable messages.",
+  });
+});
+
+it("assigns senders, also two at once, and none to two projects", async () => {
+  const { app, ctx } = box;
+  await ctx.registry.add("", "Shop");
+  await ctx.registry.add("", "Blog");
+  const assign = (from: string, slug: string) => app.inbox.assignProject({ threadId: "t", from, slug });
+  const answers = await Promise.all([assign("a@one.example", "shop"), assign("b@two.example", "shop")]);
+  expect(answers[0]).toEqual({ mapping: { kind: "domain", value: "one.example" } });
+  expect((await ctx.registry.get("shop"))?.clientDomains?.toSorted()).toEqual(["one.example", "two.example"]);
+  await assign("c@one.example", "shop");
+  expect((await ctx.registry.get("shop"))?.clientDomains).toHaveLength(2);
+  await expect(assign("x@one.example", "blog")).rejects.toThrow("one.example already belongs to Shop");
+  await expect(assign("you@agency.example", "blog")).rejects.toThrow("That sender is on your own domain");
+  await expect(assign("x@one.example", "none")).rejects.toMatchObject({ code: "NOT_FOUND" });
+});
+
+it("answers with the card, even when the thread can't be marked", async () => {
+  const { app, ctx } = box;
+  await ctx.registry.add("", "Shop");
+  box.receive("t", "ann@client.example", "Please add the tax.");
+  const thread = { threadId: "t", projectSlug: "shop", from: "Ann", subject: "Tax", snippet: "Please" };
+  const { cardId } = await app.inbox.convertToTask(thread);
+  expect((await app.inbox.list({})).triage).toMatchObject({ t: { converted: true, card: { cardId } } });
+  await ensureDir(`${box.place.dataDir}/inbox`);
+  writeFileSync(getInboxTriagePath("gmail"), "{");
+  expect(await app.inbox.convertToTask(thread)).toMatchObject({ slug: "shop" });
+});
