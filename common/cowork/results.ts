@@ -41,6 +41,19 @@ const ALLOWED: Record<ResultFormat, readonly ResultDestination[]> = {
 const isFormat = (word: string): word is ResultFormat => Object.hasOwn(RESULT_FORMATS, word);
 const isDestination = (word: string): word is ResultDestination => Object.hasOwn(RESULT_DESTINATIONS, word);
 
+/** Where a chip sends results of a format, in its own order. */
+export function allowedDestinations(
+  { destinations }: Pick<ChipResultSpec, "destinations">,
+  format: ResultFormat,
+): ResultDestination[] {
+  return destinations.filter(isDestination).filter((destination) => ALLOWED[format].includes(destination));
+}
+
+/** The formats that a chip can send somewhere. */
+export function offeredFormats(spec: Pick<ChipResultSpec, "formats" | "destinations">): ResultFormat[] {
+  return spec.formats.filter(isFormat).filter((format) => allowedDestinations(spec, format).length > 0);
+}
+
 /** Null for words that name no format or destination. */
 export function resultChoiceOf(format: unknown, destination: unknown): ResultChoice | null {
   if (typeof format !== "string" || typeof destination !== "string") return null;

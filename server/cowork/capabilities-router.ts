@@ -68,6 +68,20 @@ const draft = safeId.extend({
   baseHash: words.optional(),
 });
 
+/** What a department's memory answers. */
+const departmentAnswer = z.object({
+  answerId: z.string(),
+  answer: z.string(),
+  dataAsOf: z
+    .string()
+    .nullish()
+    .transform((date) => date ?? ""),
+  definitions: z
+    .array(z.string())
+    .nullish()
+    .transform((words) => words ?? []),
+});
+
 export const capabilitiesRouter = router({
   catalog: procedure
     .input(z.object({ family: z.enum([...families, "department"]) }))
@@ -78,7 +92,9 @@ export const capabilitiesRouter = router({
     }),
   runDepartmentChip: procedure
     .input(z.object({ id: words, question }))
-    .mutation(({ ctx, input }) => organizationOf(ctx).runChip(input.id, input.question)),
+    .mutation(async ({ ctx, input }) =>
+      departmentAnswer.parse(await organizationOf(ctx).runChip(input.id, input.question)),
+    ),
   correctAnswer: procedure
     .input(z.object({ answerId: text.regex(/^[0-9a-f]{32}$/), correction: question }))
     .mutation(async ({ ctx, input }) => {

@@ -17,6 +17,7 @@ import {
 import { runChip } from "./chips/run/run-chip.js";
 import type { CoworkContext } from "./context.js";
 import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery/procedures.js";
+import { exportContent, pastResultDocx } from "./items/content-export.js";
 import { continueWithClaude } from "./items/continue-with-claude.js";
 import { createDevRequest, requestStatus } from "./items/dev-requests.js";
 import {
@@ -195,6 +196,19 @@ export const coworkerRouter = router({
       }),
     )
     .mutation(({ ctx, input }) => exportGoogleDoc(ctx, input)),
+  exportContent: procedure
+    .input(
+      id.extend({
+        kind: z.enum(["markdown", "docx"]),
+        draft: z.object({
+          title: z.string(),
+          body: z.string().optional(),
+          description: z.string().optional(),
+        }),
+      }),
+    )
+    .mutation(({ ctx, input }) => exportContent(ctx, input)),
+  pastResultDocx: procedure.input(id).mutation(({ ctx, input }) => pastResultDocx(ctx, input)),
   saveRunFileToDocs: procedure
     .input(z.object({ itemId: z.string(), path: z.string() }))
     .mutation(({ ctx, input }) => saveRunFileToDocs(ctx, input)),

@@ -1,10 +1,137 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Textarea } from "../../kit/input.js";
+import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
+import type { ChipSkill } from "./chip-routes.js";
+import { ChipTile } from "./chip-tile.js";
+import {
+  askDepartment,
+  changeTalk,
+  type DepartmentTalk,
+  sendCorrection,
+  useDepartmentTalk,
+  useIsAsking,
+} from "./department-answers.js";
 
+/** Chips that answer questions from what a department knows. */
 export function DepartmentChipsDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
+  const catalog = rpc.capabilities.catalog.useQuery({ family: "department" });
+  const [chip, choose] = useState<ChipSkill | null>(null);
+  if (chip) return <DepartmentChipDialog chip={chip} onBack={() => choose(null)} onClose={onClose} />;
+  const chips = catalog.data?.groups.flatMap(({ skills }) => skills) ?? [];
   return (
-    <Modal open title="Departments" size="lg" onClose={onClose}>
-      {null}
+    <Modal open title="Departments" size="lg" onClose={onClose} footer={<DialogFooter onCancel={onClose} />}>
+      {chips.length > 0 ? (
+        <div className="grid gap-3 sm:grid-cols-2">
+          {chips.map((each) => (
+            <ChipTile
+              key={each.id}
+              label={each.label}
+              description={each.description}
+              onClick={() => choose(each)}
+            />
+          ))}
+        </div>
+      ) : (
+        <p className="text-muted">
+          {catalog.isPending
+            ? "Loading your department's chips…"
+            : "No department chips are open to you right now."}
+        </p>
+      )}
     </Modal>
+  );
+}
+
+interface DepartmentChipDialogProps {
+  chip: ChipSkill;
+  onBack: () => void;
+  onClose: () => void;
+}
+
+function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogProps) {
+  const { id, label, description, sampleSummary } = chip;
+  const talk = useDepartmentTalk(id);
+  const { isAsking, isSending } = useIsAsking(id);
+  const question = talk.question.trim();
+  const footer = (
+    <DialogFooter onBack={onBack}>
+      <Button
+        type="button"
+        variant="primary"
+        disabled={!question || isAsking || isSending}
+        onClick={() => void askDepartment(id, question)}
+      >
+        {isAsking ? "Asking..." : "Ask"}
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title={label} size="lg" onClose={onClose} footer={footer}>
+      <div className="flex flex-col gap-5">
+        {description && <p className="text-muted">{description}</p>}
+        <Field label="Your question">
+          <Textarea
+            rows={3}
+            placeholder={sampleSummary}
+            value={talk.question}
+            onChange={({ target }) => changeTalk(id, { question: target.value })}
+          />
+        </Field>
+        <div role="status">
+          {isAsking && <p className="text-muted">Working on it. A question can take a few minutes.</p>}
+        </div>
+        {talk.answer && <DepartmentAnswer chipId={id} talk={talk} answer={talk.answer} isBusy={isSending} />}
+      </div>
+    </Modal>
+  );
+}
+
+interface DepartmentAnswerProps {
+  chipId: string;
+  talk: DepartmentTalk;
+  answer: NonNullable<DepartmentTalk["answer"]>;
+  isBusy: boolean;
+}
+
+function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProps) {
+  const { answerId, dataAsOf, definitions } = answer;
+  const correction = talk.correction.trim();
+  const age = dataAsOf ? `Data as of ${dataAsOf}.` : "The chip did not say how current its data is.";
+  return (
+    <div className="flex flex-col gap-4 border-t border-hairline pt-5">
+      <MarkdownBlock text={answer.answer} />
+      <p className="text-label text-faint">
+        {age}
+        {definitions.length > 0 && ` Definitions used: ${definitions.join(", ")}.`}
+      </p>
+      {talk.isCorrected ? (
+        <p className="text-muted">Your correction is recorded with this answer.</p>
+      ) : (
+        <div className="flex flex-col gap-2">
+          <Field label="Is this wrong? Say what is right">
+            <Textarea
+              rows={2}
+              value={talk.correction}
+              onChange={({ target }) => changeTalk(chipId, { correction: target.value })}
+            />
+          </Field>
+          <Button
+            type="button"
+            size="sm"
+            className="self-end"
+            disabled={!correction || isBusy}
+            onClick={() => void sendCorrection(chipId, answerId, correction)}
+          >
+            Send correction
+          </Button>
+        </div>
+      )}
+    </div>
   );
 }

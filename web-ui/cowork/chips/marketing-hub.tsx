@@ -1,10 +1,69 @@
+import { useState } from "react";
 import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { chipScreens } from "../chip-screens.js";
+import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
+import { type ChipCategory, type ChipTarget, categoryLabel, routeCatalogGroups } from "./chip-routes.js";
+import { ChipRunDialog } from "./chip-run-dialog.js";
+import { ChipTile } from "./chip-tile.js";
+import { MarketingChipsDialog } from "./marketing-chips-dialog.js";
 
-export function MarketingHub({ onClose }: WorkflowProps) {
+type View = { kind: "hub" } | { kind: "category"; category: ChipCategory } | ChipTarget;
+
+const HUB: View = { kind: "hub" };
+const hasScreen = (view: string) => Object.hasOwn(chipScreens, view);
+
+/** Leads from the list of marketing chips to what each of them opens. */
+export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
+  const catalog = rpc.capabilities.catalog.useQuery({ family: "marketing" });
+  const [view, show] = useState<View>(
+    opened !== undefined && hasScreen(opened) ? { kind: "screen", view: opened } : HUB,
+  );
+  const onBack = () => show(HUB);
+  if (view.kind === "screen") {
+    const Screen = chipScreens[view.view];
+    if (Screen) return <Screen onBack={onBack} onClose={onClose} onStarted={onStarted} />;
+  }
+  if (view.kind === "agent") {
+    return <ChipRunDialog skill={view.skill} onBack={onBack} onClose={onClose} onStarted={onStarted} />;
+  }
+  if (view.kind === "category") {
+    return <ChipCategoryDialog category={view.category} onOpen={show} onBack={onBack} onClose={onClose} />;
+  }
   return (
-    <Modal open title="Marketing" size="lg" onClose={onClose}>
-      {null}
+    <MarketingChipsDialog
+      categories={routeCatalogGroups(catalog.data?.groups ?? [], hasScreen)}
+      isLoading={catalog.isPending}
+      onOpen={show}
+      onCategory={(category) => show({ kind: "category", category })}
+      onClose={onClose}
+      onStarted={onStarted}
+    />
+  );
+}
+
+interface ChipCategoryDialogProps {
+  category: ChipCategory;
+  onOpen: (target: ChipTarget) => void;
+  onBack: () => void;
+  onClose: () => void;
+}
+
+function ChipCategoryDialog({ category, onOpen, onBack, onClose }: ChipCategoryDialogProps) {
+  const footer = <DialogFooter onBack={onBack} />;
+  return (
+    <Modal open title={categoryLabel(category.id)} size="lg" onClose={onClose} footer={footer}>
+      <div className="grid gap-3 sm:grid-cols-2">
+        {category.chips.map(({ skill, target }) => (
+          <ChipTile
+            key={skill.id}
+            label={skill.label}
+            description={skill.description}
+            onClick={() => onOpen(target)}
+          />
+        ))}
+      </div>
     </Modal>
   );
 }

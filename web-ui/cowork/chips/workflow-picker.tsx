@@ -1,19 +1,45 @@
-import { workflows } from "../workflows.js";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { isFeatureEnabled } from "../../kit/feature-enabled.js";
+import { Icon } from "../../kit/icon.js";
+import { rpc } from "../../kit/rpc.js";
+import { type WorkflowOffer, workflows } from "../workflows.js";
 
 export interface WorkflowPickerProps {
   onPick: (key: string) => void;
   className?: string;
 }
 
+const FRESH = { staleTime: 60_000, retry: false };
+const READ_ONCE = { staleTime: Number.POSITIVE_INFINITY, refetchOnWindowFocus: false };
+
 /** A button for each workflow that the organization offers. */
 export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
+  const offer = useWorkflowOffer();
+  const offered = workflows.filter(({ isOffered }) => isOffered(offer));
   return (
-    <div className={className}>
-      {workflows.map(({ key, label }) => (
-        <button key={key} type="button" onClick={() => onPick(key)}>
-          {label}
-        </button>
+    <div className={classNames("grid gap-2", className)}>
+      {offered.map(({ key, label, icon }) => (
+        <Button key={key} type="button" className="min-w-0" onClick={() => onPick(key)}>
+          <Icon name={icon} />
+          <span className="truncate">{label}</span>
+        </Button>
       ))}
     </div>
   );
+}
+
+function useWorkflowOffer(): WorkflowOffer {
+  const features = rpc.capabilities.features.useQuery(undefined, FRESH).data?.features;
+  const marketing = rpc.capabilities.catalog.useQuery({ family: "marketing" }, FRESH).data;
+  const proposals = rpc.capabilities.catalog.useQuery({ family: "proposals" }, FRESH).data;
+  const department = rpc.capabilities.catalog.useQuery({ family: "department" }, FRESH).data;
+  const problems = rpc.dependencies.status.useQuery(undefined, READ_ONCE).data?.problems;
+  return {
+    hasFeature: (id) => isFeatureEnabled(features, id),
+    marketing,
+    proposals,
+    department,
+    isRirorazReady: !problems?.some(({ id }) => id === "riroraz"),
+  };
 }

@@ -1,4 +1,153 @@
+import type { DraftState, DraftTestRun } from "../../../common/cowork/build-your-own.js";
+import { toolDisplayLabel } from "../../../common/tool-display-label.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { Field } from "../../kit/field.js";
+import { Textarea } from "../../kit/input.js";
+import { Spinner } from "../../kit/loading.js";
+import { largeAnswer, longCall, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { forgetSentText, useTypedText } from "../../shell/unsent-text.js";
+import { openCoworkItem } from "../../shell/window-events.js";
+import { leftOutText, submitObstacle, testRunLabel } from "./test-run-texts.js";
+
+const POLL_MS = 15_000;
+const ALREADY = "Already submitted.";
+
+const refreshPackage = (itemId: string) => void pageCache.coworker.draftPackage.invalidate({ itemId });
+
 /** The chip that an agent drafts: test it, send it for review. Stands in the rail of that agent's session. */
-export function BuildYourOwnPanel(_: { itemId: string }) {
-  return null;
+export function BuildYourOwnPanel({ itemId }: { itemId: string }) {
+  const query = rpc.coworker.draftPackage.useQuery(
+    { itemId },
+    { trpc: largeAnswer, refetchInterval: POLL_MS, retry: false },
+  );
+  const { data: draft, error } = query;
+  if (!draft && !error) return null;
+  return (
+    <section aria-labelledby="your-chip" className="flex flex-col gap-3">
+      <h3 id="your-chip" className="font-semibold">
+        {draft?.ok ? draft.pkg.label : "Your chip"}
+      </h3>
+      {draft ? <Draft itemId={itemId} draft={draft} /> : <Failure>{errorSentence(error)}</Failure>}
+    </section>
+  );
+}
+
+function Draft({ itemId, draft }: { itemId: string; draft: DraftState }) {
+  return (
+    <>
+      {draft.ok ? (
+        <>
+          <p className="text-label text-muted">
+            {draft.pkg.tools?.map(toolDisplayLabel).join(", ") || "No tools"}
+          </p>
+          <TestForm itemId={itemId} />
+        </>
+      ) : (
+        <p className="text-muted">{draft.problem}</p>
+      )}
+      {draft.testRuns.length > 0 && (
+        <ul className="flex flex-col gap-2">
+          {draft.testRuns.map((run) => (
+            <TestRun key={run.itemId} run={run} />
+          ))}
+        </ul>
+      )}
+      {draft.ok && <Submission itemId={itemId} draft={draft} />}
+    </>
+  );
+}
+
+function TestForm({ itemId }: { itemId: string }) {
+  const place = `draft test ${itemId}`;
+  const [request, type] = useTypedText(place, "");
+  const isBusy = useIsUnderWay(place);
+  const test = () =>
+    onceAtATime(place, async () => {
+      try {
+        await server.coworker.testDraftChip.mutate({ itemId, request: request.trim() }, longCall);
+        forgetSentText(place, request);
+        void refreshCowork();
+        refreshPackage(itemId);
+      } catch (error) {
+        showToast(errorSentence(error, "Couldn't start the test"), "error");
+      }
+    });
+  return (
+    <div className="flex flex-col gap-2">
+      <Field label="Test request">
+        <Textarea
+          rows={3}
+          placeholder="A request to try it on, with made-up details"
+          value={request}
+          onChange={({ target }) => type(target.value)}
+        />
+      </Field>
+      <Button type="button" size="sm" disabled={isBusy || !request.trim()} onClick={() => void test()}>
+        {isBusy && <Spinner />}
+        Test it
+      </Button>
+    </div>
+  );
+}
+
+function TestRun({ run }: { run: DraftTestRun }) {
+  const leftOut = leftOutText(run);
+  return (
+    <li className="flex flex-col gap-1">
+      <button
+        type="button"
+        className="flex min-w-0 flex-col rounded-control border border-hairline p-2 text-start hover:bg-accent-soft"
+        onClick={() => openCoworkItem(run.itemId)}
+      >
+        <span className="line-clamp-2">{run.request || run.title}</span>
+        <span className="text-label text-faint">{testRunLabel(run)}</span>
+      </button>
+      {run.folderGone && (
+        <p className="text-label text-muted">
+          Its folder was removed when it was finished, so it can't be sent. Run another test.
+        </p>
+      )}
+      {leftOut && <p className="text-label wrap-anywhere text-muted">Not sent with it: {leftOut}</p>}
+    </li>
+  );
+}
+
+function Submission({ itemId, draft }: { itemId: string; draft: DraftState }) {
+  const name = `draft submission ${itemId}`;
+  const isBusy = useIsUnderWay(name);
+  const obstacle = submitObstacle(draft);
+  if (draft.reviewStatus === "submitted") {
+    return <p className="text-muted">Sent to your organization's admins for review.</p>;
+  }
+  const submit = () =>
+    onceAtATime(name, async () => {
+      try {
+        await server.coworker.submitDraftChip.mutate({ itemId }, longCall);
+      } catch (error) {
+        const sentence = errorSentence(error, "Couldn't send the chip for review");
+        if (sentence !== ALREADY) showToast(sentence, "error", { sticky: true });
+      }
+      refreshPackage(itemId);
+    });
+  return (
+    <div className="flex flex-col gap-1">
+      <Button
+        type="button"
+        size="sm"
+        variant="primary"
+        disabled={isBusy || obstacle !== null}
+        onClick={() => void submit()}
+      >
+        {isBusy && <Spinner />}
+        Submit for review
+      </Button>
+      {obstacle && <p className="text-label text-faint">{obstacle}</p>}
+    </div>
+  );
 }

@@ -1,12 +1,149 @@
-import type { RpcOutputs } from "../../kit/rpc.js";
-import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { useState } from "react";
+import {
+  RESULT_DESTINATIONS,
+  RESULT_FORMATS,
+  type ResultChoice,
+  resultChoiceOf,
+  resultFilePath,
+} from "../../../common/cowork/results.js";
+import { isObject } from "../../../common/json.js";
+import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { ExternalLink, openExternalLink } from "../../kit/external-link.js";
+import { Failure } from "../../kit/failure.js";
+import { FilePreview, type PreviewedFile } from "../../kit/file-preview.js";
+import { Spinner } from "../../kit/loading.js";
+import { Modal } from "../../kit/modal.js";
+import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 
 export interface RunResultDeliveryProps {
   item: CoworkItem;
   files: RpcOutputs["coworker"]["sessionStatus"]["files"];
 }
 
+type Delivery = RpcOutputs["coworker"]["deliverRunResult"];
+
+const FILE_TITLES = { "text/html": "The page", "application/pdf": "The PDF" };
+
 /** Brings the result of a chip's run to where its form said. Stands in the rail of the run's session. */
-export function RunResultDelivery(_: RunResultDeliveryProps) {
-  return null;
+export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
+  const choice = choiceOf(item);
+  const [made, setMade] = useState<Delivery>();
+  const [problem, setProblem] = useState("");
+  const [shown, show] = useState<PreviewedFile & { title: string }>();
+  const deliver = useAction(rpc.coworker.deliverRunResult, {
+    trpc: longCall,
+    onDone: () => void refreshCowork(),
+    onFailed: (error) => setProblem(errorSentence(error, "Couldn't deliver the result")),
+  });
+  if (!choice) return null;
+  const delivery = made ?? deliveredOf(item);
+  const resultFile = files.find(({ path }) => `/${path}`.endsWith(`/${resultFilePath(choice.format)}`));
+
+  const open = async (path: string | undefined, contentType: keyof typeof FILE_TITLES) => {
+    const { boardProjectSlug: slug, boardCardId: cardId } = item.links ?? {};
+    try {
+      if (!path) throw new Error("Couldn't open the file");
+      const place = { slug: String(slug), cardId: String(cardId), path };
+      // Asked for directly: a file can be large, and a cached answer would stay.
+      const { base64 } = await server.coworker.downloadSessionFile.query(place);
+      show({ contentType, base64, title: FILE_TITLES[contentType] });
+    } catch (error) {
+      setProblem(errorSentence(error, "Couldn't open the file"));
+    }
+  };
+  const run = () => {
+    setProblem("");
+    deliver.run({ itemId: item.id }, (result) => {
+      setMade(result);
+      if (result.kind === "drive") void openExternalLink(result.url);
+      if (result.kind === "page") void open(resultFile?.path, "text/html");
+    });
+  };
+  return (
+    <section aria-labelledby="run-result" className="flex flex-col gap-2">
+      <h3 id="run-result" className="font-semibold">
+        Result
+      </h3>
+      <p className="text-label text-muted">
+        {RESULT_FORMATS[choice.format].label}, {RESULT_DESTINATIONS[choice.destination].label}
+      </p>
+      <Button type="button" size="sm" disabled={!resultFile || deliver.isBusy} onClick={run}>
+        {deliver.isBusy && <Spinner />}
+        {deliverLabel(choice, delivery)}
+      </Button>
+      {!resultFile && <p className="text-label text-faint">The Agent hasn't written the result yet.</p>}
+      {delivery && (
+        <DeliveryPlace delivery={delivery} onOpenPdf={(path) => void open(path, "application/pdf")} />
+      )}
+      <Failure>{problem}</Failure>
+      {shown && (
+        <Modal open title={shown.title} size="reading" onClose={() => show(undefined)}>
+          <FilePreview file={shown} />
+        </Modal>
+      )}
+    </section>
+  );
+}
+
+function choiceOf({ input }: CoworkItem): ResultChoice | null {
+  const result = isObject(input) && isObject(input.result) ? input.result : {};
+  return resultChoiceOf(result.format, result.destination);
+}
+
+function deliveredOf({ links }: CoworkItem): Delivery | undefined {
+  const stored = links?.delivered;
+  return isDelivery(stored) ? stored : undefined;
+}
+
+function isDelivery(value: unknown): value is Delivery {
+  if (!isObject(value)) return false;
+  const needed = { page: "kind", drive: "url", docx: "path", pdf: "path", "gmail-draft": "draftId" };
+  const entry = Object.entries(needed).find(([kind]) => kind === value.kind);
+  return entry !== undefined && typeof value[entry[1]] === "string";
+}
+
+function deliverLabel({ format, destination }: ResultChoice, delivery: Delivery | undefined): string {
+  if (delivery?.kind === "pdf") return "Make the PDF again";
+  if (delivery && delivery.kind !== "page") return "Save again";
+  if (destination === "gmail-draft") return "Save as a Gmail draft";
+  if (destination === "google-drive") return "Save to your Google Drive";
+  return format === "pdf" ? "Make the PDF" : "Open the page";
+}
+
+interface DeliveryPlaceProps {
+  delivery: Delivery;
+  onOpenPdf: (path: string) => void;
+}
+
+function DeliveryPlace({ delivery, onOpenPdf }: DeliveryPlaceProps) {
+  switch (delivery.kind) {
+    case "pdf":
+      return (
+        <Button type="button" size="sm" variant="ghost" onClick={() => onOpenPdf(delivery.path)}>
+          Open the PDF
+        </Button>
+      );
+    case "drive":
+      return <ExternalLink href={delivery.url}>Open in Google Drive</ExternalLink>;
+    case "docx":
+      return (
+        <p className="text-label wrap-anywhere text-muted">
+          Google Drive wasn't reachable, so a Word file was saved to: {delivery.path}
+        </p>
+      );
+    case "gmail-draft":
+      return (
+        <div className="flex flex-col gap-1 text-label">
+          <p className="text-muted">Saved as a draft in your Gmail.</p>
+          <ExternalLink href={gmailDraftUrl(delivery.draftId)}>Open the draft</ExternalLink>
+          {delivery.url && <ExternalLink href={delivery.url}>Open in Google Drive</ExternalLink>}
+        </div>
+      );
+    case "page":
+      return null;
+  }
 }

@@ -1,11 +1,101 @@
+import { Button } from "../../kit/button.js";
+import { CopyButton } from "../../kit/copy-button.js";
+import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { DialogFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
+import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
+import { isFinished, resultOf, submittedText } from "./item-result.js";
+
+type Props = Pick<ItemViewProps, "item" | "onClose">;
 
 /** The result of an item that has no screen of its own. */
-export function TaskResultModal({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
+export function TaskResultModal({ item, onClose }: Props) {
+  if (isFinished(item)) return <FinishedResult item={item} onClose={onClose} />;
+  const submitted = submittedText(item);
+  const footer = (
+    <DialogFooter>
+      <Button type="button" variant="primary" onClick={onClose}>
+        Close
+      </Button>
+    </DialogFooter>
+  );
   return (
-    <Modal open title={item.title || "Result"} size="reading" onClose={onClose}>
-      {null}
+    <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>
+      {item.status === "failed" ? (
+        <div className="flex flex-col gap-5">
+          <div role="alert" className="rounded-card border border-blocked/40 p-4">
+            <p className="font-semibold">This task failed.</p>
+            <p>{item.error || "No error detail was recorded."}</p>
+          </div>
+          {submitted && (
+            <section className="flex flex-col gap-2">
+              <div className="flex items-center justify-between gap-3">
+                <h3 className="font-semibold">What you submitted</h3>
+                <CopyButton text={submitted} size="sm" />
+              </div>
+              <p className="whitespace-pre-wrap text-muted">{submitted}</p>
+            </section>
+          )}
+        </div>
+      ) : (
+        <p role="status" className="flex items-center gap-2 text-muted">
+          <Spinner />
+          Still working. Reopen this item when it finishes.
+        </p>
+      )}
+    </Modal>
+  );
+}
+
+function FinishedResult({ item, onClose }: Props) {
+  const result = resultOf(item);
+  const draft = { title: result.title || "document", body: result.body };
+  const doc = useGoogleDocExport(item.id);
+  const canHandOff = rpc.config.get.useQuery().data?.coworkerHandoffEnabled === true;
+  const handOff = useAction(rpc.coworker.continueWithClaude, {
+    trpc: longCall,
+    failureText: "Couldn't start the session",
+    onDone: () => {
+      void refreshCowork();
+      showToast("Handed off to Claude Code", "success");
+    },
+  });
+  const prompt = `${result.title}\n\n${result.body}\n\nContinue this work in Claude Code.`;
+  const footer = (
+    <DialogFooter>
+      <CopyButton text={result.body} />
+      <WordButton itemId={item.id} draft={draft} />
+      {result.body && <GoogleDocButton doc={doc} />}
+      {canHandOff && result.body && (
+        <Button
+          type="button"
+          disabled={handOff.isBusy}
+          onClick={() =>
+            handOff.run({ itemId: item.id, title: result.title || "Cowork task", prompt }, onClose)
+          }
+        >
+          {handOff.isBusy ? "Starting..." : "Continue with Claude"}
+        </Button>
+      )}
+      <Button type="button" variant="primary" onClick={onClose}>
+        Close
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>
+      <article className="flex flex-col gap-4">
+        {result.title !== item.title && <h3 className="text-title">{result.title}</h3>}
+        <p className="max-w-[85ch] whitespace-pre-wrap">{result.body}</p>
+      </article>
+      <p role="status" className="mt-4 text-label text-muted empty:hidden">
+        {doc.hasFailed && NO_GOOGLE_DOC}
+      </p>
     </Modal>
   );
 }

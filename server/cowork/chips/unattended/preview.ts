@@ -1,5 +1,5 @@
+import { z } from "zod";
 import type { ChipSample } from "../../../../common/cowork/chip-package.js";
-import type { JsonObject } from "../../../../common/json.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -9,15 +9,31 @@ import { chipGuidance, findChip, isChipTurnedOff, snapshotOf } from "../run/chip
 import { runChipUnattended } from "./run-unattended.js";
 import { sampleOf, sampleRequestText } from "./sample.js";
 
+export interface ChipPreview {
+  /** Made in the organization's own brand. */
+  own: { status: "ready" | "making" | "failed"; stale: boolean } | null;
+  sample: ChipSample | null;
+  reviewSample: { seconds: number | null } | null;
+  canMake: boolean;
+}
+
+const ownSchema = z.object({
+  status: z.enum(["ready", "making", "failed"]),
+  stale: z.boolean().nullish().transform(Boolean),
+});
+const reviewSampleSchema = z.object({ seconds: z.number().nullable().catch(null) });
+
 /** What the registry says of a chip's preview, and whether this machine could make one. */
-export async function previewOf(
-  client: CapabilityClient,
-  id: string,
-): Promise<JsonObject & { sample: ChipSample | null; canMake: boolean }> {
+export async function previewOf(client: CapabilityClient, id: string): Promise<ChipPreview> {
   const [state, chip] = await Promise.all([client.previewState(id), findChip(client, id)]);
   const canMake = chip !== null && !isChipTurnedOff(chip) && chip.hasSkill === true;
   const sample = sampleOf(state.sample);
-  return { ...state, sample, canMake: canMake && sample !== null };
+  return {
+    own: ownSchema.safeParse(state.own).data ?? null,
+    reviewSample: reviewSampleSchema.safeParse(state.reviewSample).data ?? null,
+    sample,
+    canMake: canMake && sample !== null,
+  };
 }
 
 /** Makes a chip's preview behind the answer, unless another machine is at it. */

@@ -1,0 +1,80 @@
+import { isObject } from "../../../common/json.js";
+import { buildWordDocument, WORD_TYPE } from "../../lib/documents/word-document.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { CoworkContext } from "../context.js";
+
+type Context = Pick<CoworkContext, "getCoworkerStore">;
+
+export interface ContentDraft {
+  title: string;
+  body?: string | undefined;
+  description?: string | undefined;
+}
+
+export interface ExportedFile {
+  filename: string;
+  mime: string;
+  base64: string;
+}
+
+const MAX_NAME_LENGTH = 60;
+
+function fileName(title: string, ending: string): string {
+  const name = title
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "")
+    .slice(0, MAX_NAME_LENGTH);
+  return `${name || "content"}.${ending}`;
+}
+
+async function wordFile({ title, body, description }: ContentDraft): Promise<ExportedFile> {
+  const bytes = await buildWordDocument({
+    title,
+    ...(body !== undefined && { body }),
+    ...(description !== undefined && { description }),
+  });
+  return {
+    filename: fileName(title, "docx"),
+    mime: WORD_TYPE,
+    base64: Buffer.from(bytes).toString("base64"),
+  };
+}
+
+function markdownFile({ title, body, description = "" }: ContentDraft): ExportedFile {
+  const text = body ?? `# ${title}\n\n${description}`;
+  return {
+    filename: fileName(title, "md"),
+    mime: "text/markdown",
+    base64: Buffer.from(text).toString("base64"),
+  };
+}
+
+/** Gives a text as a file. The item notes it, and keeps its result as it is. */
+export async function exportContent(
+  ctx: Context,
+  { id, kind, draft }: { id: string; kind: "markdown" | "docx"; draft: ContentDraft },
+): Promise<ExportedFile> {
+  const items = await ctx.getCoworkerStore();
+  if (!(await items.get(id))) throw new RpcError("NOT_FOUND", "Content item not found");
+  const file = kind === "docx" ? await wordFile(draft) : markdownFile(draft);
+  await items.update(id, ({ status, links = {} }) => ({
+    status: status === "ready" ? "exported" : status,
+    links: {
+      ...links,
+      exports: [...(Array.isArray(links.exports) ? links.exports : []), { kind, ref: file.filename }],
+    },
+  }));
+  return file;
+}
+
+/** The stored result of an item as a Word file. */
+export async function pastResultDocx(ctx: Context, { id }: { id: string }): Promise<ExportedFile> {
+  const item = await (await ctx.getCoworkerStore()).get(id);
+  if (!item) throw new RpcError("NOT_FOUND", "Item not found");
+  const output = isObject(item.output) ? item.output : {};
+  const body = typeof output.body === "string" ? output.body : "";
+  if (!body.trim()) throw new RpcError("BAD_REQUEST", "This result has no text to put in a document.");
+  const title = typeof output.title === "string" && output.title.trim() ? output.title : item.title;
+  return wordFile({ title: title || "document", body });
+}

@@ -1,0 +1,125 @@
+import { DATE_RANGE_PRESETS } from "../../../common/cowork/date-ranges.js";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import type { ChipInput } from "./chip-routes.js";
+import { CUSTOM_RANGE, type TypedRange, type TypedValue } from "./form-values.js";
+
+interface ControlProps {
+  input: ChipInput;
+  value: TypedValue | undefined;
+  file: File | undefined;
+  onChange: (value: TypedValue) => void;
+  onFile: (file: File | undefined) => void;
+}
+
+/** A field that a chip asks for, by its type. */
+export function ChipInputControl(props: ControlProps) {
+  const { input } = props;
+  const { type, label, required } = input;
+  const help = typeof input.help === "string" ? input.help : "";
+  const hint = (help || required) && (
+    <span className="flex justify-between gap-3">
+      <span>{help}</span>
+      {required && <span className="shrink-0">Required</span>}
+    </span>
+  );
+  if (type === "multichoice") {
+    return (
+      <fieldset className="flex min-w-0 flex-col gap-1.5">
+        <legend className="mb-1.5 text-label font-medium text-muted">{label}</legend>
+        <Choices {...props} />
+        {hint && <div className="text-label text-faint">{hint}</div>}
+      </fieldset>
+    );
+  }
+  return (
+    <Field label={label} hint={hint}>
+      <SingleControl {...props} />
+    </Field>
+  );
+}
+
+function SingleControl({ input, value, file, onChange, onFile }: ControlProps) {
+  const text = typeof value === "string" ? value : "";
+  const typed = ({ target }: { target: { value: string } }) => onChange(target.value);
+  switch (input.type) {
+    case "longtext":
+      return <Textarea rows={4} value={text} onChange={typed} />;
+    case "number":
+      return <Input type="number" step="any" value={text} onChange={typed} />;
+    case "choice":
+      return (
+        <Select value={text} onChange={typed}>
+          {(!text || !input.required) && <option value="">Choose…</option>}
+          {optionsOf((input.options ?? []).map((option) => ({ value: option, label: option })))}
+        </Select>
+      );
+    case "daterange":
+      return <RangeControl input={input} value={value} onChange={onChange} />;
+    case "file":
+      return <FileControl file={file} onFile={onFile} />;
+    default:
+      return <Input value={text} onChange={typed} />;
+  }
+}
+
+function Choices({ input, value, onChange }: ControlProps) {
+  const chosen = Array.isArray(value) ? value : [];
+  return (input.options ?? []).map((option) => (
+    <label key={option} className="flex items-center gap-2">
+      <input
+        type="checkbox"
+        className="accent-accent"
+        checked={chosen.includes(option)}
+        onChange={({ target }) =>
+          onChange(target.checked ? [...chosen, option] : chosen.filter((other) => other !== option))
+        }
+      />
+      {option}
+    </label>
+  ));
+}
+
+function RangeControl({ input, value, onChange }: Pick<ControlProps, "input" | "value" | "onChange">) {
+  const range: TypedRange =
+    typeof value === "object" && !Array.isArray(value) ? value : { choice: "", from: "", to: "" };
+  const presets = Object.entries(DATE_RANGE_PRESETS).map(([name, label]) => ({ value: name, label }));
+  return (
+    <div className="flex flex-col gap-2">
+      <Select value={range.choice} onChange={({ target }) => onChange({ ...range, choice: target.value })}>
+        {(!range.choice || !input.required) && <option value="">Choose a range…</option>}
+        {optionsOf([...presets, { value: CUSTOM_RANGE, label: "Custom" }])}
+      </Select>
+      {range.choice === CUSTOM_RANGE && (
+        <div className="grid grid-cols-2 gap-3">
+          {(["from", "to"] as const).map((end) => (
+            <Field key={end} label={end === "from" ? "From" : "To"}>
+              <Input
+                type="date"
+                value={range[end]}
+                onChange={({ target }) => onChange({ ...range, [end]: target.value })}
+              />
+            </Field>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** A file field of the browser can't be given back what was chosen, so the name stands beside it. */
+function FileControl({ file, onFile }: Pick<ControlProps, "file" | "onFile">) {
+  if (file) {
+    return (
+      <div className="flex min-w-0 items-center gap-2">
+        <span className="min-w-0 truncate">{file.name}</span>
+        <Button type="button" size="sm" variant="ghost" onClick={() => onFile(undefined)}>
+          Remove
+        </Button>
+      </div>
+    );
+  }
+  return <Input type="file" onChange={({ target }) => onFile(target.files?.[0])} />;
+}

@@ -1,0 +1,148 @@
+import { useRef } from "react";
+import type { ChipResultSpec } from "../../../common/cowork/results.js";
+import { base64OfFile } from "../../kit/base64.js";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Textarea } from "../../kit/input.js";
+import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
+import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
+import { startItem, useStartPlace } from "../start-item.js";
+import { ChipInputControl } from "./chip-input-control.js";
+import type { ChipInput } from "./chip-routes.js";
+import { emptyForm, type FilledForm, inputValueForRun, isFilled } from "./form-values.js";
+import { clearKeptForm, type KeptForm, useKeptForm } from "./kept-forms.js";
+import { ResultChoicePicker } from "./result-choice-picker.js";
+
+interface ChipRunFormProps {
+  chipId: string;
+  family: string;
+  label: string;
+  placeholder: string;
+  inputs: readonly ChipInput[];
+  result?: Pick<ChipResultSpec, "formats" | "destinations"> | null;
+  onStarted: (itemId: string) => void;
+}
+
+type RunInput = RpcInputs["coworker"]["runChip"];
+
+/** Asks for what a chip needs, and runs it. What was filled in stays until a run has begun. */
+export function ChipRunForm(props: ChipRunFormProps) {
+  const { chipId, inputs, result = null, onStarted } = props;
+  const element = useRef<HTMLFormElement>(null);
+  const place = `chip ${chipId}`;
+  const isStarting = useStartPlace(place, element, onStarted);
+  const kept = useKeptForm(chipId, () => emptyForm(inputs, result));
+  const { form, fill } = kept;
+  const isReady =
+    inputs.length > 0
+      ? inputs.every((input) => !input.required || isFilled(input, form))
+      : form.request.trim() !== "";
+  const run = async () => {
+    const hasStarted = await startItem({
+      place,
+      failureText: "Couldn't start the run",
+      begin: async () => server.coworker.runChip.mutate(await runInput(chipId, inputs, form), longCall),
+    });
+    if (hasStarted) clearKeptForm(chipId);
+  };
+  return (
+    <form
+      ref={element}
+      className="min-w-0"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isReady && !isStarting) void run();
+      }}
+    >
+      <fieldset disabled={isStarting} className="flex min-w-0 flex-col gap-4">
+        {inputs.length > 0 ? (
+          <DeclaredFields inputs={inputs} kept={kept} />
+        ) : (
+          <RequestField {...props} kept={kept} />
+        )}
+        {result && (
+          <ResultChoicePicker
+            result={result}
+            value={form.result}
+            onChange={(choice) => fill({ result: choice })}
+          />
+        )}
+        {inputs.length > 0 && (
+          <Field label="Anything else?">
+            <Textarea rows={3} value={form.note} onChange={({ target }) => fill({ note: target.value })} />
+          </Field>
+        )}
+        <Button type="submit" variant="primary" className="self-end" disabled={!isReady}>
+          {isStarting ? "Starting…" : "Run"}
+        </Button>
+      </fieldset>
+    </form>
+  );
+}
+
+function RequestField({ label, family, placeholder, kept }: ChipRunFormProps & { kept: KeptForm }) {
+  const { form, fill } = kept;
+  const change = (request: string) => fill({ request });
+  return (
+    <div className="flex flex-col gap-1.5">
+      <Field label={`${label} request`}>
+        <Textarea
+          rows={6}
+          placeholder={placeholder}
+          value={form.request}
+          onChange={({ target }) => change(target.value)}
+        />
+      </Field>
+      <div className="flex justify-end">
+        <EnhancePromptButton
+          kind={family === "proposals" ? "proposal" : "marketing"}
+          value={form.request}
+          onChange={change}
+        />
+      </div>
+    </div>
+  );
+}
+
+function DeclaredFields({ inputs, kept }: { inputs: readonly ChipInput[]; kept: KeptForm }) {
+  const { form, fill } = kept;
+  return inputs.map((input) => (
+    <ChipInputControl
+      key={input.id}
+      input={input}
+      value={form.values[input.id]}
+      file={form.files[input.id]}
+      onChange={(value) => fill({ values: { ...form.values, [input.id]: value } })}
+      onFile={(file) => {
+        const { [input.id]: _, ...others } = form.files;
+        fill({ files: file ? { ...others, [input.id]: file } : others });
+      }}
+    />
+  ));
+}
+
+async function runInput(
+  chipId: string,
+  inputs: readonly ChipInput[],
+  { values, files, note, request, result }: FilledForm,
+): Promise<RunInput> {
+  const chosen = result ? { result } : {};
+  if (inputs.length === 0) return { chipId, request: request.trim(), ...chosen };
+  const filled = inputs.flatMap((input) => {
+    const value = input.type === "file" ? undefined : inputValueForRun(input, values[input.id]);
+    return value === undefined ? [] : [[input.id, value] as const];
+  });
+  const read = Object.entries(files).map(async ([fieldId, file]) => {
+    const base64 = await base64OfFile(file).catch(() => {
+      throw new Error("Couldn't read the chosen file");
+    });
+    return { fieldId, name: file.name, base64 };
+  });
+  return {
+    chipId,
+    values: Object.fromEntries(filled),
+    files: await Promise.all(read),
+    note: note.trim(),
+    ...chosen,
+  };
+}

@@ -1,0 +1,84 @@
+import {
+  allowedDestinations,
+  type ChipResultSpec,
+  offeredFormats,
+  type ResultChoice,
+  type ResultFormat,
+} from "../../../common/cowork/results.js";
+import type { ChipInput } from "./chip-routes.js";
+
+export interface TypedRange {
+  choice: string;
+  from: string;
+  to: string;
+}
+
+export type TypedValue = string | string[] | TypedRange;
+
+/** What a person has filled in, before it is sent. */
+export interface FilledForm {
+  values: Record<string, TypedValue>;
+  files: Record<string, File>;
+  note: string;
+  request: string;
+  result: ResultChoice | null;
+}
+
+export const CUSTOM_RANGE = "custom";
+
+type Offer = Pick<ChipResultSpec, "formats" | "destinations">;
+
+export function emptyForm(inputs: readonly ChipInput[], offer: Offer | null): FilledForm {
+  return {
+    values: Object.fromEntries(inputs.map((input) => [input.id, initialInputValue(input)])),
+    files: {},
+    note: "",
+    request: "",
+    result: offer && defaultResultChoice(offer),
+  };
+}
+
+export function initialInputValue({ type, default: given }: ChipInput): TypedValue {
+  if (type === "multichoice") return Array.isArray(given) ? given.map(String) : [];
+  const text = typeof given === "string" || typeof given === "number" ? String(given) : "";
+  return type === "daterange" ? { choice: text, from: "", to: "" } : text;
+}
+
+/** Undefined for what was left empty. */
+export function inputValueForRun({ type }: Pick<ChipInput, "type">, value: TypedValue | undefined): unknown {
+  if (value === undefined) return undefined;
+  if (Array.isArray(value)) return value.length > 0 ? value : undefined;
+  if (typeof value !== "string") {
+    const { choice, from, to } = value;
+    if (choice === CUSTOM_RANGE) return from && to ? { from, to } : undefined;
+    return choice ? { preset: choice } : undefined;
+  }
+  const text = value.trim();
+  if (!text) return undefined;
+  return type === "number" ? Number(text) : text;
+}
+
+export function isFilled(input: ChipInput, { values, files }: FilledForm): boolean {
+  if (input.type === "file") return Object.hasOwn(files, input.id);
+  return inputValueForRun(input, values[input.id]) !== undefined;
+}
+
+export function defaultResultChoice(offer: Offer): ResultChoice | null {
+  const [format] = offeredFormats(offer);
+  return format ? choiceOf(offer, format) : null;
+}
+
+/** Another format keeps the destination where it can. */
+export function withFormat(
+  offer: Offer,
+  choice: ResultChoice | null,
+  format: ResultFormat,
+): ResultChoice | null {
+  const kept = choice && allowedDestinations(offer, format).includes(choice.destination);
+  return kept ? { format, destination: choice.destination } : choiceOf(offer, format);
+}
+
+function choiceOf(offer: Offer, format: ResultFormat): ResultChoice | null {
+  const [destination] = allowedDestinations(offer, format);
+  return destination ? { format, destination } : null;
+}

@@ -1,0 +1,27 @@
+import type { ReactNode } from "react";
+import { Button } from "../kit/button.js";
+
+interface DialogFooterProps {
+  /** Takes the place of `onCancel`. */
+  onBack?: (() => void) | undefined;
+  onCancel?: (() => void) | undefined;
+  backLabel?: string;
+  cancelLabel?: string;
+  children?: ReactNode;
+}
+
+/** The way out of a workflow's dialog on the left, and what it does on the right. */
+export function DialogFooter(props: DialogFooterProps) {
+  const { onBack, onCancel, backLabel = "Back", cancelLabel = "Cancel", children } = props;
+  const leave = onBack ?? onCancel;
+  return (
+    <div className="flex w-full flex-wrap items-center gap-2">
+      {leave && (
+        <Button type="button" variant="ghost" onClick={leave}>
+          {onBack ? backLabel : cancelLabel}
+        </Button>
+      )}
+      <div className="ms-auto flex flex-wrap items-center justify-end gap-2">{children}</div>
+    </div>
+  );
+}

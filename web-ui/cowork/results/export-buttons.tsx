@@ -1,0 +1,93 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { downloadBase64File } from "../../kit/download.js";
+import { openExternalLink } from "../../kit/external-link.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import { readCoworkItems, useCoworkItem } from "../../shell/cowork/cowork-items.js";
+import { exportsOf } from "./item-result.js";
+
+interface Draft {
+  title: string;
+  body: string;
+}
+
+export interface GoogleDocExport {
+  isExporting: boolean;
+  url: string | undefined;
+  /** It was tried from here, and no document came of it. */
+  hasFailed: boolean;
+  start: () => void;
+}
+
+/** Exporting takes half a minute, and every window that shows the item follows it. */
+export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExport {
+  const item = useCoworkItem(itemId);
+  const [hasBegun, setBegun] = useState(false);
+  const begin = useAction(rpc.coworker.exportGoogleDoc, {
+    trpc: longCall,
+    failureText: "Couldn't export to Google Drive",
+  });
+  const isExporting = begin.isBusy || item?.links?.exportingGdoc === true;
+  const url = item && exportsOf(item).find(({ kind }) => kind === "gdoc")?.ref;
+  return {
+    isExporting,
+    url,
+    hasFailed: hasBegun && !isExporting && !url,
+    start: () => {
+      setBegun(false);
+      begin.run({ id: itemId, ...(draft && { draft }) }, () => {
+        // An older list doesn't know yet that the export has begun.
+        void readCoworkItems().finally(() => setBegun(true));
+      });
+    },
+  };
+}
+
+export const NO_GOOGLE_DOC =
+  "Google Drive is not connected, so no Google Doc was created. Use Download .docx to save the document.";
+
+export function GoogleDocButton({ doc }: { doc: GoogleDocExport }) {
+  const { url, isExporting, start } = doc;
+  if (url) {
+    return (
+      <Button type="button" onClick={() => void openExternalLink(url)}>
+        Open Google Doc
+      </Button>
+    );
+  }
+  return (
+    <Button type="button" disabled={isExporting} onClick={start}>
+      {isExporting ? "Exporting..." : "Export to Google Doc"}
+    </Button>
+  );
+}
+
+interface WordButtonProps {
+  itemId: string;
+  draft: Draft;
+  label?: string;
+  variant?: "primary" | "secondary";
+}
+
+export function WordButton({
+  itemId,
+  draft,
+  label = "Download .docx",
+  variant = "secondary",
+}: WordButtonProps) {
+  const build = useAction(rpc.coworker.exportContent, {
+    failureText: "Couldn't build the document",
+    onDone: ({ base64, mime, filename }) => downloadBase64File(base64, mime, filename),
+  });
+  return (
+    <Button
+      type="button"
+      variant={variant}
+      disabled={build.isBusy || !draft.body.trim()}
+      onClick={() => build.run({ id: itemId, kind: "docx", draft })}
+    >
+      {build.isBusy ? "Preparing..." : label}
+    </Button>
+  );
+}

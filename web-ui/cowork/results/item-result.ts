@@ -1,0 +1,40 @@
+import { isObject, type JsonObject } from "../../../common/json.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+
+/** An export changes the state of an item, not its result. */
+export function isFinished({ status, output }: Pick<CoworkItem, "status" | "output">): boolean {
+  return Boolean(output) && status !== "working" && status !== "failed";
+}
+
+export function resultOf({ output, title }: Pick<CoworkItem, "output" | "title">): {
+  title: string;
+  body: string;
+} {
+  const result = isObject(output) ? output : {};
+  return { title: text(result.title) || title, body: text(result.body) };
+}
+
+export interface ItemExport {
+  kind: string;
+  ref: string;
+}
+
+export function exportsOf({ links }: Pick<CoworkItem, "links">): ItemExport[] {
+  const list: unknown[] = Array.isArray(links?.exports) ? links.exports : [];
+  return list
+    .filter((entry): entry is JsonObject => isObject(entry))
+    .map(({ kind, ref }) => ({ kind: text(kind), ref: text(ref) }));
+}
+
+const LINES = { keyword: "Keyword", url: "URL", target: "Target", budget: "Budget", timeline: "Timeline" };
+
+/** What somebody asked for, to be tried again in other words. */
+export function submittedText({ input }: Pick<CoworkItem, "input">): string {
+  const given = isObject(input) ? input : {};
+  const lines = Object.entries(LINES).map(
+    ([key, label]) => text(given[key]) && `${label}: ${text(given[key])}`,
+  );
+  return [text(given.brief), ...lines].filter(Boolean).join("\n\n");
+}

@@ -1,0 +1,55 @@
+import type { ReactNode } from "react";
+import { CopyButton } from "../../kit/copy-button.js";
+import { Modal } from "../../kit/modal.js";
+import { DialogFooter } from "../dialog-footer.js";
+import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
+
+interface ResultPageProps {
+  title: string;
+  itemId?: string | undefined;
+  /** In Markdown. */
+  body: string;
+  summary?: ReactNode;
+  sidebar?: ReactNode;
+  onBack?: () => void;
+  backLabel?: string;
+  onClose: () => void;
+  actions?: ReactNode;
+  children?: ReactNode;
+}
+
+/** A finished text to read, and the ways to take it elsewhere. */
+export function ResultPage(props: ResultPageProps) {
+  const { title, itemId, body, summary, sidebar, onClose, actions, children } = props;
+  const { onBack, backLabel = "Change the inputs" } = props;
+  const leave = onBack ? { onBack, backLabel } : { onCancel: onClose, cancelLabel: "Close" };
+  const draft = { title, body };
+  const doc = useGoogleDocExport(itemId ?? "", draft);
+  const footer = (
+    <DialogFooter {...leave}>
+      {actions}
+      <CopyButton text={body} />
+      {itemId && body.trim() && (
+        <>
+          <GoogleDocButton doc={doc} />
+          <WordButton itemId={itemId} draft={draft} label="Export .docx" variant="primary" />
+        </>
+      )}
+    </DialogFooter>
+  );
+  return (
+    <Modal open title={title} size="reading" onClose={onClose} footer={footer}>
+      <div className="flex flex-col gap-5">
+        {summary}
+        <div className="flex flex-wrap items-start gap-6">
+          {body && <p className="max-w-[85ch] min-w-0 flex-1 basis-96 whitespace-pre-wrap">{body}</p>}
+          {sidebar && <aside className="w-full max-w-80">{sidebar}</aside>}
+        </div>
+        {children}
+        <p role="status" className="text-label text-muted empty:hidden">
+          {doc.hasFailed && NO_GOOGLE_DOC}
+        </p>
+      </div>
+    </Modal>
+  );
+}
