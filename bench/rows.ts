@@ -1,5 +1,6 @@
 import { boardRows } from "./board.js";
 import { brainLoadRow } from "./brain-load.js";
+import { chipRows } from "./chips.js";
 import { commandRows } from "./commands.js";
 import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
@@ -28,6 +29,7 @@ export const rows: readonly Row[] = [
   brainLoadRow,
   ...memoryFileRows,
   mailRow,
+  ...chipRows,
   inboxRow,
   ...snapshotRows,
   ...terminalRows,

@@ -292,6 +292,47 @@ export const COMMANDS: readonly CommandRow[] = [
     load: async () => (await import("./commands/brain-load.js")).runBrainLoadCommand,
   },
   {
+    path: "capabilities-seed",
+    description:
+      "One-off: capture the installed chip skills into the cloud capability registry. Dry-run by default; " +
+      "--apply publishes. Reads the installed skill directories only, never writes them.",
+    options: [
+      {
+        flags: "--apply",
+        description: "Actually publish. Without this, only reports what would be sent.",
+      },
+      {
+        flags: "--family <name>",
+        description:
+          "Publish only one family (marketing, proposals). Without it, both are published from this machine, " +
+          "which will revert another person's unpublished edits to the family you did not touch.",
+      },
+    ],
+    async load(config) {
+      const { seedRegistry } = await import("./commands/capabilities-seed.js");
+      return (options) => seedRegistry(config, options);
+    },
+  },
+  {
+    path: "chips-draft",
+    description:
+      "Save the chip packages in resources/chips as registry drafts. Dry-run by default; --apply saves. Only " +
+      "updates chips the registry already has, and never submits or publishes.",
+    arguments: [
+      { name: "[ids...]", description: "Package ids to save. Without any, every package is used." },
+    ],
+    options: [
+      {
+        flags: "--apply",
+        description: "Actually save the drafts. Without this, only prints what would be saved.",
+      },
+    ],
+    async load(config) {
+      const { saveChipDrafts } = await import("./commands/chips-draft.js");
+      return (ids, options) => saveChipDrafts(config, ids, options);
+    },
+  },
+  {
     path: "brand import",
     description: "Moved to Quellan: php artisan brand:import <organization> --yaml=<file>",
     takesAnything: true,

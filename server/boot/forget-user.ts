@@ -4,6 +4,8 @@ import { forgetRefusedRuns } from "../cloud/brain-load/backfill.js";
 import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
 import { forgetScopeStates } from "../cloud/scope/scope-states.js";
+import { forgetReviewStatuses } from "../cowork/chips/build/review-status.js";
+import { forgetAppSkills } from "../cowork/chips/skills/run-options.js";
 import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
 import { forgetMailAccount } from "../integrations/inbox/forget-account.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
@@ -26,6 +28,8 @@ export async function forgetUser(): Promise<void> {
   forgetRefusedRuns();
   forgetRefusedSetups();
   forgetReviewSamples();
+  forgetReviewStatuses();
+  forgetAppSkills();
   forgetMailAccount();
   clearCurrentBrand();
   forgetWriteBack();

@@ -29,8 +29,7 @@ describe("before Cowork is set up", () => {
 
   it("refuses to start a chip, and makes nothing for it", async () => {
     await expect(app.coworker.startBuildYourOwn({ fromSession: session })).rejects.toMatchObject({
-      code: "PRECONDITION_FAILED",
-      message: "This server can't run chips yet. Update it first.",
+      code: "NOT_FOUND",
     });
     expect([await ctx.registry.list(), await app.coworker.listItems()]).toEqual([[], []]);
   });

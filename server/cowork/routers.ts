@@ -5,15 +5,10 @@ import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.j
 import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
-
-import {
-  canTurnIntoSkill,
-  draftPackage,
-  startBuildYourOwn,
-  submitDraftChip,
-  testDraftChip,
-} from "./chips/build-your-own.js";
-
+import { draftPackage } from "./chips/build/draft-state.js";
+import { canTurnIntoSkill, startBuildYourOwn } from "./chips/build/start-run.js";
+import { submitDraftChip } from "./chips/build/submit-draft.js";
+import { testDraftChip } from "./chips/build/test-draft.js";
 import { runChip } from "./chips/run/run-chip.js";
 import type { CoworkContext } from "./context.js";
 import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery/procedures.js";
@@ -212,17 +207,17 @@ export const coworkerRouter = router({
   saveRunFileToDocs: procedure
     .input(z.object({ itemId: z.string(), path: z.string() }))
     .mutation(({ ctx, input }) => saveRunFileToDocs(ctx, input)),
-  canTurnIntoSkill: procedure.input(session).query(() => canTurnIntoSkill()),
+  canTurnIntoSkill: procedure.input(session).query(({ ctx, input }) => canTurnIntoSkill(ctx, input)),
   startBuildYourOwn: procedure
     .input(z.object({ fromSession: session.optional() }))
-    .mutation(() => startBuildYourOwn()),
-  draftPackage: procedure.input(itemId).query(() => draftPackage()),
+    .mutation(({ ctx, input }) => startBuildYourOwn(ctx, input)),
+  draftPackage: procedure.input(itemId).query(({ ctx, input }) => draftPackage(ctx, input)),
   testDraftChip: procedure
     .input(
       itemId.extend({ request: z.string().trim().min(1).refine(fitsTest, "Keep the request under 20 KB.") }),
     )
-    .mutation(() => testDraftChip()),
-  submitDraftChip: procedure.input(itemId).mutation(() => submitDraftChip()),
+    .mutation(({ ctx, input }) => testDraftChip(ctx, input)),
+  submitDraftChip: procedure.input(itemId).mutation(({ ctx, input }) => submitDraftChip(ctx, input)),
 });
 
 export { brandRouter } from "./brand/router.js";

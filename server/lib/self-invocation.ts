@@ -28,6 +28,8 @@ export const CLI_COMMANDS: readonly string[] = [
   "worktrees",
   "docs-prewarm",
   "brain-load",
+  "capabilities-seed",
+  "chips-draft",
   "brand import",
   "keys",
   "quellan login",

@@ -84,7 +84,8 @@ export function draftRoutes(registry: CloudRegistry): [Route, CloudHandler][] {
     }
     const published = Number(chip?.version ?? 0);
     const known = own?.reviewHash ?? (published ? publishedHash(registry, id, published) : undefined);
-    if (known !== sent.baseHash) return refuse(STALE);
+    // A package that an agent wrote began from no version.
+    if (sent.baseHash && known !== sent.baseHash) return refuse(STALE);
     const { newChip: _, baseHash: __, ...content } = sent;
     const draft: CloudDraft = {
       ...content,

@@ -6,6 +6,11 @@ interface SkillFile {
   content: string;
 }
 
+interface Seed {
+  record: { id: string; family: string; [fact: string]: unknown };
+  files: SkillFile[];
+}
+
 /** The team's registry of skills, and the requests to its developers. */
 export interface CloudRegistry {
   /** Each with its family, as the list gives it. */
@@ -46,9 +51,22 @@ export function registryRoutes(registry: CloudRegistry): [Route, CloudHandler][]
       }),
     ],
     [
+      "PUT /api/capabilities",
+      ({ body }) => {
+        const { capabilities }: { capabilities: Seed[] } = Object(body);
+        for (const { record, files } of capabilities) {
+          registry.chips = registry.chips.filter(({ id }) => id !== record.id);
+          registry.chips.push({ ...record, version: 1, enabled: true, hasSkill: files.length > 0 });
+          registry.versions.set(`${record.id}@1`, files);
+        }
+        return { json: { count: capabilities.length } };
+      },
+    ],
+    [
       "GET /api/capabilities/*/files",
       ({ query }, id) => {
-        const files = registry.versions.get(`${id}@${query.version}`);
+        const published = registry.chips.find((chip) => chip.id === id)?.version;
+        const files = registry.versions.get(`${id}@${query.version ?? published}`);
         return files ? { json: { files } } : { status: 404, json: { error: "No such version." } };
       },
     ],

@@ -16,7 +16,8 @@ export async function copyDirRecursive(from: string, to: string): Promise<void> 
   for (const folder of folders) await copyDirRecursive(join(from, folder.name), join(to, folder.name));
 }
 
-async function copyLink(from: string, to: string): Promise<void> {
+/** Copies a link with its target as it stands. */
+export async function copyLink(from: string, to: string): Promise<void> {
   const target = await readlink(from);
   await rm(to, { recursive: true, force: true });
   await symlink(target, to);

@@ -106,12 +106,12 @@ describe("a chip package", () => {
   it("never holds a foreign byte, however its folder changes while it is read", async () => {
     const elsewhere = join(filePlace().tmpDir, "elsewhere");
     mkdirSync(elsewhere);
-    writeFileSync(join(elsewhere, "a.md"), "FOREIGN");
-    write("skill/sub/a.md", "own");
+    writeFileSync(join(elsewhere, "1.md"), "FOREIGN");
+    write("skill/sub/1.md", "own");
     const storm = spawn(process.execPath, ["-e", STORM, join(chip, "skill"), elsewhere], { stdio: "pipe" });
     await once(storm.stdout, "data");
     const seen = new Set<string>();
-    for (let n = 0; n < 3_000; n++) {
+    for (let n = 0; n < 500; n++) {
       const answer = await readDraftPackage(workspace);
       seen.add(answer.ok ? JSON.stringify(answer.pkg.files) : answer.problem);
     }
@@ -126,16 +126,23 @@ describe("a chip package", () => {
 const STORM = `
   const { renameSync, symlinkSync, rmSync, writeFileSync } = require("node:fs");
   const [skill, elsewhere] = process.argv.slice(1);
-  const [sub, parked, file] = [skill + "/sub", skill + "/../parked", skill + "/SKILL.md"];
-  const attempt = (change) => { try { change(); } catch {} };
+  const [sub, file, parked, link] = [skill + "/sub", skill + "/SKILL.md", skill + "/../parked", skill + "/../link"];
+  const turns = [
+    () => writeFileSync(file, "Do it. ".repeat(99)),
+    () => { rmSync(file); symlinkSync(elsewhere + "/1.md", file); },
+    () => { rmSync(file); writeFileSync(file, "Do it."); },
+  ];
+  // As long as one step of the reader takes, or shorter.
+  const pause = () => { for (const end = performance.now() + Math.random() / 5; performance.now() < end; ); };
+  symlinkSync(elsewhere, link);
   console.log("at it");
-  for (;;) {
-    attempt(() => renameSync(sub, parked));
-    attempt(() => symlinkSync(elsewhere, sub));
-    attempt(() => rmSync(sub));
-    attempt(() => renameSync(parked, sub));
-    attempt(() => { rmSync(file); symlinkSync(elsewhere + "/a.md", file); });
-    attempt(() => { rmSync(file); writeFileSync(file, "Do it."); });
-    attempt(() => writeFileSync(file, "Do it. ".repeat(99)));
+  for (let turn = 0; ; turn++) {
+    renameSync(sub, parked);
+    renameSync(link, sub);
+    pause();
+    renameSync(sub, link);
+    renameSync(parked, sub);
+    pause();
+    if (turn % 50 === 0) turns[(turn / 50) % turns.length]();
   }
 `;

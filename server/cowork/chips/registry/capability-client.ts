@@ -17,19 +17,13 @@ import {
   submissionSchema,
   testRunSchema,
 } from "./review-records.js";
+import { type TestRun, testRunBody } from "./test-run-body.js";
 
 export interface ResultFile {
   contentType: string;
   base64: string;
   /** How long the run took; null for a file that a person uploaded. */
   seconds: number | null;
-}
-
-/** What a test run left, for the reviewer. */
-export interface TestRun {
-  request: string;
-  summary: string;
-  files: readonly { path: string; contentType: string; base64: string }[];
 }
 
 /** Requests that carry files take as long as a slow line needs for 10 MB. */
@@ -112,7 +106,9 @@ export class CapabilityClient {
   }
 
   async uploadTestRun(id: string, run: TestRun): Promise<void> {
-    await this.write("PUT", `${chip(id)}/test-runs`, run, WITH_FILES);
+    const headers = { "content-type": "application/json" };
+    const request = { method: "PUT", headers, body: await testRunBody(run) };
+    await this.answered(await this.send(`${chip(id)}/test-runs`, request, WITH_FILES));
   }
 
   async testRuns(id: string, version: number): Promise<StoredTestRun[]> {
@@ -226,7 +222,10 @@ export class CapabilityClient {
     body: unknown,
     options?: { limitMs: number },
   ): Promise<JsonObject> {
-    const response = await this.send(path, jsonRequest(method, body), options);
+    return this.answered(await this.send(path, jsonRequest(method, body), options));
+  }
+
+  private async answered(response: Response): Promise<JsonObject> {
     const text = await response.text();
     const answer = parseJson(text);
     if (response.ok) return isObject(answer) ? answer : {};

@@ -1,0 +1,44 @@
+import type { ChipPackage } from "../../../../common/cowork/chip-package.js";
+import type { JsonObject } from "../../../../common/json.js";
+import type { CapabilityClient } from "../registry/capability-client.js";
+
+/** A chip's own dependency at its published version. */
+export interface Dependency {
+  id: string;
+  version: number;
+}
+
+/**
+ * Whether a package's id is free, or the sentence that says whose it is. "own" when the registry has the chip from this
+ * run, be it that the answer to the save never came.
+ */
+export async function findChipId(
+  client: Pick<CapabilityClient, "list" | "submissions">,
+  { id }: Pick<ChipPackage, "id">,
+  { submittedChipId, savingChipId }: Readonly<JsonObject>,
+): Promise<"free" | "own" | { problem: string }> {
+  if (submittedChipId === id) return "own";
+  const families = ["marketing", "proposals", "security", "feature"];
+  const [submissions, ...lists] = await Promise.all([
+    client.submissions(),
+    ...families.map((family) => client.list(family)),
+  ]);
+  const taken = [...lists.flat().map((chip) => chip.id), ...submissions.map((entry) => entry.capabilityId)];
+  if (!taken.some((other) => other.toLowerCase() === id.toLowerCase())) return "free";
+  const isOwn = submissions.some(({ capabilityId, mine }) => capabilityId === id && mine === true);
+  if (savingChipId === id && isOwn) return "own";
+  return { problem: `A chip called ${id} already exists. Ask the Agent to pick another id.` };
+}
+
+export async function checkChipDependency(
+  client: Pick<CapabilityClient, "list">,
+  { id, dependsOn }: Pick<ChipPackage, "id" | "dependsOn">,
+): Promise<{ ok: true; dep: Dependency | null } | { ok: false; problem: string }> {
+  if (dependsOn === null) return { ok: true, dep: null };
+  if (dependsOn === id) return { ok: false, problem: "A chip can't depend on itself." };
+  const lists = await Promise.all([client.list("proposals"), client.list("marketing")]);
+  const version = lists.flat().find((chip) => chip.id === dependsOn)?.version;
+  if (version) return { ok: true, dep: { id: dependsOn, version } };
+  const problem = `This chip depends on ${dependsOn}, which isn't available to your organization.`;
+  return { ok: false, problem };
+}

@@ -1,0 +1,43 @@
+import { type FileHandle, open } from "node:fs/promises";
+import { parseTranscriptLines } from "../../transcript/parse-transcript.js";
+import { cutToBytes } from "./cut-bytes.js";
+
+const REPLY_MAX_BYTES = 20 * 1024;
+const PIECE_BYTES = 1024 * 1024;
+const LINE_FEED = 0x0a;
+
+/** The last words of an agent. A conversation can be long, so it is read from its end. */
+export async function lastAgentReply(transcript: string | null): Promise<string> {
+  const file = transcript && (await open(transcript, "r").catch(() => null));
+  if (!file) return "";
+  try {
+    return cutToBytes(await findReply(file), REPLY_MAX_BYTES);
+  } finally {
+    await file.close();
+  }
+}
+
+async function findReply(file: FileHandle): Promise<string> {
+  let end = (await file.stat()).size;
+  for (let room = PIECE_BYTES; end > 0; ) {
+    const start = Math.max(0, end - room);
+    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(end - start), 0, end - start, start);
+    const bytes = buffer.subarray(0, bytesRead);
+    // The piece begins somewhere in a line, which belongs to the piece before it.
+    const first = start === 0 ? 0 : bytes.indexOf(LINE_FEED) + 1;
+    if (start > 0 && (first === 0 || first === bytes.length)) {
+      room *= 2;
+      continue;
+    }
+    const turns = parseTranscriptLines(bytes.toString("utf8", first).split("\n"), start);
+    for (const { role, blocks } of turns.reverse()) {
+      const texts = blocks.flatMap((block) => (block.kind === "text" ? [block.text] : []));
+      const reply = role === "assistant" ? texts.join("\n\n").trim() : "";
+      if (reply) return reply;
+    }
+    end = start + first;
+    if (start === 0) break;
+    room = PIECE_BYTES;
+  }
+  return "";
+}

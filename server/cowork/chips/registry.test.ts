@@ -1,0 +1,71 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import type { ChipDraft } from "../../../common/cowork/chip-package.js";
+import { openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { findChipId } from "./build/check-package.js";
+import { askReviewStatuses, reviewStatusOf } from "./build/review-status.js";
+import { CapabilityClient } from "./registry/capability-client.js";
+import { saveDraft } from "./save-draft.js";
+
+let cloud: TeamCloud;
+let client: CapabilityClient;
+beforeEach(async () => {
+  cloud = await openTeamCloud();
+  client = new CapabilityClient(cloud.url, cloud.token);
+});
+
+const draftOf = (content: string, more: Partial<ChipDraft> = {}): ChipDraft => ({
+  record: { family: "marketing", groupId: null, label: "Plan", description: "Plans." },
+  files: [{ path: "SKILL.md", content }],
+  sample: { summary: "For a bakery", input: { b: 1, a: [{}] } },
+  tools: ["Read"],
+  newChip: true,
+  ...more,
+});
+
+describe("saving a draft", () => {
+  it("goes through when only its answer got lost", async () => {
+    cloud.registry.drafts.losesNextAnswer = true;
+    const first = await saveDraft(client, "plan", draftOf("one"));
+    const next = draftOf("two", { newChip: false, baseHash: first.reviewHash, sample: null });
+    cloud.registry.drafts.losesNextAnswer = true;
+    const second = await saveDraft(client, "plan", next);
+    expect(cloud.registry.drafts.open).toMatchObject([{ ...second, files: next.files }]);
+    expect(cloud.requestsTo("PUT /api/capabilities/*/draft")).toHaveLength(2);
+  });
+
+  it("fails when the registry refused it, or never got it", async () => {
+    const { reviewHash } = await saveDraft(client, "plan", draftOf("one"));
+    const stale = draftOf("one", { newChip: false, baseHash: "old" });
+    await expect(saveDraft(client, "plan", stale)).rejects.toThrow("This chip changed since you opened it.");
+    cloud.replace("PUT /api/capabilities/*/draft", { drop: true });
+    const next = draftOf("two", { newChip: false, baseHash: reviewHash });
+    await expect(saveDraft(client, "plan", next)).rejects.toThrow();
+  });
+});
+
+describe("the id of a new chip", () => {
+  it("is taken by any other chip, whatever its capitals, and by its own run never", async () => {
+    cloud.registry.chips.push({ id: "Sow", family: "security", label: "SOW" });
+    expect(await findChipId(client, { id: "plan" }, {})).toBe("free");
+    expect(await findChipId(client, { id: "sow" }, {})).toEqual({
+      problem: "A chip called sow already exists. Ask the Agent to pick another id.",
+    });
+    await client.saveDraft("plan", draftOf("one"));
+    expect(await findChipId(client, { id: "plan" }, {})).toHaveProperty("problem");
+    const saving = { savingChipId: "plan" };
+    expect(await findChipId(client, { id: "plan" }, saving)).toBe("own");
+    for (const draft of cloud.registry.drafts.open) draft.author = "somebody";
+    expect(await findChipId(client, { id: "plan" }, saving)).toHaveProperty("problem");
+    expect(await findChipId(client, { id: "plan" }, { submittedChipId: "plan" })).toBe("own");
+  });
+});
+
+it("keeps the last review status known while the cloud is silent", async () => {
+  await client.saveDraft("plan", draftOf("one"));
+  await client.submit("plan");
+  expect(await reviewStatusOf("plan", askReviewStatuses(client))).toBe("submitted");
+  cloud.replace("GET /api/capabilities/submissions", { silent: true });
+  expect(await reviewStatusOf("plan", askReviewStatuses(client), 10)).toBe("submitted");
+  void askReviewStatuses(client);
+  expect(cloud.requestsTo("GET /api/capabilities/submissions")).toHaveLength(2);
+});

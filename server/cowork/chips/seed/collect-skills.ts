@@ -1,0 +1,127 @@
+import { cp, mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ChipFile, DocumentFamily } from "../../../../common/cowork/chip-package.js";
+import { PROPOSALS_CATALOG } from "../../../../common/cowork/proposals.js";
+import { ownValue } from "../../../../common/json.js";
+import { getCoworkerSkillsDir, getVendoredSkillsDir } from "../../../store/paths.js";
+import { MARKETING_PLAN } from "../skills/run-options.js";
+import { readSkillFolder, skillsIn } from "../skills/skill-folder.js";
+
+/** A row of the registry, as it is first published. */
+export interface CapabilitySeed {
+  record: {
+    id: string;
+    family: DocumentFamily;
+    groupId: string | null;
+    label: string;
+    /** The skill that does the work: the row's own, or one that the family shares. */
+    skillRef: string;
+    sortOrder: number;
+    orgId: null;
+    briefGuidance: null;
+    sourceRepo: string | null;
+    description: string | null;
+  };
+  files: ChipFile[];
+}
+
+/** The rows of a family, and where their skills are installed. */
+export interface SeedCatalog {
+  family: DocumentFamily;
+  folder: string;
+  /** The public repository that the skills were taken from; null for our own. */
+  sourceRepo: string | null;
+  entries: readonly { id: string; label: string; groupId: string }[];
+  sharedSkill: string | null;
+}
+
+const DOCUMENT_SKILLS: Readonly<Record<string, string>> = {
+  "marketing-plan": "Build a full AARRR marketing plan tailored to stage, budget, and team.",
+  proposal: "A client-facing proposal: problem, solution, scope, timeline, and investment.",
+  sow: "An SOW: deliverable descriptions, assumptions, acceptance criteria, and terms.",
+  estimate: "A phased estimate with effort, cost, milestones, and a timeline.",
+  scope: "A scope document: requirement summaries, acceptance criteria, and explicit exclusions.",
+  "tech-spec": "A technical specification: architecture, data model, and API contracts.",
+  integrations: "An integrations spec: endpoints, auth, data flow, and error handling per service.",
+  sitemap: "A sitemap: URL structure, page inventory, auth needs, and navigation hierarchy.",
+  "user-flows": "User flows with decision points, error paths, and recovery.",
+  journeys: "Persona-driven journeys with emotional context, edge cases, and performance expectations.",
+  walkthrough: "A feature-by-feature narrative from the user's perspective, with technical notes.",
+};
+
+export class EmptySkillsDirError extends Error {
+  override name = "EmptySkillsDirError";
+
+  constructor(folder: string) {
+    super(`No installed skills found under ${folder}. Refusing to capture nothing.`);
+  }
+}
+
+export const proposalsCatalog = (): SeedCatalog => ({
+  family: "proposals",
+  folder: getCoworkerSkillsDir(),
+  sourceRepo: null,
+  entries: PROPOSALS_CATALOG.flatMap(({ id: groupId, deliverables }) =>
+    deliverables.map(({ id, label }) => ({ id, label, groupId })),
+  ),
+  sharedSkill: "project-architect",
+});
+
+/** Puts the marketing skill that ships with the app where installed skills lie, so that both are read alike. */
+export async function stageVendoredMarketingPlan(): Promise<{
+  catalog: SeedCatalog;
+  dispose(): Promise<void>;
+}> {
+  const folder = await mkdtemp(join(tmpdir(), "voxbury-seed-marketing-"));
+  const dispose = () => rm(folder, { recursive: true, force: true });
+  try {
+    const target = join(skillsIn(folder), MARKETING_PLAN);
+    await cp(join(getVendoredSkillsDir(), MARKETING_PLAN), target, { recursive: true });
+  } catch (error) {
+    await dispose();
+    throw error;
+  }
+  const entries = [{ id: MARKETING_PLAN, label: "Marketing plan", groupId: "strategy" }];
+  return { catalog: { family: "marketing", folder, sourceRepo: null, entries, sharedSkill: null }, dispose };
+}
+
+/** Reads the skills of a family. `missing` names those that the catalog has and this machine doesn't. */
+export async function collectSeedSkills(
+  catalog: SeedCatalog,
+): Promise<{ captured: CapabilitySeed[]; missing: string[] }> {
+  const { family, sourceRepo, entries, sharedSkill } = catalog;
+  const skills = skillsIn(catalog.folder);
+  const folders = await readdir(skills, { withFileTypes: true }).catch(() => []);
+  const installed = new Set(folders.filter((entry) => entry.isDirectory()).map(({ name }) => name));
+  if (installed.size === 0) throw new EmptySkillsDirError(skills);
+
+  const seed = (
+    row: { id: string; label: string; groupId: string | null },
+    sortOrder: number,
+    files: ChipFile[],
+  ): CapabilitySeed => ({
+    record: {
+      ...row,
+      family,
+      skillRef: sharedSkill ?? row.id,
+      sortOrder,
+      orgId: null,
+      briefGuidance: null,
+      sourceRepo,
+      description: ownValue(DOCUMENT_SKILLS, row.id) ?? null,
+    },
+    files,
+  });
+  const withFiles = sharedSkill
+    ? [{ row: { id: sharedSkill, label: sharedSkill, groupId: null }, sortOrder: entries.length }]
+    : entries.map((row, sortOrder) => ({ row, sortOrder }));
+  const captured = sharedSkill ? entries.map((row, sortOrder) => seed(row, sortOrder, [])) : [];
+  const missing: string[] = [];
+  for (const { row, sortOrder } of withFiles) {
+    const files = installed.has(row.id) ? (await readSkillFolder(join(skills, row.id))).files : [];
+    if (files.length > 0) captured.push(seed(row, sortOrder, files));
+    else missing.push(row.id);
+  }
+  return { captured, missing };
+}

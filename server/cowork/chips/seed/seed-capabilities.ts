@@ -1,0 +1,60 @@
+import type { CapabilityClient } from "../registry/capability-client.js";
+import { collectSeedSkills, EmptySkillsDirError, type SeedCatalog } from "./collect-skills.js";
+
+export interface SeedReport {
+  families: { family: string; captured: number; missing: string[]; published: number }[];
+  refused: { family: string; reason: string }[];
+  /** Ids that several families have. None of them is published then. */
+  duplicates: { id: string; families: string[] }[];
+}
+
+/** Publishes the skills of this machine as the registry's first ones. Without `apply` it only looks. */
+export async function seedCapabilities({
+  apply,
+  client,
+  catalogs,
+}: {
+  apply: boolean;
+  client: Pick<CapabilityClient, "publish">;
+  catalogs: readonly SeedCatalog[];
+}): Promise<SeedReport> {
+  const refused: SeedReport["refused"] = [];
+  const found: ({ family: string } & Awaited<ReturnType<typeof collectSeedSkills>>)[] = [];
+  for (const catalog of catalogs) {
+    try {
+      found.push({ family: catalog.family, ...(await collectSeedSkills(catalog)) });
+    } catch (error) {
+      if (!(error instanceof EmptySkillsDirError)) throw error;
+      refused.push({ family: catalog.family, reason: error.message });
+    }
+  }
+  const duplicates = duplicatesIn(
+    found.flatMap(({ family, captured }) => captured.map(({ record }) => ({ family, id: record.id }))),
+  );
+  const families: SeedReport["families"] = [];
+  for (const { family, captured, missing } of found) {
+    const isSent = apply && duplicates.length === 0 && captured.length > 0;
+    const published = isSent ? await client.publish(captured) : 0;
+    families.push({ family, captured: captured.length, missing, published });
+  }
+  return { families, refused, duplicates };
+}
+
+function duplicatesIn(rows: readonly { id: string; family: string }[]): SeedReport["duplicates"] {
+  const families = new Map<string, string[]>();
+  for (const { id, family } of rows) families.set(id, [...(families.get(id) ?? []), family]);
+  return [...families].flatMap(([id, names]) => (names.length > 1 ? [{ id, families: names }] : []));
+}
+
+/** What somebody can do about a registry that refuses, by the status in its message. */
+export function explainRegistryFailure(message: string): string {
+  const has = (status: number) => new RegExp(`\\b${status}\\b`).test(message);
+  if (has(404)) {
+    return "The capability registry endpoint was not found at the configured Workers URL. The Worker is most likely deployed without it. Deploy the cloud Worker, then retry.";
+  }
+  if (has(403)) {
+    return "Publishing to the capability registry requires an admin token. Reading is open to any team member, but publishing is not.";
+  }
+  if (has(401)) return "The configured cloud API token was rejected. Check it in Settings.";
+  return `Could not reach the capability registry: ${message}`;
+}

@@ -1,0 +1,71 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { ownEntries, parseJson } from "../../../../common/json.js";
+import { copyDirRecursive } from "../../../agents/git/copy-files.js";
+import { ensureDir } from "../../../store/json-file.js";
+import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";
+import { forgetResolved } from "./sync-skills.js";
+
+/** The names of all skills that the app knows, whether it ships them or not. */
+const MANIFEST = ".voxbury-manifest.json";
+/** Each skill as the app had it when it was copied. */
+const HASHES = ".voxbury-skill-hashes.json";
+
+/**
+ * Copies the app's own skills into a folder, as far as they are missing there or have changed in the app. All other
+ * skills stay as they are. False when the app ships none of them.
+ */
+export async function placeAppSkills(
+  folder: string,
+  from: string,
+  names: readonly string[],
+): Promise<boolean> {
+  const shipped = new Map<string, string>();
+  for (const name of names) {
+    const hash = await hashOf(join(from, name));
+    if (hash) shipped.set(name, hash);
+  }
+  if (shipped.size === 0) return false;
+  await ensureDir(folder);
+  await changeSkills(folder, async () => {
+    const text = await readFile(join(folder, HASHES), "utf8").catch(() => "");
+    const known = new Map(ownEntries(parseJson(text)));
+    const there = new Set(await skillNames(folder));
+    const changed = [...shipped].filter(([name, hash]) => !there.has(name) || known.get(name) !== hash);
+    if (changed.length === 0) return;
+    for (const [name] of changed) await replaceSkill(join(from, name), skillsIn(folder), name);
+    // The registry's versions of the same skills have to come on top again.
+    await forgetResolved(folder);
+    await writeFile(join(folder, MANIFEST), JSON.stringify(names.toSorted()));
+    const hashes = Object.fromEntries([...known, ...changed]);
+    await writeFile(join(folder, HASHES), JSON.stringify(hashes));
+  });
+  return true;
+}
+
+async function replaceSkill(from: string, skills: string, name: string): Promise<void> {
+  const copy = join(skills, "..", `.skills-tmp-${process.pid}-${name}`);
+  await mkdir(skills, { recursive: true });
+  await rm(copy, { recursive: true, force: true });
+  await copyDirRecursive(from, copy);
+  await rm(join(skills, name), { recursive: true, force: true });
+  await rename(copy, join(skills, name));
+}
+
+/** Null for a skill that isn't there. */
+async function hashOf(folder: string): Promise<string | null> {
+  const isFolder = await stat(folder).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+  if (!isFolder) return null;
+  const hash = createHash("sha256");
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  for (const file of files.sort()) {
+    const bytes = await readFile(file);
+    hash.update(`${file.slice(folder.length)}\0${bytes.length}\0`).update(bytes);
+  }
+  return hash.digest("hex");
+}

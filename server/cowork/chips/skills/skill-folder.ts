@@ -1,0 +1,116 @@
+import { createHash, randomBytes } from "node:crypto";
+import type { Dirent } from "node:fs";
+import { readdir, readFile, rename, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { ChipFile } from "../../../../common/cowork/chip-package.js";
+import { errorCode } from "../../../lib/file-error.js";
+import { STATE_FILE_LOCK } from "../../../lib/file-lock.js";
+import { withNamedLock } from "../../../store/named-lock.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+
+/** Where an agent that works in a folder finds its skills. */
+export const skillsIn = (folder: string) => join(folder, ".claude", "skills");
+
+const BUILD = ".skills-tmp-";
+const PARKED = ".skills-old-";
+
+/** Whoever comes second waits until all skills of the first are copied. */
+const LOCK = { ...STATE_FILE_LOCK, patienceMs: 60_000 };
+
+/** Changes a folder's skills, after whatever an earlier change was killed in is put in order. One at a time. */
+export function changeSkills<T>(folder: string, change: () => Promise<T>): Promise<T> {
+  return withNamedLock(
+    `skills-${createHash("sha256").update(folder).digest("hex")}`,
+    async () => {
+      await repair(folder);
+      return change();
+    },
+    LOCK,
+  );
+}
+
+/** A change that was cut off between its two renames has left all skills under the name of the old ones. */
+async function repair(folder: string): Promise<void> {
+  const parent = join(folder, ".claude");
+  const names: string[] = await readdir(parent).catch(() => []);
+  const parked = names.filter((name) => name.startsWith(PARKED)).map((name) => join(parent, name));
+  if (parked.length > 0 && !names.includes("skills")) {
+    const ages = await Promise.all(parked.map(async (path) => (await stat(path)).ctimeMs));
+    const [newest = ""] = parked.splice(ages.indexOf(Math.max(...ages)), 1);
+    await rename(newest, skillsIn(folder));
+  }
+  const unfinished = names.filter((name) => name.startsWith(BUILD)).map((name) => join(parent, name));
+  for (const path of [...parked, ...unfinished]) await rm(path, { recursive: true, force: true });
+}
+
+/** Puts a new folder in the place of all skills. `fill` makes it; when anything fails, the old one stays. */
+export async function replaceSkills(folder: string, fill: (build: string) => Promise<void>): Promise<void> {
+  const mark = `${process.pid}-${randomBytes(6).toString("hex")}`;
+  const live = skillsIn(folder);
+  const build = join(folder, ".claude", `${BUILD}${mark}`);
+  const parked = join(folder, ".claude", `${PARKED}${mark}`);
+  try {
+    await fill(build);
+    const hadSkills = await rename(live, parked).then(
+      () => true,
+      (error) => {
+        if (errorCode(error) === "ENOENT") return false;
+        throw error;
+      },
+    );
+    try {
+      await rename(build, live);
+    } catch (error) {
+      if (hadSkills) await rename(parked, live);
+      throw error;
+    }
+    await rm(parked, { recursive: true, force: true });
+  } finally {
+    await rm(build, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** The skills of a folder by name; none where there is no such folder. */
+export async function skillNames(folder: string): Promise<string[]> {
+  const entries = await readdir(skillsIn(folder), { withFileTypes: true }).catch(() => []);
+  return entries.filter((entry) => entry.isDirectory() || entry.isSymbolicLink()).map(({ name }) => name);
+}
+
+export interface SkillContent {
+  /** Their text, as far as they have any. */
+  files: ChipFile[];
+  /** Whether there are also links and the like. */
+  hasOthers: boolean;
+}
+
+/** Reads a skill with all folders in it. */
+export async function readSkillFolder(folder: string): Promise<SkillContent> {
+  const entries = await entriesBelow(folder);
+  const files = entries.filter(({ entry }) => entry.isFile());
+  return {
+    files: await mapSideBySide(files, FILES_AT_ONCE, async ({ path }) => ({
+      path,
+      content: await readFile(join(folder, path), "utf8"),
+    })),
+    hasOthers: files.length < entries.length,
+  };
+}
+
+async function entriesBelow(folder: string, prefix = ""): Promise<{ path: string; entry: Dirent }[]> {
+  const found: { path: string; entry: Dirent }[] = [];
+  for (const entry of await readdir(join(folder, prefix), { withFileTypes: true })) {
+    const path = `${prefix}${entry.name}`;
+    if (entry.isDirectory()) found.push(...(await entriesBelow(folder, `${path}/`)));
+    else found.push({ path, entry });
+  }
+  return found;
+}
+
+/** Tells whether a skill is still as it was written. */
+export function capabilityFilesHash(files: readonly ChipFile[]): string {
+  const hash = createHash("sha256");
+  for (const { path, content } of files.toSorted((one, other) => one.path.localeCompare(other.path))) {
+    hash.update(path).update("\0").update(content).update("\0");
+  }
+  return hash.digest("hex");
+}

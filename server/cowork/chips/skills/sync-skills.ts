@@ -1,0 +1,89 @@
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { parseJson } from "../../../../common/json.js";
+import { errorMessage, logWarning } from "../../../lib/log.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import type { Capability } from "../registry/capability.js";
+import type { CapabilityClient } from "../registry/capability-client.js";
+import { materializeCapabilities } from "./materialize.js";
+import { changeSkills, skillNames } from "./skill-folder.js";
+
+/** The list of skills that a folder's were last made from. */
+const resolvedSchema = z.object({
+  family: z.string(),
+  entries: z.array(z.object({ id: z.string(), version: z.number().nullable() })),
+});
+
+type Resolved = z.infer<typeof resolvedSchema>;
+
+const resolvedPath = (folder: string) => join(folder, ".claude", ".capabilities-resolved.json");
+
+/** The next sync then writes the registry's skills again. */
+export const forgetResolved = (folder: string) => rm(resolvedPath(folder), { force: true });
+
+/**
+ * Brings a folder's skills in step with a family of the registry. When that can't be read, those that are there have
+ * to do. Null for a folder that ends up without any.
+ */
+export async function syncCapabilitySkills(
+  family: string,
+  folder: string,
+  client: Pick<CapabilityClient, "list" | "files"> | null,
+): Promise<string | null> {
+  try {
+    // Also without a registry the skills that a killed run has parked come back.
+    await changeSkills(folder, async () => {});
+    if (client && (await syncFamily(family, folder, client))) return folder;
+  } catch (error) {
+    logWarning(
+      "capabilities",
+      `falling back to the local floor for family "${family}": ${errorMessage(error)}. ` +
+        "Using the locally materialized skills, which may be stale.",
+    );
+  }
+  return (await skillNames(folder)).length > 0 ? folder : null;
+}
+
+/** False for a family without skills. */
+async function syncFamily(
+  family: string,
+  folder: string,
+  client: Pick<CapabilityClient, "list" | "files">,
+): Promise<boolean> {
+  const capabilities = await client.list(family);
+  if (capabilities.length === 0) return false;
+  const resolved = resolvedOf(family, capabilities);
+  const isCurrent = isSame(await readResolved(folder), resolved) && (await skillNames(folder)).length > 0;
+  if (isCurrent) return true;
+  const set = await mapSideBySide(capabilities, FILES_AT_ONCE, async (record) => ({
+    record,
+    files: await client.files(record.id),
+  }));
+  await materializeCapabilities(folder, set);
+  await mkdir(join(folder, ".claude"), { recursive: true });
+  await writeFile(resolvedPath(folder), JSON.stringify(resolved));
+  return true;
+}
+
+function resolvedOf(family: string, capabilities: readonly Capability[]): Resolved {
+  const entries = capabilities.map(({ id, version }) => ({ id, version: version ?? null }));
+  return { family, entries: entries.sort((one, other) => one.id.localeCompare(other.id)) };
+}
+
+async function readResolved(folder: string): Promise<Resolved | null> {
+  const text = await readFile(resolvedPath(folder), "utf8").catch(() => "");
+  return resolvedSchema.safeParse(parseJson(text)).data ?? null;
+}
+
+/** What has no published version may change without a sign. */
+function isSame(known: Resolved | null, { family, entries }: Resolved): boolean {
+  return (
+    known?.family === family &&
+    known.entries.length === entries.length &&
+    entries.every(({ id, version }, at) => {
+      const other = known.entries[at];
+      return version !== null && other?.id === id && other.version === version;
+    })
+  );
+}

@@ -1,0 +1,48 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { defaultConfig } from "../../common/records/default-config.js";
+import { ensureCoworkerSkills } from "../../server/cowork/chips/skills/run-options.js";
+import { openPlace, openTeamCloud, runProgram } from "../bench/index.js";
+
+it("fills an empty registry with the skills that ship with the app, and only when told to", async () => {
+  const place = openPlace({ apply: true });
+  const cloud = await openTeamCloud();
+  const { registry } = cloud;
+  const run = async (...words: string[]) => {
+    const { stdout, stderr, code } = await runProgram(place, words);
+    return [code, stdout.trim(), stderr.trim()];
+  };
+  expect(await run("capabilities-seed")).toEqual([
+    1,
+    "",
+    expect.stringMatching(/^Cloud sync is not configured/),
+  ]);
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await run("config", "set", "cloud", JSON.stringify(settings));
+
+  expect(await run("capabilities-seed")).toEqual([
+    1,
+    "marketing: 1 captured, 0 published\n(dry run: nothing published. Re-run with --apply.)",
+    expect.stringMatching(/^proposals: REFUSED\. No installed skills found under/),
+  ]);
+  await ensureCoworkerSkills(defaultConfig());
+  expect((await run("capabilities-seed"))[1]).toMatch(
+    /^marketing: 1 captured, 0.*\nproposals: 11 captured, 0/,
+  );
+  expect(registry.chips).toEqual([]);
+  expect(await run("capabilities-seed", "--apply")).toEqual([
+    0,
+    "marketing: 1 captured, 1 published\nproposals: 11 captured, 11 published",
+    "",
+  ]);
+  expect(registry.versions.get("project-architect@1")).toMatchObject([{ path: "SKILL.md" }]);
+  expect(registry.chips).toHaveLength(12);
+
+  expect((await run("capabilities-seed", "--family", "security"))[2]).toMatch(/^Unknown family "security"/);
+  const undeployed = cloud.replace("GET /api/capabilities", { status: 404 });
+  expect(await run("capabilities-seed")).toEqual([1, "", expect.stringContaining("endpoint was not found")]);
+  undeployed();
+  expect(await run("chips-draft")).toEqual([0, expect.stringMatching(/^No chip packages in /), ""]);
+  expect(existsSync(join(place.dataDir, "marketing-plan-skills"))).toBe(false);
+});
