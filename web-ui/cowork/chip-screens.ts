@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { dialogOnDemand } from "../shell/on-demand.js";
 
 export interface ChipScreenProps {
   onBack: () => void;
@@ -7,4 +8,14 @@ export interface ChipScreenProps {
 }
 
 /** The dialogs of chips that have a screen of their own, by the names in `CHIP_SCREEN_VIEWS`. */
-export const chipScreens: Partial<Record<string, ComponentType<ChipScreenProps>>> = {};
+export const chipScreens: Partial<Record<string, ComponentType<ChipScreenProps>>> = {
+  redirects: dialogOnDemand(() =>
+    import("./redirects/redirects-workflow.js").then((file) => file.RedirectsWorkflow),
+  ),
+  "gsc-review": dialogOnDemand(() =>
+    import("./search/gsc-review-form.js").then((file) => file.GscReviewForm),
+  ),
+  "classify-pages": dialogOnDemand(() =>
+    import("./search/classify-pages-form.js").then((file) => file.ClassifyPagesForm),
+  ),
+};

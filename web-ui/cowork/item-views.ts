@@ -30,4 +30,8 @@ export const itemViews: Partial<Record<string, ItemView>> = {
   },
   marketing: taskResult,
   security: taskResult,
+  seo: {
+    kind: "dialog",
+    View: dialogOnDemand(() => import("./redirects/seo-item-view.js").then((file) => file.SeoItemView)),
+  },
 };

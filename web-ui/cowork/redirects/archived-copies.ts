@@ -1,0 +1,47 @@
+import { useEffect, useState } from "react";
+import { type RpcOutputs, server } from "../../kit/rpc.js";
+
+export type ArchivedCopy = RpcOutputs["seo"]["archived"];
+
+/** The archive refuses whoever asks for much at once. */
+const AT_ONCE = 4;
+
+const known = new Map<string, Promise<ArchivedCopy>>();
+const waiting: (() => void)[] = [];
+let running = 0;
+
+async function inTurn(url: string): Promise<ArchivedCopy> {
+  if (running >= AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
+  running += 1;
+  try {
+    return await server.seo.archived.query({ url, timestamp: "2018" });
+  } catch {
+    return null;
+  } finally {
+    running -= 1;
+    waiting.shift()?.();
+  }
+}
+
+function archivedCopy(url: string): Promise<ArchivedCopy> {
+  const copy = known.get(url) ?? inTurn(url);
+  known.set(url, copy);
+  return copy;
+}
+
+/** Undefined until it is known. Without an address nobody asks. */
+export function useArchivedCopy(url: string | null): ArchivedCopy | undefined {
+  const [found, keep] = useState<{ url: string; copy: ArchivedCopy }>();
+  useEffect(() => {
+    let isGone = false;
+    if (url) {
+      void archivedCopy(url).then((copy) => {
+        if (!isGone) keep({ url, copy });
+      });
+    }
+    return () => {
+      isGone = true;
+    };
+  }, [url]);
+  return found?.url === url ? found?.copy : undefined;
+}

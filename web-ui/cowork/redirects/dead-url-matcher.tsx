@@ -1,0 +1,108 @@
+import { parseUrlList } from "../../../common/lists/urls.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { Textarea } from "../../kit/input.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { Switch } from "../../kit/switch.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { FileChoice, readTextFiles } from "../file-choice.js";
+import { appendLines, countNumericOnly, urlLines } from "./dead-urls.js";
+import { type MapFile, withLongestFirst } from "./redirect-map.js";
+
+const START = "dead URLs";
+const ARCHIVE = "web.archive.org";
+
+const typed = new KeptState({ urls: "", useArchive: false });
+
+interface DeadUrlMatcherProps {
+  files: readonly MapFile[];
+  siteUrl: string;
+  onStarted: () => void;
+}
+
+/** Finds a destination for addresses that lead nowhere. */
+export function DeadUrlMatcher({ files, siteUrl, onStarted }: DeadUrlMatcherProps) {
+  const { urls: text, useArchive } = useKeptState(typed, (state) => state);
+  const isStarting = useIsUnderWay(START);
+  const deadUrls = urlLines(text);
+  const site = siteUrl.trim();
+  const numeric = countNumericOnly(deadUrls);
+  const add = async (chosen: File[]) => {
+    for (const file of await readTextFiles(chosen)) {
+      const { urls } = parseUrlList(file.text);
+      typed.change({ urls: appendLines(typed.get().urls, urls) });
+      if (urls.length === 0) showToast(`No URLs in ${file.name}`, "error");
+    }
+  };
+  const start = () =>
+    onceAtATime(START, async () => {
+      try {
+        await server.seo.buildMap.mutate(
+          { deadUrls, ...withLongestFirst(files), site, useArchive },
+          longCall,
+        );
+      } catch (error) {
+        showToast(errorSentence(error, "Couldn't build the map"), "error");
+        return;
+      }
+      typed.change({ urls: "", useArchive: false });
+      void refreshCowork();
+      showToast("Matching dead URLs. It is in the rail on the left — open it any time.", "success");
+      onStarted();
+    });
+  return (
+    <section
+      aria-labelledby="dead-urls"
+      className="flex flex-col gap-4 rounded-card border border-hairline p-4"
+    >
+      <div>
+        <h3 id="dead-urls" className="font-semibold">
+          Find redirects for dead URLs
+        </h3>
+        <p className="max-w-[80ch] text-muted">
+          Paste the URLs that 404 — from Search Console's Pages report, a crawl, or the server log. Each one
+          is matched against your current rules and the live sitemap, and anything that cannot be matched
+          confidently goes to review instead of being guessed.
+        </p>
+      </div>
+      <Field label="Dead URLs, one per line">
+        <Textarea
+          rows={5}
+          className="font-mono"
+          spellCheck={false}
+          placeholder={"/p/1234\n/p/old-product-name/5678\n/c/discontinued-category"}
+          value={text}
+          onChange={({ target }) => typed.change({ urls: target.value })}
+        />
+      </Field>
+      <Switch
+        checked={useArchive}
+        onChange={(isOn) => typed.change({ useArchive: isOn })}
+        label={`Look up old page names on ${ARCHIVE}`}
+        hint={
+          numeric > 0
+            ? `${numeric} of these are just a number, so there is nothing to match on. The archive still has their old names. Adds a few minutes.`
+            : "Only helps URLs that are just a number, and none of these are. Adds a few minutes."
+        }
+      />
+      <div className="flex flex-wrap items-center gap-3">
+        <FileChoice label="Add from a file" accept=".txt,.csv" onFiles={(chosen) => void add(chosen)} />
+        <Button
+          type="button"
+          size="sm"
+          variant="primary"
+          disabled={isStarting || deadUrls.length === 0 || files.length === 0 || !site}
+          onClick={() => void start()}
+        >
+          {isStarting ? "Starting…" : "Find destinations"}
+        </Button>
+        {deadUrls.length > 0 && <span className="text-label text-muted">{deadUrls.length} URLs</span>}
+        {!site && <span className="text-label text-warn">Needs the site URL above.</span>}
+      </div>
+    </section>
+  );
+}

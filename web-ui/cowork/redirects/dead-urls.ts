@@ -1,0 +1,22 @@
+/** The addresses of a list, a line each. */
+export function urlLines(text: string): string[] {
+  return text
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean);
+}
+
+/** Search Console names each page with its host, and only the path tells what it is. */
+function pathOf(url: string): string {
+  return url.replace(/^[a-z]+:\/\/[^/]*/i, "");
+}
+
+/** Addresses such as "/p/1234" hold nothing that a page could be found by. */
+export function countNumericOnly(urls: readonly string[]): number {
+  return urls.filter((url) => /^\/*[^/]+\/\d{1,7}\/?$/.test(pathOf(url))).length;
+}
+
+export function appendLines(text: string, added: readonly string[]): string {
+  const kept = text.trimEnd();
+  return kept ? `${kept}\n${added.join("\n")}` : added.join("\n");
+}

@@ -1,0 +1,111 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { useSettled } from "../../shell/use-settled.js";
+import { RedirectConflictCard } from "./redirect-conflict-card.js";
+import { changeMap, type RedirectMap } from "./redirect-map.js";
+import { useHasBeenSeen } from "./use-has-been-seen.js";
+
+type Decisions = RpcOutputs["seo"]["listDecisions"];
+
+/** Thousands of cards would take seconds to draw. */
+const PORTION = 40;
+
+export interface KnownDecisions {
+  /** Null until they are known, and without a project. */
+  byFinding: ReadonlyMap<string, Decisions[number]> | null;
+  problem: string | null;
+}
+
+export function useDecisions(projectId: string | null): KnownDecisions {
+  const query = rpc.seo.listDecisions.useQuery(
+    { slug: projectId ?? "" },
+    { enabled: projectId !== null, retry: false, trpc: largeAnswer },
+  );
+  return {
+    byFinding: query.data ? new Map(query.data.map((decision) => [decision.findingId, decision])) : null,
+    problem: query.error ? errorSentence(query.error) : null,
+  };
+}
+
+interface RedirectConflictsProps {
+  map: RedirectMap;
+  conflicts: NonNullable<RedirectMap["read"]>["analysis"]["conflicts"];
+  decisions: KnownDecisions;
+  undecided: number;
+}
+
+export function RedirectConflicts({ map, conflicts, decisions, undecided }: RedirectConflictsProps) {
+  const { siteUrl, projectId } = map;
+  const settled = useSettled(siteUrl);
+  if (conflicts.length === 0) {
+    return <p>No conflicting redirects. Everything wrong with this map was fixable without asking.</p>;
+  }
+  return (
+    <section aria-labelledby="redirect-conflicts" className="flex flex-col gap-4">
+      <h3 id="redirect-conflicts" className="font-semibold">
+        {undecided} of {conflicts.length} still need a decision
+      </h3>
+      {!settled.trim() && (
+        <Field label="Site URL" hint="Add the site URL to open these pages and check them before deciding.">
+          <Input
+            placeholder="https://shop.example"
+            value={siteUrl}
+            onChange={({ target }) => changeMap({ siteUrl: target.value })}
+          />
+        </Field>
+      )}
+      {projectId === null ? (
+        <p className="text-warn">
+          Pick a project to record decisions against, or these answers cannot be remembered.
+        </p>
+      ) : (
+        <>
+          <Failure>{decisions.problem}</Failure>
+          <ConflictCards slug={projectId} siteUrl={settled} conflicts={conflicts} decisions={decisions} />
+        </>
+      )}
+    </section>
+  );
+}
+
+interface ConflictCardsProps extends Pick<RedirectConflictsProps, "conflicts" | "decisions"> {
+  slug: string;
+  siteUrl: string;
+}
+
+function ConflictCards({ slug, siteUrl, conflicts, decisions }: ConflictCardsProps) {
+  const [shown, setShown] = useState(PORTION);
+  return (
+    <>
+      {conflicts.slice(0, shown).map((conflict) => (
+        <RedirectConflictCard
+          key={conflict.findingId}
+          slug={slug}
+          siteUrl={siteUrl}
+          conflict={conflict}
+          decision={decisions.byFinding?.get(conflict.findingId)}
+        />
+      ))}
+      {shown < conflicts.length && <MoreBelow key={shown} onSeen={() => setShown(shown + PORTION)} />}
+    </>
+  );
+}
+
+/** Draws more as soon as somebody gets to the end. */
+function MoreBelow({ onSeen }: { onSeen: () => void }) {
+  const element = useRef<HTMLParagraphElement>(null);
+  const isSeen = useHasBeenSeen(element);
+  const tell = useEffectEvent(onSeen);
+  useEffect(() => {
+    if (isSeen) tell();
+  }, [isSeen]);
+  return (
+    <p ref={element} className="text-label text-faint">
+      More below…
+    </p>
+  );
+}

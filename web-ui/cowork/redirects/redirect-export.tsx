@@ -1,0 +1,68 @@
+import type { RedirectMap } from "./redirect-map.js";
+
+interface DecisionBoxProps {
+  undecided: number;
+  byHand: RedirectMap["byHand"];
+}
+
+/** How to bring the corrected map back to the site. */
+export function DecisionBox({ undecided, byHand }: DecisionBoxProps) {
+  return (
+    <section className="flex flex-col gap-3 rounded-card border border-hairline p-4" aria-label="Export">
+      <div>
+        <p className="font-semibold">
+          {undecided === 0 ? "Every conflict is decided." : `${undecided} still to decide.`}
+        </p>
+        <p className="text-muted">
+          {undecided === 0
+            ? "Export the corrected map, then import it over the original — it keeps each rule's id, so Rank Math updates in place rather than adding duplicates."
+            : "You can export at any point; undecided conflicts are left exactly as they are."}
+        </p>
+      </div>
+      <p className="text-muted">
+        Export your current redirects first and keep that file. It carries the real ids, so it is both the
+        backup and the thing corrections merge into.
+      </p>
+      {byHand && <ByHand byHand={byHand} />}
+    </section>
+  );
+}
+
+function ByHand({ byHand }: { byHand: NonNullable<RedirectMap["byHand"]> }) {
+  const { unsafeDeletions: removals, skippedMultiSource: splits } = byHand;
+  return (
+    <>
+      {removals.length > 0 && (
+        <HandList
+          title={`${removals.length} duplicate ${removals.length === 1 ? "rule needs" : "rules need"} removing by hand`}
+          text="Rank Math removes a redirect by its id, and each of these shares an id with a rule that should stay. Delete the extra copy in the Rank Math UI."
+          lines={removals.map(({ source, destination }) => `${source} → ${destination || "410"}`)}
+        />
+      )}
+      {splits.length > 0 && (
+        <HandList
+          title={`${splits.length} ${splits.length === 1 ? "rule needs" : "rules need"} splitting by hand`}
+          text="Rank Math is holding each of these sources on an id it shares with other, unrelated sources. Changing the destination there would repoint the siblings too, so they were left out of the file. In Rank Math, open the rule, move the source onto its own redirect, and point it where it says below."
+          lines={splits.map((row) => `${row.source} → ${row.intended_destination}`)}
+        />
+      )}
+    </>
+  );
+}
+
+function HandList({ title, text, lines }: { title: string; text: string; lines: readonly string[] }) {
+  return (
+    <div className="flex flex-col gap-1 border-t border-hairline pt-3">
+      <p className="font-semibold">{title}</p>
+      <p className="text-label text-muted">{text}</p>
+      <ul className="max-h-60 overflow-auto font-mono text-label">
+        {lines.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: duplicates are what this is about.
+          <li key={index} className="wrap-anywhere">
+            {line}
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,104 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+
+export interface MapFile {
+  name: string;
+  text: string;
+}
+
+export type MapAnalysis = RpcOutputs["seo"]["analyse"];
+
+type CorrectedExport = RpcOutputs["seo"]["exportCorrected"];
+
+export interface RedirectMap {
+  projectId: string | null;
+  siteUrl: string;
+  /** Chosen or taken up again. */
+  files: MapFile[];
+  pasted: string;
+  /** What was read last, and what it says. */
+  read: { files: MapFile[]; analysis: MapAnalysis } | null;
+  /** What the last export left to be done by hand. */
+  byHand: Pick<CorrectedExport, "skippedMultiSource" | "unsafeDeletions"> | null;
+}
+
+/** For the life of the page: starting a check closes the dialog, and the next question is about the same map. */
+const map = new KeptState<RedirectMap>({
+  projectId: null,
+  siteUrl: "",
+  files: [],
+  pasted: "",
+  read: null,
+  byHand: null,
+});
+
+export const changeMap = map.change;
+export const useRedirectMap = () => useKeptState(map, (state) => state);
+
+const READING = "redirect map";
+export const useIsReading = () => useIsUnderWay(READING);
+
+/** Two files of one name can't stand side by side. */
+export function addFiles(files: readonly MapFile[], added: readonly MapFile[]): MapFile[] {
+  const names = new Set(added.map(({ name }) => name));
+  return [...files.filter(({ name }) => !names.has(name)), ...added];
+}
+
+export function filesToRead({ files, pasted }: Pick<RedirectMap, "files" | "pasted">): MapFile[] {
+  return pasted.trim() ? addFiles(files, [{ name: "pasted", text: pasted }]) : [...files];
+}
+
+/** The longest file and the others; of two that are equally long, the first. */
+export function withLongestFirst(files: readonly MapFile[]): { redirectsCsv: string; files: MapFile[] } {
+  const longest = files.reduce<MapFile | undefined>(
+    (best, file) => (best && best.text.length >= file.text.length ? best : file),
+    undefined,
+  );
+  return { redirectsCsv: longest?.text ?? "", files: files.filter((file) => file !== longest) };
+}
+
+/** What can be corrected, and the files that take part; null without an export that can be imported again. */
+export function exportInput({ files, analysis }: NonNullable<RedirectMap["read"]>) {
+  const names = new Set(analysis.read.filter(({ format }) => format === "rankmath").map(({ name }) => name));
+  const { redirectsCsv } = withLongestFirst(files.filter(({ name }) => names.has(name)));
+  return redirectsCsv ? { redirectsCsv, files: files.filter(({ text }) => text !== redirectsCsv) } : null;
+}
+
+export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
+  return onceAtATime(READING, async () => {
+    const { projectId } = map.get();
+    let analysis: MapAnalysis;
+    try {
+      analysis = await server.seo.analyse.mutate({ files, siteUrl, catchAlls: [] }, longCall);
+    } catch (error) {
+      showToast(errorSentence(error, "Couldn't read that map"), "error");
+      return;
+    }
+    changeMap({ read: { files, analysis }, byHand: null });
+    if (projectId) await keep(projectId, files, siteUrl);
+  });
+}
+
+async function keep(slug: string, files: MapFile[], siteUrl: string): Promise<void> {
+  try {
+    const { saved } = await server.seo.saveMap.mutate({ slug, files, siteUrl }, longCall);
+    if (!saved) {
+      showToast("Read, but too large to keep — you will need the files again next time.", "info");
+    }
+  } catch {
+    // The map was read all the same; the files are needed again next time.
+  }
+  void pageCache.seo.storedMap.invalidate();
+}
+
+/** The address of a page on the site; pages elsewhere come with their own. */
+export function pageAddress(siteUrl: string, page: string): string | null {
+  if (/^https?:\/\//i.test(page)) return page;
+  const site = siteUrl.trim().replace(/\/+$/, "");
+  if (!site) return null;
+  return `${/^https?:\/\//i.test(site) ? site : `https://${site}`}${page}`;
+}

@@ -1,0 +1,110 @@
+import { useRef } from "react";
+import { NO_RANK_MATH_EXPORT } from "../../../common/cowork/redirects.js";
+import { Button } from "../../kit/button.js";
+import { downloadTextFile } from "../../kit/download.js";
+import { Modal } from "../../kit/modal.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import type { ChipScreenProps } from "../chip-screens.js";
+import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import { DialogFooter } from "../dialog-footer.js";
+import { DeadUrlMatcher } from "./dead-url-matcher.js";
+import { MapForm } from "./map-form.js";
+import { RedirectConflicts, useDecisions } from "./redirect-conflicts.js";
+import { DecisionBox } from "./redirect-export.js";
+import {
+  changeMap,
+  exportInput,
+  filesToRead,
+  type RedirectMap,
+  readMap,
+  useIsReading,
+  useRedirectMap,
+} from "./redirect-map.js";
+import { AnalysisSummary, MapChecks } from "./redirect-summary.js";
+
+/** Repairs the redirects of a site, and finds a place for its dead addresses. */
+export function RedirectsWorkflow({ onBack, onClose }: ChipScreenProps) {
+  const map = useRedirectMap();
+  const isReading = useIsReading();
+  if (map.read) return <ReadMap map={map} read={map.read} onBack={onBack} onClose={onClose} />;
+  const files = filesToRead(map);
+  const footer = (
+    <DialogFooter onBack={onBack}>
+      <Button
+        type="button"
+        variant="primary"
+        disabled={files.length === 0 || isReading}
+        onClick={() => void readMap(files, map.siteUrl)}
+      >
+        {isReading ? "Reading…" : "Read the map"}
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title="Redirects" size="xl" onClose={onClose} footer={footer}>
+      <ChipPreviewLayout chipId="redirects">
+        <MapForm map={map} />
+      </ChipPreviewLayout>
+    </Modal>
+  );
+}
+
+interface ReadMapProps extends Pick<ChipScreenProps, "onBack" | "onClose"> {
+  map: RedirectMap;
+  read: NonNullable<RedirectMap["read"]>;
+}
+
+function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
+  const { analysis, files } = read;
+  const { siteUrl, projectId } = map;
+  const element = useRef<HTMLDivElement>(null);
+  const decisions = useDecisions(projectId);
+  const { conflicts } = analysis;
+  // What can't be read decides nothing, and is no reason to ask again.
+  const undecided = decisions.problem
+    ? 0
+    : conflicts.filter(({ findingId }) => !decisions.byFinding?.has(findingId)).length;
+  const input = exportInput(read);
+  const build = useAction(rpc.seo.exportCorrected, {
+    trpc: longCall,
+    failureText: "Couldn't build the export",
+    onDone: ({ text, filename, summary, skippedMultiSource, unsafeDeletions }) => {
+      downloadTextFile(text, "text/csv", filename);
+      changeMap({ byHand: { skippedMultiSource, unsafeDeletions } });
+      showToast(summary, "success");
+    },
+  });
+  // Somebody who left meanwhile has another dialog open by now.
+  const closeIfHere = () => {
+    if (element.current?.isConnected) onClose();
+  };
+  const footer = (
+    <DialogFooter onBack={onBack}>
+      <Button type="button" onClick={() => changeMap({ read: null, files: [], byHand: null })}>
+        Read another map
+      </Button>
+      <Button
+        type="button"
+        variant="primary"
+        obstacle={input ? null : NO_RANK_MATH_EXPORT}
+        disabled={build.isBusy}
+        onClick={() => input && build.run({ slug: projectId ?? "", siteUrl, ...input })}
+      >
+        {build.isBusy ? "Building…" : "Export the corrected map"}
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title="Redirects" size="xl" onClose={onClose} footer={footer}>
+      <div ref={element} className="flex flex-col gap-6">
+        <AnalysisSummary analysis={analysis} />
+        <MapChecks files={files} siteUrl={siteUrl} onStarted={closeIfHere} />
+        <DeadUrlMatcher files={files} siteUrl={siteUrl} onStarted={closeIfHere} />
+        <RedirectConflicts map={map} conflicts={conflicts} decisions={decisions} undecided={undecided} />
+        {conflicts.length > 0 && <DecisionBox undecided={undecided} byHand={map.byHand} />}
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,138 @@
+import { skipToken } from "@tanstack/react-query";
+import { SHOWN_REVIEW_ROWS } from "../../../common/cowork/redirects.js";
+import { isObject } from "../../../common/json.js";
+import { Button } from "../../kit/button.js";
+import { downloadTextFile } from "../../kit/download.js";
+import { ExternalLink } from "../../kit/external-link.js";
+import { rpc } from "../../kit/rpc.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import type { ItemViewProps } from "../item-views.js";
+import { JobResultFrame } from "../jobs/job-result-frame.js";
+import { jobPolling, liveJobId } from "../jobs/job-view.js";
+import { PageClassificationResult } from "../search/page-classification-result.js";
+
+type Props = Pick<ItemViewProps, "item" | "onClose">;
+
+/** A run of the search tools. */
+export function SeoItemView({ item, onClose }: Props) {
+  const kind = isObject(item.input) ? item.input.kind : undefined;
+  if (kind === "map-build") return <DeadUrlRedirectsResult item={item} onClose={onClose} />;
+  if (kind === "classify-pages") return <PageClassificationResult item={item} onClose={onClose} />;
+  return <DestinationCheckResult item={item} onClose={onClose} />;
+}
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : []);
+const numberOf = (value: unknown): number => (typeof value === "number" ? value : 0);
+
+const resultOf = ({ output }: CoworkItem, live: unknown) =>
+  isObject(output) ? output : isObject(live) ? live : {};
+
+function DestinationCheckResult({ item, onClose }: Props) {
+  const jobId = liveJobId(item);
+  const live = rpc.seo.destinationCheck.useQuery(jobId ? { jobId } : skipToken, jobPolling);
+  const remaining = live.data?.remaining;
+  const result = resultOf(item, live.data);
+  const broken = rowsOf(result.broken);
+  const isOver = item.status === "done" || live.data?.status === "done";
+  const note =
+    remaining && remaining.pending > 0
+      ? `${remaining.pending} could not be reached on the first pass and are being retried one at a time — up to ${Math.ceil(remaining.worstCaseSec / 60)} more minutes, usually much less.`
+      : undefined;
+  return (
+    <JobResultFrame title="Destination check" item={item} onClose={onClose} live={live} note={note}>
+      {text(result.summary) && <p className="whitespace-pre-wrap">{text(result.summary)}</p>}
+      {broken.length > 0 && (
+        <>
+          <div>
+            <h3 className="font-semibold">
+              {broken.length} {broken.length === 1 ? "destination" : "destinations"} not returning 200
+            </h3>
+            <p className="max-w-[80ch] text-muted">
+              Ordered by how many rules point at each, so the first row is the one costing the most. A
+              redirect to a dead page is worse than no redirect: it reports success while sending people
+              nowhere.
+            </p>
+          </div>
+          <ul className="flex flex-col gap-3">
+            {broken.map((row) => (
+              <BrokenDestination key={text(row.broken_destination)} row={row} />
+            ))}
+          </ul>
+          {numberOf(result.truncated) > 0 && (
+            <p className="text-faint">…and {numberOf(result.truncated)} more, not shown here.</p>
+          )}
+        </>
+      )}
+      {isOver && !item.error && !live.data?.error && broken.length === 0 && (
+        <p>Every destination returned 200.</p>
+      )}
+    </JobResultFrame>
+  );
+}
+
+function BrokenDestination({ row }: { row: Record<string, unknown> }) {
+  const address = text(row.broken_destination);
+  const sources = text(row.num_sources);
+  return (
+    <li className="min-w-0">
+      <p className="flex gap-3">
+        <span className="shrink-0 text-blocked">{text(row.status)}</span>
+        <ExternalLink href={address} className="min-w-0 font-mono wrap-anywhere">
+          {address}
+        </ExternalLink>
+      </p>
+      <p className="text-label wrap-anywhere text-muted">
+        {sources} {sources === "1" ? "rule points" : "rules point"} here
+        {text(row.example_sources) && ` — ${text(row.example_sources)}`}
+      </p>
+    </li>
+  );
+}
+
+function DeadUrlRedirectsResult({ item, onClose }: Props) {
+  const jobId = liveJobId(item);
+  const live = rpc.seo.mapBuild.useQuery(jobId ? { jobId } : skipToken, jobPolling);
+  const result = resultOf(item, live.data?.result);
+  const [imported, toReview] = [numberOf(result.imported), numberOf(result.toReview)];
+  const download = () =>
+    downloadTextFile(text(result.importCsv), "text/csv", text(result.filename) || "redirects-new-rules.csv");
+  return (
+    <JobResultFrame title="Redirects for dead URLs" item={item} onClose={onClose} live={live}>
+      {text(result.summary) && <p>{text(result.summary)}</p>}
+      {text(result.note) && <p className="text-warn">{text(result.note)}</p>}
+      {imported > 0 && (
+        <div className="flex flex-col items-start gap-2">
+          <Button type="button" onClick={download}>
+            Download {imported} new {imported === 1 ? "rule" : "rules"}
+          </Button>
+          <p className="max-w-[80ch] text-label text-muted">
+            Every id is blank, which is what makes Rank Math create these rather than overwrite an existing
+            rule. Check the destinations first — the file records how each was matched.
+          </p>
+        </div>
+      )}
+      {toReview > 0 && (
+        <section className="flex flex-col gap-2">
+          <h3 className="font-semibold">
+            {toReview} {toReview === 1 ? "needs" : "need"} a person to decide
+          </h3>
+          <ul className="flex flex-col gap-1">
+            {rowsOf(result.reviewRows).map((row) => (
+              <li key={text(row.source)} className="wrap-anywhere">
+                <span className="font-mono">{text(row.source)}</span>
+                {text(row.candidate_destination)
+                  ? ` → ${text(row.candidate_destination)}`
+                  : " — no candidate"}
+                <span className="text-muted"> ({text(row.reason)})</span>
+              </li>
+            ))}
+          </ul>
+          {toReview > SHOWN_REVIEW_ROWS && (
+            <p className="text-faint">…and {toReview - SHOWN_REVIEW_ROWS} more, not shown here.</p>
+          )}
+        </section>
+      )}
+    </JobResultFrame>
+  );
+}

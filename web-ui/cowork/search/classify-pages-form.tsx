@@ -1,0 +1,135 @@
+import { useRef } from "react";
+import { parseUrlList, type UrlList } from "../../../common/lists/urls.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { Textarea } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import type { ChipScreenProps } from "../chip-screens.js";
+import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import { DialogFooter } from "../dialog-footer.js";
+import { FileChoice, readTextFiles } from "../file-choice.js";
+import { urlLines } from "../redirects/dead-urls.js";
+
+interface Typed {
+  urls: string;
+  /** What the last file brought, and what it took the place of. */
+  file: { name: string; list: UrlList; before: string } | null;
+}
+
+const START = "page classification";
+const MOST_PAGES = 300;
+const EMPTY: Typed = { urls: "", file: null };
+const typed = new KeptState(EMPTY);
+
+export function fileReport(name: string, { urls, column, duplicates, skipped }: UrlList): string {
+  const from = column === null ? name : `${name} (column "${column}")`;
+  const repeats = duplicates > 0 ? `, ${duplicates} repeats dropped` : "";
+  const blanks = skipped > 0 ? `, ${skipped} rows had no URL` : "";
+  return `${urls.length} URLs from ${from}${repeats}${blanks}.`;
+}
+
+async function readExport(chosen: File[]): Promise<void> {
+  const [file] = await readTextFiles(chosen);
+  if (!file) return;
+  const list = parseUrlList(file.text);
+  if (list.urls.length === 0) {
+    showToast("No URLs in that file — is it a Queries export rather than Pages?", "error");
+    return;
+  }
+  typed.change({ urls: list.urls.join("\n"), file: { name: file.name, list, before: typed.get().urls } });
+}
+
+/** Finds out which pages need new text, and which only need indexing. */
+export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
+  const { urls: text, file } = useKeptState(typed, (state) => state);
+  const isStarting = useIsUnderWay(START);
+  const element = useRef<HTMLDivElement>(null);
+  const urls = urlLines(text);
+  const start = () =>
+    onceAtATime(START, async () => {
+      try {
+        await server.seo.classifyPages.mutate({ urls });
+      } catch (error) {
+        showToast(errorSentence(error, "Couldn't classify those pages"), "error");
+        return;
+      }
+      typed.change(EMPTY);
+      void refreshCowork();
+      showToast("Reading those pages. It is in the rail on the left — open it any time.", "success");
+      if (element.current?.isConnected) onClose();
+    });
+  const footer = (
+    <DialogFooter onBack={onBack}>
+      <Button
+        type="button"
+        variant="primary"
+        disabled={urls.length === 0 || urls.length > MOST_PAGES || isStarting}
+        onClick={() => void start()}
+      >
+        {isStarting ? "Starting…" : urls.length > 0 ? `Classify ${urls.length}` : "Classify"}
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title="Rewrite or reindex" size="xl" onClose={onClose} footer={footer}>
+      <ChipPreviewLayout chipId="classify-pages">
+        <div ref={element} className="flex flex-col gap-4">
+          <Field
+            label="Search Console export"
+            hint={
+              'Page indexing → "Crawled – currently not indexed" → Export is the list worth classifying: those are pages Google read and declined. A Performance pages export works too. Search Console caps an export at 1,000 rows.'
+            }
+          >
+            <div>
+              <FileChoice
+                label="Choose a .csv"
+                accept=".csv,.txt"
+                onFiles={(chosen) => void readExport(chosen)}
+              />
+            </div>
+          </Field>
+          {file && (
+            <p role="status" className="wrap-anywhere">
+              {fileReport(file.name, file.list)}{" "}
+              {file.before.trim() && (
+                <Button
+                  type="button"
+                  size="sm"
+                  variant="ghost"
+                  onClick={() => typed.change({ urls: file.before, file: null })}
+                >
+                  Undo
+                </Button>
+              )}
+            </p>
+          )}
+          <Field
+            label="Page URLs, one per line"
+            hint="Any page type. Product pages are judged on their description tab and their title against the product name; every other page on its main content, with the title check skipped — on an editorial page an h1 is a headline, not a name."
+          >
+            <Textarea
+              rows={8}
+              className="font-mono"
+              spellCheck={false}
+              placeholder={"https://shop.example/p/blue-lamp\nhttps://shop.example/guides/lamps"}
+              value={text}
+              onChange={({ target }) => typed.change({ urls: target.value, file: null })}
+            />
+          </Field>
+          {urls.length > MOST_PAGES && (
+            <p className="text-warn">
+              {urls.length} is over the 300-page limit. Each page is fetched one at a time, so split this into
+              batches.
+            </p>
+          )}
+        </div>
+      </ChipPreviewLayout>
+    </Modal>
+  );
+}

@@ -1,0 +1,89 @@
+import { useRef } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import type { ChipScreenProps } from "../chip-screens.js";
+import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import { DialogFooter } from "../dialog-footer.js";
+import { PerformanceExportReader } from "./performance-export-reader.js";
+
+const START = "search review";
+const EMPTY = { url: "", exportsDir: "", focus: "" };
+
+/** For the life of the page, until a review has begun. */
+const typed = new KeptState(EMPTY);
+
+/** Asks for a review of how a site does in search. */
+export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
+  const form = useKeptState(typed, (state) => state);
+  const isStarting = useIsUnderWay(START);
+  const element = useRef<HTMLDivElement>(null);
+  const url = form.url.trim();
+  const start = () =>
+    onceAtATime(START, async () => {
+      const [exportsDir, focus] = [form.exportsDir.trim(), form.focus.trim()];
+      try {
+        const input = { url, ...(exportsDir && { exportsDir }), ...(focus && { focus }) };
+        await server.coworker.runGscReview.mutate(input);
+      } catch (error) {
+        showToast(errorSentence(error, "Couldn't start the review"), "error");
+        return;
+      }
+      typed.change(EMPTY);
+      void refreshCowork();
+      showToast("Review started. It is running in the background and will appear in Recent Work.", "success");
+      if (element.current?.isConnected) onClose();
+    });
+  const footer = (
+    <DialogFooter onBack={onBack}>
+      <Button type="button" variant="primary" disabled={!url || isStarting} onClick={() => void start()}>
+        {isStarting ? "Starting..." : "Run review"}
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title="Google Search Console" size="xl" onClose={onClose} footer={footer}>
+      <ChipPreviewLayout chipId="gsc-review">
+        <div ref={element} className="flex flex-col gap-4">
+          <Field label="Website URL">
+            <Input
+              placeholder="https://shop.example"
+              value={form.url}
+              onChange={({ target }) => typed.change({ url: target.value })}
+            />
+          </Field>
+          <Field
+            label="Search Console exports folder (optional)"
+            hint="Folder holding the CSVs you downloaded from Search Console. Leave it empty if you do not have the data yet: the review will scan the site and hand back a step-by-step guide for pulling the right exports."
+          >
+            <Input
+              placeholder="/Users/you/Downloads/gsc-exports"
+              value={form.exportsDir}
+              onChange={({ target }) => typed.change({ exportsDir: target.value })}
+            />
+          </Field>
+          <Field label="Goal (optional)">
+            <Input
+              placeholder="Rank every product page in the top 10 for its own query"
+              value={form.focus}
+              onChange={({ target }) => typed.change({ focus: target.value })}
+            />
+          </Field>
+          <p className="max-w-[80ch] text-muted">
+            Reviews search performance, finds the pages within striking distance, checks indexing, and writes
+            a prioritized plan with page-specific fixes. Uses a Search Console connection if one is set up,
+            otherwise your exports. Runs in the background and appears in Recent Work.
+          </p>
+          <PerformanceExportReader />
+        </div>
+      </ChipPreviewLayout>
+    </Modal>
+  );
+}

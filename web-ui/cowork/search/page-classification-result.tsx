@@ -1,0 +1,67 @@
+import { skipToken } from "@tanstack/react-query";
+import { csvText } from "../../../common/csv.js";
+import { isObject } from "../../../common/json.js";
+import { Button } from "../../kit/button.js";
+import { downloadTextFile } from "../../kit/download.js";
+import { rpc } from "../../kit/rpc.js";
+import type { ItemViewProps } from "../item-views.js";
+import { JobResultFrame } from "../jobs/job-result-frame.js";
+import { jobPolling, liveJobId } from "../jobs/job-view.js";
+
+const COLUMNS = ["url", "track", "reason", "desc_words", "voice", "boiler", "meta_bug", "title"];
+
+const TRACKS: Readonly<Record<string, string>> = {
+  A: "need rewriting",
+  B: "just need indexing",
+  ERR: "could not be fetched",
+};
+
+/** Without the mark at its beginning Excel takes umlauts for two letters each, and a leading sign for a formula. */
+export function classificationCsv(rows: readonly Readonly<Record<string, unknown>>[]): string {
+  const cellOf = (value: unknown) => {
+    const text = typeof value === "string" ? value : "";
+    return /^[=+\-@]/.test(text) ? `'${text}` : text;
+  };
+  return `\uFEFF${csvText([COLUMNS, ...rows.map((row) => COLUMNS.map((name) => cellOf(row[name])))])}`;
+}
+
+export function PageClassificationResult({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
+  const jobId = liveJobId(item);
+  const live = rpc.seo.pageClassification.useQuery(jobId ? { jobId } : skipToken, jobPolling);
+  const output = item.output ?? live.data?.result;
+  const result = isObject(output) ? output : {};
+  const rows = Array.isArray(result.rows) ? result.rows.filter(isObject) : [];
+  const tracks = isObject(result.tracks) ? Object.entries(result.tracks) : [];
+  const unmeasured = typeof result.unmeasured === "number" ? result.unmeasured : 0;
+  return (
+    <JobResultFrame title="Rewrite or reindex" item={item} onClose={onClose} live={live}>
+      {typeof result.summary === "string" && <p>{result.summary}</p>}
+      {tracks.length > 0 && (
+        <ul className="flex flex-wrap gap-x-6 gap-y-1">
+          {tracks.map(([track, count]) => (
+            <li key={track}>
+              <span className="text-title">{String(count)}</span>{" "}
+              {Object.hasOwn(TRACKS, track) ? TRACKS[track] : track}
+            </li>
+          ))}
+        </ul>
+      )}
+      {unmeasured > 0 && (
+        <p className="max-w-[80ch] rounded-card border border-warn/40 p-4">
+          <strong>{unmeasured} of these have no description block at all.</strong> They are marked "needs
+          rewriting" because nothing could be measured, not because the content was read and found thin. That
+          usually means a different template. Check one before acting on the group.
+        </p>
+      )}
+      {rows.length > 0 && (
+        <Button
+          type="button"
+          className="self-start"
+          onClick={() => downloadTextFile(classificationCsv(rows), "text/csv", "page-classification.csv")}
+        >
+          Download the classification
+        </Button>
+      )}
+    </JobResultFrame>
+  );
+}

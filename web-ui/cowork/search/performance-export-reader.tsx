@@ -1,0 +1,70 @@
+import { base64OfFile } from "../../kit/base64.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { FileChoice } from "../file-choice.js";
+
+const READING = "performance export";
+const kept = new KeptState({ brandTerms: "", report: "" });
+
+async function read(file: File): Promise<void> {
+  try {
+    const xlsxBase64 = await base64OfFile(file);
+    const input = { xlsxBase64, brandTerms: kept.get().brandTerms.trim() };
+    kept.change({ report: (await server.seo.readPerformance.mutate(input, longCall)).text });
+  } catch (error) {
+    showToast(errorSentence(error, "Couldn't read that export"), "error");
+  }
+}
+
+/** Sums up a spreadsheet of Search Console at once. */
+export function PerformanceExportReader() {
+  const { brandTerms, report } = useKeptState(kept, (state) => state);
+  const isReading = useIsUnderWay(READING);
+  return (
+    <section
+      aria-labelledby="performance-export"
+      className="flex flex-col items-start gap-3 rounded-card border border-hairline p-4"
+    >
+      <div>
+        <h3 id="performance-export" className="font-semibold">
+          Read a Performance export
+        </h3>
+        <p className="max-w-[80ch] text-muted">
+          The .xlsx from Search Console's Performance report. Gives you the real totals, a weekly timeline
+          that shows where traffic fell, and a branded/non-branded split.
+        </p>
+      </div>
+      <div className="w-full">
+        <Field
+          label="Your brand terms (optional, comma separated)"
+          hint={
+            'Splits branded searches from the rest. Third-party "branded" flags are guesses, so your own terms are used instead.'
+          }
+        >
+          <Input
+            placeholder="acme, acme medical"
+            value={brandTerms}
+            onChange={({ target }) => kept.change({ brandTerms: target.value })}
+          />
+        </Field>
+      </div>
+      <FileChoice
+        label={isReading ? "Reading…" : "Choose the .xlsx"}
+        accept=".xlsx"
+        disabled={isReading}
+        onFiles={([file]) => void (file && onceAtATime(READING, () => read(file)))}
+      />
+      {report && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard.
+        <pre tabIndex={0} className="max-h-80 w-full overflow-auto font-mono text-label">
+          {report}
+        </pre>
+      )}
+    </section>
+  );
+}
