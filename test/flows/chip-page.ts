@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import {
+  makeRepo,
   openPage,
   openPlace,
   openTeamCloud,
@@ -36,6 +37,8 @@ export async function openChipTeam() {
     const place = openPlace();
     const settings = { enabled: true, workersUrl: cloud.url, apiToken: name };
     await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+    // A page without any project opens with its own wizard.
+    await runProgram(place, ["add", await makeRepo({ place, at: `${place.home}/shop` })]);
     const server = await startServer(place);
     const page = await openPage(server.url, options);
     await openAdmin(page);

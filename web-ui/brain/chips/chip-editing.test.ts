@@ -3,8 +3,9 @@ import type { ChipDraft, ChipFile } from "../../../common/cowork/chip-package.js
 import { answerCalls } from "../../shell/page-server.fixture.js";
 import { ChipEditing } from "./chip-editing.js";
 import { isSampleReady, isUnsaved, SAMPLE_LOST, STALE_DRAFT } from "./editor-state.js";
-import { openEditing, parseEdits } from "./kept-editings.js";
+import { dropEditing, openEditing } from "./kept-editings.js";
 import type { ChipTarget } from "./read-chip.js";
+import { parseEdits } from "./stored-edits.js";
 
 /** A registry with one chip, and the server before it. */
 let registry: {
@@ -147,6 +148,19 @@ describe("saving", () => {
     await editing.saveDraft();
     expect(editing.get()).toMatchObject({ error: null, setAside: [] });
   });
+});
+
+it("reopens a new chip that was saved elsewhere since", async () => {
+  const editing = openEditing(null, rights);
+  editing.type({ label: "Audit" });
+  write(editing, "mine");
+  await editing.saveDraft();
+  store({ record: { ...target }, files: skill("theirs"), sample: null });
+  await editing.saveDraft();
+  expect(editing.get().error).toBe(STALE_DRAFT);
+  await editing.read();
+  expect([textOf(editing), editing.get().error]).toEqual(["theirs", null]);
+  dropEditing(editing);
 });
 
 describe("a review sample", () => {

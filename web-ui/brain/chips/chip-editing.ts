@@ -87,13 +87,21 @@ export class ChipEditing extends KeptState<EditorState> {
 
   /** Brings the newest text. What was typed stays, or stays readable. */
   async read(): Promise<void> {
-    const { target } = this;
+    const target = this.target ?? this.savedTarget();
     if (!target) return;
     await this.reading(async () => {
       const { saved, draft } = await readChip(target);
       this.change(afterReading(this.get(), saved));
       await this.findSample(draft);
     });
+  }
+
+  /** A new chip is in the registry once it was saved. */
+  private savedTarget(): ChipTarget | null {
+    const saved = savedOf(this.get());
+    if (!saved) return null;
+    const { id, version, text } = saved;
+    return { ...text, id, version, dependsOn: text.dependsOn ? [{ id: text.dependsOn }] : [] };
   }
 
   private async reading(task: () => Promise<void>): Promise<void> {

@@ -8,7 +8,6 @@ import { useKeptState } from "../../shell/kept-state.js";
 import { chipProblem } from "./chip-check.js";
 import type { ChipEditing } from "./chip-editing.js";
 import { ChipFiles } from "./chip-files.js";
-import type { ChipText } from "./chip-text.js";
 import { type EditorState, idOf, isSampleReady, isUnsaved, wayOutOf } from "./editor-state.js";
 import { dropEditing, openEditing } from "./kept-editings.js";
 import type { ChipTarget } from "./read-chip.js";
@@ -30,17 +29,61 @@ interface ChipEditorProps {
 export function ChipEditor(props: ChipEditorProps) {
   const { target, canPlatformChips = false, everyOrgOnly = false, onClose } = props;
   const [editing] = useState(() => openEditing(target, { canPlatformChips, everyOrgOnly }));
-  const state = useKeptState(editing, (all) => all);
-  const { text, work, obstacle, isSubmitted } = state;
   useEffect(() => void editing.open(), [editing]);
-  useSamplePoll(editing, state);
+  useSamplePoll(editing);
+  const isSubmitted = useKeptState(editing, (state) => state.isSubmitted);
   const close = useEffectEvent(onClose);
   useEffect(() => {
     if (isSubmitted) close();
   }, [isSubmitted]);
+  return (
+    // It doesn't follow the keys itself: the dialog measures all that is in it whenever it is drawn.
+    <Modal
+      open
+      size="xl"
+      title={target ? `Edit ${target.label || target.id}` : "New chip"}
+      onClose={onClose}
+      footer={<EditorFooter editing={editing} onClose={onClose} />}
+    >
+      <ChipForm editing={editing} mayChooseScope={!target && canPlatformChips} isScopeFixed={everyOrgOnly} />
+    </Modal>
+  );
+}
 
-  const problem = text && chipProblem(idOf(state), text);
-  const isBlocked = !text || work !== null || obstacle !== null || problem !== null;
+interface ChipFormProps {
+  editing: ChipEditing;
+  mayChooseScope: boolean;
+  isScopeFixed: boolean;
+}
+
+function ChipForm({ editing, mayChooseScope, isScopeFixed }: ChipFormProps) {
+  const state = useKeptState(editing, (all) => all);
+  const { text, work, obstacle, saved } = state;
+  if (!text) return obstacle ? null : <Spinner />;
+  return (
+    // What is typed after "Submit for review" would neither be saved nor submitted.
+    <fieldset disabled={work === "submitting"} className="flex min-w-0 flex-col gap-5">
+      <RecordFields
+        text={text}
+        id={idOf(state)}
+        isNew={state.chipId === null}
+        mayChooseScope={mayChooseScope}
+        isScopeFixed={isScopeFixed || saved.length > 0}
+        onType={editing.type}
+      />
+      <ChipFiles editing={editing} files={text.files} setAside={state.setAside} />
+      <SampleBox editing={editing} state={state} text={text} isBlocked={isBlocked(state)} />
+    </fieldset>
+  );
+}
+
+const problemOf = (state: EditorState) => state.text && chipProblem(idOf(state), state.text);
+const isBlocked = (state: EditorState) =>
+  !state.text || state.work !== null || state.obstacle !== null || problemOf(state) !== null;
+
+function EditorFooter({ editing, onClose }: { editing: ChipEditing; onClose: () => void }) {
+  const state = useKeptState(editing, (all) => all);
+  const { text, work } = state;
   const needsSample = Boolean(text?.summary.trim()) && !isSampleReady(state);
   const cancel = async () => {
     if (isUnsaved(state) && !(await confirmDiscard())) return;
@@ -48,98 +91,41 @@ export function ChipEditor(props: ChipEditorProps) {
     onClose();
   };
   return (
-    <Modal
-      open
-      size="xl"
-      title={target ? `Edit ${target.label || target.id}` : "New chip"}
-      onClose={onClose}
-      footer={
-        <>
-          <Button
-            type="button"
-            variant="ghost"
-            disabled={work === "submitting"}
-            onClick={() => void cancel()}
-          >
-            Cancel
-          </Button>
-          <Button type="button" disabled={isBlocked} onClick={() => void editing.saveDraft()}>
-            {work === "saving" ? "Saving..." : "Save draft"}
-          </Button>
-          <Button
-            type="button"
-            variant="primary"
-            disabled={isBlocked || needsSample}
-            onClick={() => void editing.submit()}
-          >
-            {work === "submitting" ? "Submitting..." : "Submit for review"}
-          </Button>
-        </>
-      }
-    >
-      <div className="flex flex-col gap-5">
-        {text ? (
-          <ChipForm
-            editing={editing}
-            state={state}
-            text={text}
-            mayChooseScope={!target && canPlatformChips}
-            isScopeFixed={everyOrgOnly}
-            isBlocked={isBlocked}
-          />
-        ) : (
-          !obstacle && <Spinner className="self-center" />
-        )}
-        <Troubles editing={editing} state={state} problem={problem} />
-        {needsSample && (
-          <p className="text-muted">
-            Make the review sample first, so the reviewer can see what this chip produces.
-          </p>
-        )}
+    <div className="flex min-w-0 flex-1 flex-col gap-3">
+      <Troubles editing={editing} state={state} needsSample={needsSample} />
+      <div className="flex flex-wrap justify-end gap-2">
+        <Button type="button" variant="ghost" disabled={work === "submitting"} onClick={() => void cancel()}>
+          Cancel
+        </Button>
+        <Button type="button" disabled={isBlocked(state)} onClick={() => void editing.saveDraft()}>
+          {work === "saving" ? "Saving..." : "Save draft"}
+        </Button>
+        <Button
+          type="button"
+          variant="primary"
+          disabled={isBlocked(state) || needsSample}
+          onClick={() => void editing.submit()}
+        >
+          {work === "submitting" ? "Submitting..." : "Submit for review"}
+        </Button>
       </div>
-    </Modal>
-  );
-}
-
-interface ChipFormProps {
-  editing: ChipEditing;
-  state: EditorState;
-  text: ChipText;
-  mayChooseScope: boolean;
-  isScopeFixed: boolean;
-  isBlocked: boolean;
-}
-
-function ChipForm({ editing, state, text, mayChooseScope, isScopeFixed, isBlocked }: ChipFormProps) {
-  return (
-    // What is typed after "Submit for review" would neither be saved nor submitted.
-    <fieldset disabled={state.work === "submitting"} className="flex min-w-0 flex-col gap-5">
-      <RecordFields
-        text={text}
-        id={idOf(state)}
-        isNew={state.chipId === null}
-        mayChooseScope={mayChooseScope}
-        isScopeFixed={isScopeFixed || state.saved.length > 0}
-        onType={editing.type}
-      />
-      <ChipFiles editing={editing} files={text.files} setAside={state.setAside} />
-      <SampleBox editing={editing} state={state} text={text} isBlocked={isBlocked} />
-    </fieldset>
+    </div>
   );
 }
 
 interface TroublesProps {
   editing: ChipEditing;
   state: EditorState;
-  problem: string | null;
+  needsSample: boolean;
 }
 
-/** What keeps the chip from being saved, and the way out. */
-function Troubles({ editing, state: { error, obstacle, work }, problem }: TroublesProps) {
+/** What keeps the chip from being saved or submitted, and the way out. In sight wherever the form is scrolled to. */
+function Troubles({ editing, state, needsSample }: TroublesProps) {
+  const { error, obstacle, work } = state;
   const wayOut = wayOutOf(error);
   return (
-    <div className="flex flex-col items-start gap-2 empty:hidden">
-      <Failure>{problem ?? error}</Failure>
+    <div className="flex flex-wrap items-center gap-x-4 gap-y-2 empty:hidden">
+      <Failure>{problemOf(state) ?? error}</Failure>
       {wayOut === "reopen" && (
         <Button type="button" size="sm" disabled={work !== null} onClick={() => void editing.read()}>
           Reopen
@@ -156,12 +142,20 @@ function Troubles({ editing, state: { error, obstacle, work }, problem }: Troubl
           Try again
         </Button>
       )}
+      {needsSample && (
+        <p className="text-muted">
+          Make the review sample first, so the reviewer can see what this chip produces.
+        </p>
+      )}
     </div>
   );
 }
 
-function useSamplePoll(editing: ChipEditing, { sample }: EditorState): void {
-  const isAwaited = sample?.state === "making" || (sample?.state === "made" && !sample.file);
+function useSamplePoll(editing: ChipEditing): void {
+  const isAwaited = useKeptState(
+    editing,
+    ({ sample }) => sample?.state === "making" || (sample?.state === "made" && !sample.file),
+  );
   useEffect(() => {
     if (!isAwaited) return;
     const timer = setInterval(() => void editing.followSample(), SAMPLE_POLL_MS);

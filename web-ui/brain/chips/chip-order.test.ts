@@ -12,9 +12,13 @@ it.each([
   expect(reorderWithin(all, shown, id, by)).toEqual(order);
 });
 
-it("shows rows that an order doesn't know last", () => {
-  const rows = ["new", "b", "a"].map((id) => ({ id }));
-  expect(inOrder(rows, ["a", "b"]).map(({ id }) => id)).toEqual(["a", "b", "new"]);
+it("shows rows as the pickers do, and those that a new order doesn't know last", () => {
+  const rows = ["new", "b", "a"].map((id, at) => ({ id, sortOrder: [3, 1, 2][at] }));
+  const idsIn = (order: string[] | null) => inOrder(rows, order).map(({ id }) => id);
+  expect([idsIn(null), idsIn(["a", "b"])]).toEqual([
+    ["b", "a", "new"],
+    ["a", "b", "new"],
+  ]);
 });
 
 it.each([

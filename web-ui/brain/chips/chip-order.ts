@@ -19,12 +19,17 @@ export function reorderWithin(
   return all.map((other) => (isShown.has(other) ? (order[next++] ?? other) : other));
 }
 
-/** Rows that the order doesn't name come last, as they were. */
-export function inOrder<Row extends { id: string }>(
-  rows: readonly Row[],
+interface Row {
+  id: string;
+  sortOrder?: number | null;
+}
+
+/** As the pickers show them, or in an order that the registry doesn't know yet: rows that it doesn't name come last. */
+export function inOrder<Listed extends Row>(
+  rows: readonly Listed[],
   order: readonly string[] | null,
-): readonly Row[] {
-  if (!order) return rows;
+): readonly Listed[] {
+  if (!order) return rows.toSorted((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0));
   const places = new Map(order.map((id, at) => [id, at]));
   const placeOf = ({ id }: Row) => places.get(id) ?? order.length;
   return rows.toSorted((a, b) => placeOf(a) - placeOf(b));

@@ -1,9 +1,8 @@
-import { CHIP_FAMILIES } from "../../../common/cowork/chip-package.js";
-import { isObject, parseJson } from "../../../common/json.js";
+import { parseJson } from "../../../common/json.js";
 import { ChipEditing } from "./chip-editing.js";
-import type { ChipText } from "./chip-text.js";
-import { type EditorState, savedOf } from "./editor-state.js";
+import { savedOf } from "./editor-state.js";
 import type { ChipTarget } from "./read-chip.js";
+import { parseEdits, type StoredEdit } from "./stored-edits.js";
 
 const STORED_KEY = "voxbury:chipEdits";
 
@@ -44,12 +43,10 @@ export function dropEditing(editing: ChipEditing): void {
   editings.delete(editing);
 }
 
-type Edit = Pick<EditorState, "chipId" | "text" | "saved" | "setAside">;
-
 function store(): void {
   const edits = [...editings]
     .filter(({ isWorthKeeping }) => isWorthKeeping)
-    .map((editing): Edit => {
+    .map((editing): StoredEdit => {
       const { chipId, text, saved, setAside } = editing.get();
       return { chipId, text, saved, setAside };
     });
@@ -68,45 +65,4 @@ function takeStored(): unknown {
   } catch {
     return undefined;
   }
-}
-
-/** An older build of the page may have written them. */
-export function parseEdits(stored: unknown): Edit[] {
-  return Array.isArray(stored) ? stored.filter(isEdit) : [];
-}
-
-const isText = (value: unknown) => typeof value === "string";
-const isTextOrNull = (value: unknown) => value === null || isText(value);
-const isListOf = (value: unknown, isEntry: (entry: unknown) => boolean) =>
-  Array.isArray(value) && value.every(isEntry);
-
-function isChipText(value: unknown): value is ChipText {
-  if (!isObject(value)) return false;
-  const { label, groupId, description, summary, input, dependsOn, tools, isForEveryone } = value;
-  return (
-    [label, groupId, description, summary, input].every(isText) &&
-    isTextOrNull(dependsOn) &&
-    typeof isForEveryone === "boolean" &&
-    CHIP_FAMILIES.some(({ id }) => id === value.family) &&
-    (tools === null || isListOf(tools, isText)) &&
-    isListOf(value.files, (file) => isObject(file) && isText(file.path) && isText(file.content))
-  );
-}
-
-function isEdit(value: unknown): value is Edit {
-  return (
-    isObject(value) &&
-    isTextOrNull(value.chipId) &&
-    isChipText(value.text) &&
-    isListOf(
-      value.saved,
-      (saved) =>
-        isObject(saved) &&
-        isText(saved.id) &&
-        typeof saved.version === "number" &&
-        isTextOrNull(saved.reviewHash) &&
-        isChipText(saved.text),
-    ) &&
-    isListOf(value.setAside, (aside) => isObject(aside) && isTextOrNull(aside.path) && isText(aside.text))
-  );
 }

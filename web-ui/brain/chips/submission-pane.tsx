@@ -19,11 +19,14 @@ interface SubmissionPaneProps {
   row: Submission;
   canDecide: boolean;
   isListLoading: boolean;
+  /** The author saved again since the viewer began to read. */
+  isNewer: boolean;
   onDecided: () => void;
 }
 
 /** All that a chip's reviewer has to read, and the decision below it. */
-export function SubmissionPane({ row, canDecide, isListLoading, onDecided }: SubmissionPaneProps) {
+export function SubmissionPane(props: SubmissionPaneProps) {
+  const { row, canDecide, isListLoading, isNewer, onDecided } = props;
   const { capabilityId: id, version, reviewHash, publishedVersion } = row;
   const submitted = rpc.capabilities.versionFiles.useQuery({ id, version, reviewHash }, asItIsNow);
   const published = rpc.capabilities.versionFiles.useQuery(
@@ -44,6 +47,11 @@ export function SubmissionPane({ row, canDecide, isListLoading, onDecided }: Sub
   const isRead = readHash === reviewHash && (!publishedVersion || published.isSuccess);
   return (
     <div className="flex min-w-0 flex-col gap-5 border-t border-hairline pt-4">
+      {isNewer && (
+        <p role="alert" className="text-warn">
+          The author saved again while you were reading. This is the newest text.
+        </p>
+      )}
       <ReadState query={submitted}>
         {({ files }) =>
           publishedVersion ? (

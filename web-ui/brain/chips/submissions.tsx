@@ -15,7 +15,7 @@ interface ChipSubmissionsProps {
 /** Chips on their way to being published: the reviewer's own list, or the author's drafts. */
 export function ChipSubmissions({ isAdmin, canPlatformChips }: ChipSubmissionsProps) {
   const query = rpc.capabilities.submissions.useQuery(undefined, cloudRead);
-  const [openKey, open] = useState<string | null>(null);
+  const [opened, open] = useState<{ key: string; hash: string } | null>(null);
   const canReview = ({ orgId }: Submission) => isAdmin || (orgId === null && canPlatformChips);
   return (
     <section aria-label="Submissions" className="flex flex-col gap-2">
@@ -37,8 +37,8 @@ export function ChipSubmissions({ isAdmin, canPlatformChips }: ChipSubmissionsPr
                     row={row}
                     canReview={canReview(row)}
                     isListLoading={query.isFetching}
-                    isOpen={key === openKey}
-                    onToggle={() => open(key === openKey ? null : key)}
+                    openedHash={key === opened?.key ? opened.hash : null}
+                    onToggle={() => open(key === opened?.key ? null : { key, hash: row.reviewHash })}
                     onDecided={() => open(null)}
                   />
                 );
@@ -64,13 +64,16 @@ interface SubmissionRowProps {
   row: Submission;
   canReview: boolean;
   isListLoading: boolean;
-  isOpen: boolean;
+  /** Of the text that was there when the viewer began to read; null while the row is closed. */
+  openedHash: string | null;
   onToggle: () => void;
   onDecided: () => void;
 }
 
-function SubmissionRow({ row, canReview, isListLoading, isOpen, onToggle, onDecided }: SubmissionRowProps) {
+function SubmissionRow(props: SubmissionRowProps) {
+  const { row, canReview, isListLoading, openedHash, onToggle, onDecided } = props;
   const { capabilityId, label, version, status, orgId, reviewNote } = row;
+  const isOpen = openedHash !== null;
   return (
     <li className="flex flex-col gap-3 rounded-card border border-hairline bg-surface-1 px-4 py-3">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
@@ -98,6 +101,7 @@ function SubmissionRow({ row, canReview, isListLoading, isOpen, onToggle, onDeci
           row={row}
           canDecide={canReview && status === "submitted"}
           isListLoading={isListLoading}
+          isNewer={openedHash !== row.reviewHash}
           onDecided={onDecided}
         />
       )}

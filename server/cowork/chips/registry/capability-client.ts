@@ -195,8 +195,14 @@ export class CapabilityClient {
     await this.write("POST", `/api/answers/${addressPart(answerId, "answer")}/correction`, { correction });
   }
 
-  private send(path: string, init: RequestInit, { limitMs }: { limitMs?: number } = {}): Promise<Response> {
-    return cloudFetch(this.settings, `${this.baseUrl}${path}`, init, fetch, limitMs);
+  private async send(path: string, init: RequestInit, { limitMs }: { limitMs?: number } = {}) {
+    try {
+      return await cloudFetch(this.settings, `${this.baseUrl}${path}`, init, fetch, limitMs);
+    } catch (cause) {
+      // A cut connection says no more than "fetch failed", and people read this.
+      if (!(cause instanceof TypeError)) throw cause;
+      throw new Error("The chip registry could not be reached. Try again.", { cause });
+    }
   }
 
   private async read(path: string, options?: { limitMs: number }): Promise<JsonObject> {
