@@ -7,6 +7,7 @@ import { forgetScopeStates } from "../cloud/scope/scope-states.js";
 import { forgetReviewStatuses } from "../cowork/chips/build/review-status.js";
 import { forgetAppSkills } from "../cowork/chips/skills/run-options.js";
 import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
+import { forgetCardColumns } from "../cowork/items/linked-card-status.js";
 import { forgetMailAccount } from "../integrations/inbox/forget-account.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetWriteBack } from "../store/brand/write-back.js";
@@ -28,6 +29,7 @@ export async function forgetUser(): Promise<void> {
   forgetRefusedRuns();
   forgetRefusedSetups();
   forgetReviewSamples();
+  forgetCardColumns();
   forgetReviewStatuses();
   forgetAppSkills();
   forgetMailAccount();

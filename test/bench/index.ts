@@ -36,6 +36,7 @@ export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from 
 export type { CloudFile } from "./cloud-memory-files.js";
 export type { CloudRegistry } from "./cloud-registry.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
+export { COWORK_SLUG, type CoworkAmounts, type CoworkData, fillCowork } from "./cowork-data.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
 export { makeDocx, makePdf, makeXlsx } from "./documents.js";
 export { type GoogleAccount, openGoogleAccount } from "./google.js";

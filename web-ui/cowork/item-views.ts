@@ -22,6 +22,11 @@ const taskResult: ItemView = {
   View: dialogOnDemand(() => import("./results/task-result-modal.js").then((file) => file.TaskResultModal)),
 };
 
+const notYet: ItemView = {
+  kind: "page",
+  View: onDemand(() => import("./item-not-yet.js").then((file) => file.ItemNotYet)),
+};
+
 /** Where an item opens that has no card, by its type. One with a card opens its session. */
 export const itemViews: Partial<Record<string, ItemView>> = {
   chat: {
@@ -30,6 +35,19 @@ export const itemViews: Partial<Record<string, ItemView>> = {
   },
   marketing: taskResult,
   security: taskResult,
+  ads: notYet,
+  "ads-plan": notYet,
+  content: notYet,
+  dna: notYet,
+  email: notYet,
+  "email-plan": notYet,
+  "marketing-email": notYet,
+  "marketing-plan": notYet,
+  proposal: notYet,
+  research: notYet,
+  "site-update": notYet,
+  "social-plan": notYet,
+  wpdeploy: notYet,
   seo: {
     kind: "dialog",
     View: dialogOnDemand(() => import("./redirects/seo-item-view.js").then((file) => file.SeoItemView)),

@@ -1,16 +1,106 @@
-import type { ReactNode } from "react";
+import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from "react";
+import { classNames } from "../kit/class-names.js";
+import { useLayer } from "../kit/layer.js";
+import { readStored, writeStored } from "../shell/stored.js";
+
+/** What the rails have to know of the screen that they stand on. */
+export interface RailSurroundings {
+  /** Without room for the rails: they are strips then, and one that is opened lies over the middle. */
+  isNarrow: boolean;
+  /** Names what the middle shows. A rail that lies over it closes when that changes. */
+  place: string;
+}
+
+export const RailContext = createContext<RailSurroundings>({ isNarrow: false, place: "" });
 
 export interface SideRailProps {
   side: "left" | "right";
+  /** Where the user's choice to fold it is kept. */
   storageKey: string;
   title: string;
   icon: ReactNode;
   /** A CSS length. */
   expandedWidth?: string;
+  dataHelp?: string;
   children: ReactNode;
 }
 
-/** A column beside the middle that folds to a strip. */
-export function SideRail({ children }: SideRailProps) {
-  return <aside>{children}</aside>;
+/** A column beside the middle that folds to a strip, and stays as the user left it. */
+export function SideRail(props: SideRailProps) {
+  const { side, storageKey, title, icon, expandedWidth = "16rem", dataHelp, children } = props;
+  const { isNarrow, place } = useContext(RailContext);
+  const [isCollapsed, setCollapsed] = useState(() => readStored(storageKey) === "1");
+  const [openedAt, setOpenedAt] = useState<string | null>(null);
+  const rail = useRef<HTMLElement>(null);
+  const isOver = isNarrow && openedAt === place;
+  const isExpanded = isNarrow ? isOver : !isCollapsed;
+  /** What was typed and chosen in it stays while it is folded. */
+  const [wasExpanded, noteExpanded] = useState(isExpanded);
+  if (isExpanded && !wasExpanded) noteExpanded(true);
+
+  useEffect(() => writeStored(storageKey, isCollapsed ? "1" : "0"), [storageKey, isCollapsed]);
+  const close = () => setOpenedAt(null);
+  useLayer({ isOpen: isOver, element: rail, isPartOfScreen: true, onEscape: close, onPressOutside: close });
+
+  const toggle = () => {
+    if (isNarrow) setOpenedAt(isOver ? null : place);
+    else setCollapsed(!isCollapsed);
+  };
+  const isLeft = side === "left";
+  const label = `${isExpanded ? "Collapse" : "Expand"} ${title}`;
+  return (
+    <aside
+      ref={rail}
+      aria-label={title}
+      data-help={dataHelp}
+      style={{ width: isExpanded && !isOver ? expandedWidth : "2.75rem" }}
+      className="relative shrink-0"
+    >
+      <div
+        style={{ width: isExpanded ? `min(${expandedWidth}, 100vw - 2.75rem)` : "2.75rem" }}
+        className={classNames(
+          "flex h-full flex-col border-hairline bg-surface-1",
+          isLeft ? "border-r" : "border-l",
+          isOver && "absolute inset-y-0 z-20 shadow-float",
+          isOver && (isLeft ? "left-0" : "right-0"),
+        )}
+      >
+        <header
+          className={classNames("flex h-10 shrink-0 items-center gap-2", isExpanded ? "px-3" : "px-1.5")}
+        >
+          {isExpanded && (
+            <>
+              <span className="inline-flex text-muted">{icon}</span>
+              <h2 className="min-w-0 flex-1 truncate text-label font-semibold tracking-wide text-muted uppercase">
+                {title}
+              </h2>
+            </>
+          )}
+          {/* One and the same button, so that it keeps the focus. */}
+          <button
+            key="toggle"
+            type="button"
+            title={isExpanded ? label : title}
+            aria-label={label}
+            aria-expanded={isExpanded}
+            onClick={toggle}
+            className={classNames(
+              "flex shrink-0 items-center justify-center rounded-control text-muted transition-colors hover:bg-surface-2 hover:text-ink",
+              isExpanded ? "-mr-1 size-7" : "size-8",
+            )}
+          >
+            {isExpanded ? (isLeft ? "‹" : "›") : icon}
+          </button>
+        </header>
+        {wasExpanded && (
+          <div
+            hidden={!isExpanded}
+            className="scroll-edges @container min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-3 pt-1 pb-4"
+          >
+            {children}
+          </div>
+        )}
+      </div>
+    </aside>
+  );
 }

@@ -1,12 +1,16 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { Fragment, type ReactNode, useEffect, useRef, useState } from "react";
 import { Button, type ButtonVariant } from "./button.js";
-import { classNames } from "./class-names.js";
 import { FloatingPanel } from "./floating-panel.js";
 import { returnFocus } from "./layer.js";
+import { MenuItemRow } from "./menu-item-row.js";
+import { Submenu, type SubmenuItem } from "./submenu.js";
 
 export interface MenuItem {
-  /** Unique within its menu. */
   label: string;
+  /** For a label that may stand in its menu twice. */
+  id?: string;
+  /** A line stands above it. */
+  startsGroup?: boolean;
   onSelect: () => void;
   icon?: ReactNode;
   badge?: ReactNode;
@@ -15,9 +19,12 @@ export interface MenuItem {
   title?: string;
 }
 
+/** What a menu may hold: something to choose, or a menu beside it. */
+export type MenuEntry = MenuItem | SubmenuItem;
+
 export interface DropdownMenuProps {
   trigger: ReactNode;
-  items: readonly MenuItem[];
+  items: readonly MenuEntry[];
   align?: "left" | "right";
   triggerVariant?: ButtonVariant;
   triggerClassName?: string;
@@ -73,7 +80,9 @@ export function DropdownMenu(props: DropdownMenuProps) {
 }
 
 /** What can't be undone stands last, behind a line. */
-export function sortMenuItems(items: readonly MenuItem[]): { safe: MenuItem[]; dangerous: MenuItem[] } {
+export function sortMenuItems<Item extends { danger?: boolean }>(
+  items: readonly Item[],
+): { safe: Item[]; dangerous: Item[] } {
   return { safe: items.filter((item) => !item.danger), dangerous: items.filter((item) => item.danger) };
 }
 
@@ -82,7 +91,7 @@ export function MenuRows({
   items,
   onChoose,
 }: {
-  items: readonly MenuItem[];
+  items: readonly MenuEntry[];
   onChoose: (item: MenuItem) => void;
 }) {
   const list = useRef<HTMLDivElement>(null);
@@ -90,26 +99,15 @@ export function MenuRows({
     list.current?.querySelector<HTMLElement>("[data-row]:not(:disabled)")?.focus({ preventScroll: true });
   }, []);
   const { safe, dangerous } = sortMenuItems(items);
-  const row = (item: MenuItem) => (
-    <button
-      key={item.label}
-      type="button"
-      role="menuitem"
-      data-row=""
-      tabIndex={-1}
-      disabled={item.disabled}
-      title={item.title}
-      onClick={() => onChoose(item)}
-      className={classNames(
-        "focus-inset flex min-h-8 w-full items-center gap-2 rounded-control px-2.5 text-left transition-colors",
-        "hover:bg-surface-2 focus:bg-surface-2 disabled:pointer-events-none disabled:opacity-50",
-        item.danger && "text-blocked",
+  const row = (item: MenuEntry) => (
+    <Fragment key={item.id ?? item.label}>
+      {item.startsGroup && <hr className="my-1 border-hairline" />}
+      {"items" in item ? (
+        <Submenu submenu={item} onChoose={onChoose} />
+      ) : (
+        <MenuItemRow item={item} onChoose={onChoose} />
       )}
-    >
-      {item.icon && <span className="inline-flex shrink-0 text-muted">{item.icon}</span>}
-      <span className="min-w-0 flex-1 truncate">{item.label}</span>
-      {item.badge}
-    </button>
+    </Fragment>
   );
   return (
     <div ref={list}>

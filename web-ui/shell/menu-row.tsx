@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useRef, useState } from "react";
 import { classNames } from "../kit/class-names.js";
-import { type MenuItem, MenuRows } from "../kit/dropdown-menu.js";
+import { type MenuEntry, MenuRows } from "../kit/dropdown-menu.js";
 import { FloatingPanel } from "../kit/floating-panel.js";
 import { Icon } from "../kit/icon.js";
 import { returnFocus } from "../kit/layer.js";
@@ -8,7 +8,7 @@ import { ownEvent } from "../kit/own-events.js";
 
 interface MenuRowProps {
   menuLabel: string;
-  items: readonly MenuItem[];
+  items: readonly MenuEntry[];
   /** A right click anywhere on the row does the same as its button. */
   opensOnRightClick?: boolean;
   /** The row's own button. It can't contain that of the menu, so the two stand side by side. */
@@ -60,7 +60,7 @@ interface RowMenuProps {
   /** All of it counts as inside the menu: a second right click would else close it and open it again. */
   row: RefObject<HTMLElement | null>;
   button: RefObject<HTMLElement | null>;
-  items: readonly MenuItem[];
+  items: readonly MenuEntry[];
   onClose: () => void;
 }
 

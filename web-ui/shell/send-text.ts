@@ -39,3 +39,16 @@ export function onSendKey(send: () => void) {
     send();
   };
 }
+
+/** What some browsers give for the Enter that only takes over a word of an input method. */
+const COMPOSITION_KEY_CODE = 229;
+
+/** Enter alone, for fields in which Shift+Enter begins a new line. */
+export function onEnterKey(send: () => void) {
+  return (event: KeyboardEvent) => {
+    const isComposing = event.nativeEvent.isComposing || event.keyCode === COMPOSITION_KEY_CODE;
+    if (event.key !== "Enter" || event.shiftKey || isComposing) return;
+    event.preventDefault();
+    send();
+  };
+}

@@ -1,6 +1,8 @@
+import type { LinkedCard } from "../../../common/cowork/linked-card.js";
 import type { SessionState } from "../../../common/records/session.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { shownState } from "../../agents/session/shown-state.js";
+import { CardColumns } from "./card-columns.js";
 
 export interface LinkedCardStatus {
   columnId: string;
@@ -13,10 +15,17 @@ type Context = Pick<
   "getBoardManager" | "getSessionManager" | "hasRecovered" | "terminalManager"
 >;
 
+/** By project, for as long as the same user is here. */
+const boards = new Map<string, CardColumns>();
+
+export function forgetCardColumns(): void {
+  boards.clear();
+}
+
 /** Where the cards stand that work on Cowork's items, by card id. What can't be read is missing. */
 export async function linkedCardStatus(
   ctx: Context,
-  { cards }: { cards: { slug: string; cardId: string }[] },
+  { cards }: { cards: LinkedCard[] },
 ): Promise<Record<string, LinkedCardStatus>> {
   const idsBySlug = new Map<string, string[]>();
   for (const { slug, cardId } of cards) idsBySlug.set(slug, [...(idsBySlug.get(slug) ?? []), cardId]);
@@ -31,12 +40,10 @@ async function statusesOf(ctx: Context, slug: string, ids: string[]): Promise<[s
     ctx.getBoardManager(slug),
     ctx.getSessionManager(slug).then((manager) => manager.list()),
   ]);
-  const cards = await Promise.all(ids.map((id) => board.getCard(id)));
-  return cards.flatMap((card) => {
-    if (!card) return [];
-    const session = Object.hasOwn(sessions, card.id) ? sessions[card.id] : undefined;
-    return [
-      [card.id, { columnId: card.columnId, ...(session && { sessionState: shownState(ctx, session) }) }],
-    ];
+  const known = boards.get(slug) ?? new CardColumns();
+  boards.set(slug, known);
+  return [...(await known.of(board, ids))].map(([id, columnId]) => {
+    const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
+    return [id, { columnId, ...(session && { sessionState: shownState(ctx, session) }) }];
   });
 }

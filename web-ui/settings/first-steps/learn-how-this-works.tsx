@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Icon, type IconName } from "../../kit/icon.js";
-import { BoardTour, FocusTour } from "./tours.js";
+import { BoardTour, CoworkTour, FocusTour } from "./tours.js";
 
 interface Tour {
   key: string;
@@ -18,6 +18,13 @@ const tours: readonly Tour[] = [
     icon: "layers",
     blurb: "How tasks move from an idea to a merged, reviewed change.",
     Body: BoardTour,
+  },
+  {
+    key: "cowork",
+    label: "Cowork",
+    icon: "sparkles",
+    blurb: "Quick AI workflows for one-off work that isn't a tracked task.",
+    Body: CoworkTour,
   },
   {
     key: "focus",
@@ -45,7 +52,7 @@ export function LearnHowThisWorks() {
           </div>
         </>
       ) : (
-        <div className="mt-3 grid gap-3 sm:grid-cols-2">
+        <div className="mt-3 grid gap-3 sm:grid-cols-3">
           {tours.map((tour) => (
             <button
               key={tour.key}

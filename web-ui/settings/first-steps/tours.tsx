@@ -47,7 +47,41 @@ export function BoardTour() {
   );
 }
 
-const tools: readonly [name: string, icon: IconName][] = [
+type Tile = readonly [name: string, icon: IconName];
+
+const Tiles = ({ tiles }: { tiles: readonly Tile[] }) => (
+  <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(11rem,100%),1fr))] gap-2">
+    {tiles.map(([name, icon]) => (
+      <li key={name} className="flex items-center gap-2 rounded-control bg-surface-2 px-3 py-2">
+        <Icon name={icon} className="size-3.5 text-muted" /> {name}
+      </li>
+    ))}
+  </ul>
+);
+
+const workflows: readonly Tile[] = [
+  ["Departments", "users"],
+  ["Marketing", "megaphone"],
+];
+
+export function CoworkTour() {
+  return (
+    <>
+      <Paragraph>
+        Cowork is a workflow launcher for AI work that does not need a Review step. Its cards look after
+        themselves. Pick a workflow and it runs right there in a chat or panel:
+      </Paragraph>
+      <Tiles tiles={workflows} />
+      <Paragraph>Content and research requests do not have their own tile: ask for them in a chat.</Paragraph>
+      <Paragraph>
+        Use the board when work should be tracked, run in isolation, and go through Review before it counts as
+        Done. Use Cowork for quick, one-off requests you want answered directly.
+      </Paragraph>
+    </>
+  );
+}
+
+const tools: readonly Tile[] = [
   ["Saved Prompts", "bookmark"],
   ["Notes and checklists", "notepad"],
   ["Clipboard", "clipboard"],
@@ -70,13 +104,7 @@ export function FocusTour() {
         Focus is the standalone session launcher: a live Claude terminal you configure and drive directly, no
         board card or worktree required. Sessions are saveable and reusable as templates.
       </Paragraph>
-      <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(11rem,100%),1fr))] gap-2">
-        {tools.map(([name, icon]) => (
-          <li key={name} className="flex items-center gap-2 rounded-control bg-surface-2 px-3 py-2">
-            <Icon name={icon} className="size-3.5 text-muted" /> {name}
-          </li>
-        ))}
-      </ul>
+      <Tiles tiles={tools} />
       <Bullets>
         <li>
           <strong>Track against a card</strong> creates a read-only card on a project board that follows the
@@ -90,7 +118,8 @@ export function FocusTour() {
       </Bullets>
       <Paragraph>
         Use the board for tracked, isolated work that goes through Review. Use Cowork for quick, one-off
-        answers with no card. Use Focus for hands-on live sessions with terminal control and time tracking.
+        answers with no card to look after. Use Focus for hands-on live sessions with terminal control and
+        time tracking.
       </Paragraph>
     </>
   );

@@ -1,7 +1,7 @@
 import { isInCoworkFolder } from "../../../common/cowork/cowork-project.js";
 import { rpc } from "../../kit/rpc.js";
 import { useWhoami } from "../cloud-user.js";
-import { useFeatures } from "./bar/use-features.js";
+import { useFeatures } from "../use-features.js";
 import { DevLayout } from "./dev-layout.js";
 import { ModeLayout } from "./mode-layout.js";
 import { usePageKeys, useWindowEvents } from "./navigation/page-events.js";

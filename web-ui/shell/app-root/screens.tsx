@@ -79,7 +79,7 @@ export const DocumentationDialog = dialogOnDemand(async () => {
 const fullPage = <Waiting text="Loading…" />;
 
 export const CoworkerView = onDemand(
-  () => import("../../cowork/coworker-view.js").then((file) => file.CoworkerView),
+  () => import("../../cowork/screen/coworker-view.js").then((file) => file.CoworkerView),
   fullPage,
 );
 export const FocusView = onDemand(

@@ -1,4 +1,3 @@
-import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import type { CoworkerItem } from "../../../common/records/cowork.js";
 import { largeAnswer, rpc } from "../../kit/rpc.js";
@@ -21,8 +20,10 @@ interface Asking {
 
 /** All items that are not archived, newest first. */
 export function useCoworkItems({ pollMs, isWanted = true }: Asking = {}) {
-  return rpc.coworker.listItems.useQuery(isWanted ? undefined : skipToken, {
+  // Not by `skipToken`: whoever else asks would get no answer either, since all share one query.
+  return rpc.coworker.listItems.useQuery(undefined, {
     trpc: largeAnswer,
+    enabled: isWanted,
     refetchInterval: pollMs,
   });
 }

@@ -3,10 +3,10 @@ import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
 import { FloatingPanel } from "../../../kit/floating-panel.js";
 import { Icon } from "../../../kit/icon.js";
+import { useFeatures } from "../../use-features.js";
 import type { NavBarCustomizerProps } from "../frame.js";
 import { type NavEntry, navEntries, placementOf } from "./nav-entries.js";
 import { resetNavLayout, setNavPlacement, useNavLayout } from "./nav-layout.js";
-import { useFeatures } from "./use-features.js";
 
 const BUTTON_NAME = "Choose what shows in the bar";
 const PANEL_NAME = "Show in the bar";

@@ -3,12 +3,12 @@ import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
 import { DropdownMenu } from "../../../kit/dropdown-menu.js";
 import { formatNavCount, NavCountBadge } from "../../nav-count-badge.js";
+import { useFeatures } from "../../use-features.js";
 import type { AttentionCounts, TopNavProps } from "../frame.js";
 import { joinLabels, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
 import { useNavLayout } from "./nav-layout.js";
 import { OrganizationPicker } from "./organization-picker.js";
 import { SkerrowBadge } from "./skerrow-badge.js";
-import { useFeatures } from "./use-features.js";
 import { useWrapped } from "./use-wrapped.js";
 
 /** The ways to every screen. What has no room in the bar waits under "More", whatever the stored layout says. */

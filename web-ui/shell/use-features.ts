@@ -1,5 +1,5 @@
-import { rpc } from "../../../kit/rpc.js";
-import type { PageFeature } from "../../app-modes.js";
+import { rpc } from "../kit/rpc.js";
+import type { PageFeature } from "./app-modes.js";
 
 const FRESH_MS = 60_000;
 

@@ -1,0 +1,72 @@
+import { linkedCard } from "../../../common/cowork/linked-card.js";
+import { confirmDialog, promptDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { openStudioDesign } from "../../shell/window-events.js";
+import { displayTitle } from "./titles.js";
+
+/** Makes a change and reads the lists anew. Tells why it failed; false then. */
+export async function changeCowork(
+  change: () => Promise<unknown>,
+  failureText: string,
+  doneText?: string,
+): Promise<boolean> {
+  try {
+    await change();
+  } catch (error) {
+    showToast(errorSentence(error, failureText), "error");
+    return false;
+  }
+  if (doneText) showToast(doneText, "success");
+  await refreshCowork();
+  return true;
+}
+
+export function togglePin({ id, pinned }: CoworkItem): Promise<boolean> {
+  return changeCowork(() => server.coworker.pinItem.mutate({ id, pinned: !pinned }), "Could not pin");
+}
+
+export async function renameItem({ id, title }: CoworkItem): Promise<void> {
+  const answer = await promptDialog("Rename this item", { initialValue: title, confirmLabel: "Rename" });
+  if (!answer || answer === title) return;
+  await changeCowork(() => server.coworker.renameItem.mutate({ id, title: answer }), "Could not rename");
+}
+
+export function moveItem({ id }: CoworkItem, projectId: string | null): Promise<boolean> {
+  return changeCowork(() => server.coworker.assignItem.mutate({ id, projectId }), "Could not move item");
+}
+
+export function archiveItem({ id }: CoworkItem): Promise<boolean> {
+  return changeCowork(() => server.coworker.archiveItem.mutate({ id }), "Could not archive");
+}
+
+export async function deleteItem({ id, title }: CoworkItem): Promise<boolean> {
+  const question =
+    `Delete "${displayTitle(title)}"? This cannot be undone. ` +
+    "Any board card and session it created are left alone.";
+  if (!(await confirmDialog(question, { danger: true, confirmLabel: "Delete" }))) return false;
+  return changeCowork(() => server.coworker.deleteItem.mutate({ id }), "Could not delete");
+}
+
+export async function openDesignInStudio({ links }: CoworkItem): Promise<void> {
+  const cardId = linkedCard(links)?.cardId;
+  if (!cardId) return;
+  try {
+    const found = await server.studio.designIdForCard.query({ cardId });
+    if (!found) {
+      showToast(
+        "The design is not on this machine yet: the card's worktree is gone and it is not published.",
+        "error",
+      );
+    } else if ("choices" in found) {
+      showToast(
+        `This card holds ${found.choices.length} designs; open it on the board and choose one there.`,
+        "info",
+      );
+    } else openStudioDesign(found.designId);
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+  }
+}

@@ -1,0 +1,106 @@
+import { memo, useRef } from "react";
+import type { CoworkerProject } from "../../../common/records/cowork.js";
+import type { MenuEntry } from "../../kit/dropdown-menu.js";
+import { Icon } from "../../kit/icon.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import type { CoworkStatus } from "../../shell/cowork/cowork-status.js";
+import { MenuRow } from "../../shell/menu-row.js";
+import { rowFocusKeeper } from "../../shell/row-focus.js";
+import {
+  archiveItem,
+  deleteItem,
+  moveItem,
+  openDesignInStudio,
+  renameItem,
+  togglePin,
+} from "./cowork-changes.js";
+import { StatusMark } from "./status-mark.js";
+import { displayTitle, itemTypeIcon } from "./titles.js";
+
+type Projects = readonly Readonly<CoworkerProject>[];
+
+interface RecentWorkRowProps {
+  item: CoworkItem;
+  status: CoworkStatus;
+  /** Where the searched words occur, when the title does not show it. */
+  snippet: string | null;
+  /** Where the team stands with a request for its developers. */
+  request: string | undefined;
+  /** Those that are not archived. */
+  projects: Projects;
+  isOpen: boolean;
+  onOpen: (item: CoworkItem) => void;
+}
+
+/** Drawn again only when something in it has changed: there may be hundreds. */
+export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowProps) {
+  const { item, status, snippet, request, projects, isOpen, onOpen } = props;
+  const row = useRef<HTMLLIElement>(null);
+  /** The row may go with what is done, and takes the focus along. */
+  const leaving = async (work: Promise<boolean>) => {
+    const button = row.current?.querySelector<HTMLElement>("[aria-haspopup]");
+    const keepFocus = button && rowFocusKeeper(button);
+    if ((await work) && keepFocus) requestAnimationFrame(keepFocus);
+  };
+  return (
+    <li ref={row} className="scroll-mt-28 [contain-intrinsic-size:auto_2rem] [content-visibility:auto]">
+      <MenuRow
+        menuLabel={`Actions for ${displayTitle(item.title)}`}
+        items={menuOf(item, projects, leaving)}
+        opensOnRightClick
+      >
+        <button
+          type="button"
+          title={item.title}
+          aria-current={isOpen ? "true" : undefined}
+          onClick={() => onOpen(item)}
+          className="focus-inset grid min-h-8 w-full grid-cols-[auto_1fr_auto] items-center gap-x-2 rounded-control px-2 py-1.5 text-left transition-colors group-hover/row:bg-surface-2 group-data-open/row:bg-surface-2 aria-[current]:bg-accent-soft"
+        >
+          <Icon name={itemTypeIcon(item.type)} className="size-3.5 text-muted" />
+          <span className="min-w-0 truncate">{displayTitle(item.title)}</span>
+          <StatusMark
+            status={status}
+            className="group-hover/row:invisible group-has-focus-visible/row:invisible group-data-open/row:invisible"
+          />
+          {request && (
+            <span className="col-span-2 col-start-2 truncate text-label text-muted">{request}</span>
+          )}
+          {/* On two lines, since the found word stands in its middle. */}
+          {snippet && (
+            <span className="col-span-2 col-start-2 line-clamp-2 text-label text-muted wrap-anywhere">
+              {snippet}
+            </span>
+          )}
+        </button>
+      </MenuRow>
+    </li>
+  );
+});
+
+function menuOf(
+  item: CoworkItem,
+  projects: Projects,
+  leaving: (work: Promise<boolean>) => Promise<void>,
+): MenuEntry[] {
+  const isInProject = projects.some(({ id }) => id === item.projectId);
+  const isLinkedDesign = item.type === "dna" && Boolean(item.links?.boardCardId);
+  const move = (projectId: string | null) => () => void leaving(moveItem(item, projectId));
+  return [
+    ...(isLinkedDesign ? [{ label: "Open in Studio", onSelect: () => void openDesignInStudio(item) }] : []),
+    { label: item.pinned ? "Unpin" : "Pin", onSelect: () => void leaving(togglePin(item)) },
+    { label: "Rename", onSelect: () => void renameItem(item) },
+    {
+      label: "Move to project",
+      startsGroup: true,
+      emptyText: "No other projects.",
+      items: [
+        ...(isInProject ? [{ label: "Main", id: "", onSelect: move(null) }] : []),
+        ...projects
+          .filter(({ id }) => id !== item.projectId)
+          .map(({ id, name }) => ({ id, label: name, onSelect: move(id) })),
+      ],
+    },
+    { label: "Archive", startsGroup: true, onSelect: () => void leaving(archiveItem(item)) },
+    { label: "Delete", danger: true, onSelect: () => void leaving(deleteItem(item)) },
+  ];
+}

@@ -1,0 +1,43 @@
+import { classNames } from "../../kit/class-names.js";
+import { Spinner } from "../../kit/loading.js";
+import { StatusDot } from "../../kit/status-dot.js";
+import { type Tone, toneTextClasses } from "../../kit/tone.js";
+import { type CoworkStatus, coworkStatusLabels } from "../../shell/cowork/cowork-status.js";
+
+const tones: Record<CoworkStatus, Tone> = {
+  "needs-you": "warn",
+  stalled: "warn",
+  running: "accent",
+  done: "done",
+  failed: "blocked",
+};
+
+/** What an item waits for. The words show where somebody has to act. */
+export function StatusMark({ status, className }: { status: CoworkStatus; className?: string }) {
+  const label = coworkStatusLabels[status];
+  const isTold = status === "needs-you" || status === "stalled";
+  return (
+    <span
+      title={label}
+      className={classNames(
+        "flex shrink-0 items-center gap-1.5 text-label",
+        toneTextClasses[tones[status]],
+        className,
+      )}
+    >
+      <StatusSign status={status} />
+      <span className={isTold ? undefined : "sr-only"}>{label}</span>
+    </span>
+  );
+}
+
+export function StatusSign({ status }: { status: CoworkStatus }) {
+  return (
+    <span
+      aria-hidden="true"
+      className={classNames("flex w-3.5 justify-center", toneTextClasses[tones[status]])}
+    >
+      {status === "running" ? <Spinner className="size-3!" /> : <StatusDot tone={tones[status]} />}
+    </span>
+  );
+}

@@ -1,0 +1,69 @@
+import { skipToken } from "@tanstack/react-query";
+import { useMemo } from "react";
+import { linkedCard } from "../../../common/cowork/linked-card.js";
+import { matchesQuery } from "../../../common/cowork/search.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { statusOfItem, useCardStatuses } from "../../shell/cowork/cowork-cards.js";
+import {
+  COWORK_POLL_MS,
+  type CoworkItem,
+  useCoworkItems,
+  useCoworkProjects,
+} from "../../shell/cowork/cowork-items.js";
+import type { CoworkStatus } from "../../shell/cowork/cowork-status.js";
+import { activeProjects, groupRecentWork, itemsInScope, type ProjectScope } from "./group-items.js";
+import { countByWorkFilter, matchesWorkFilter, type WorkFilter } from "./work-filters.js";
+
+interface Wanted {
+  scope: ProjectScope;
+  search: string;
+  filter: WorkFilter;
+}
+
+const NO_ITEMS: readonly CoworkItem[] = [];
+const NO_PROJECTS: NonNullable<ReturnType<typeof useCoworkProjects>["data"]> = [];
+
+/** What the rail lists, kept current. */
+export function useRecentWork({ scope, search, filter }: Wanted) {
+  const query = useCoworkItems({ pollMs: COWORK_POLL_MS });
+  const items = query.data ?? NO_ITEMS;
+  const projects = useCoworkProjects().data ?? NO_PROJECTS;
+  const cards = useCardStatuses(items, COWORK_POLL_MS);
+  const requests = useRequestStatuses(items);
+
+  const active = useMemo(() => activeProjects(projects), [projects]);
+  const inScope = useMemo(() => itemsInScope(items, projects, scope), [items, projects, scope]);
+  const found = useMemo(() => inScope.filter((item) => matchesQuery(item, search)), [inScope, search]);
+  const statuses = useMemo(
+    () => new Map<CoworkItem, CoworkStatus>(found.map((item) => [item, statusOfItem(item, cards)])),
+    [found, cards],
+  );
+  const shown = useMemo(() => {
+    const visible = found.filter((item) => matchesWorkFilter(statuses.get(item) ?? "done", filter));
+    return { count: visible.length, groups: groupRecentWork(visible, projects, scope) };
+  }, [found, statuses, projects, scope, filter]);
+
+  return {
+    query,
+    projects: active,
+    selected: active.find(({ id }) => id === scope),
+    scopeCount: inScope.length,
+    counts: useMemo(() => countByWorkFilter([...statuses.values()]), [statuses]),
+    ...shown,
+    statusOf: (item: CoworkItem): CoworkStatus => statuses.get(item) ?? "done",
+    requestOf: (item: CoworkItem): string | undefined =>
+      item.type === "dev" ? requests?.[linkedCard(item.links)?.cardId ?? ""] : undefined,
+  };
+}
+
+/** Where the team stands with what was asked of it. Who has no team cloud sees nothing of this. */
+function useRequestStatuses(items: readonly CoworkItem[]) {
+  const cardIds = useMemo(
+    () => items.flatMap(({ type, links }) => (type === "dev" ? (linkedCard(links)?.cardId ?? []) : [])),
+    [items],
+  );
+  return rpc.coworker.requestStatus.useQuery(cardIds.length > 0 ? { cardIds } : skipToken, {
+    ...cloudRead,
+    refetchInterval: COWORK_POLL_MS,
+  }).data;
+}

@@ -1,0 +1,45 @@
+import { expect, it } from "vitest";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { collectResources } from "./collect-resources.js";
+
+const item = (more: Partial<CoworkItem>): CoworkItem => ({
+  id: "i",
+  type: "research",
+  title: "Rivals",
+  input: null,
+  status: "ready",
+  createdAt: "",
+  updatedAt: "",
+  ...more,
+});
+
+it("gathers what an item has made and points to", () => {
+  const links = {
+    gmailDraftId: "d1",
+    boardCardId: "c1",
+    exports: [{ kind: "docx", ref: "a.docx" }, { kind: "gdoc", ref: "x" }, { kind: "markdown" }, null],
+  };
+  const output = {
+    body: "Text",
+    sources: [{ url: "https://a.de", title: "A" }, { url: "" }, { url: 4 }, { url: "https://b.de" }, null],
+  };
+  const found = collectResources([item({ links, output }), item({ archived: true, links, output })]);
+  expect(found.map(({ id, label, href, exportKind }) => [id, label, href ?? exportKind])).toEqual([
+    ["i:draft", "Rivals", "https://mail.google.com/mail/u/0/#drafts?compose=d1"],
+    ["i:source:0", "A", "https://a.de"],
+    ["i:source:3", "https://b.de", "https://b.de"],
+    ["i:card", "Rivals", undefined],
+    ["i:export:0", "a.docx", "docx"],
+    ["i:export:2", "markdown export", "markdown"],
+  ]);
+});
+
+it("names what has no title, and makes no export anew that would be empty", () => {
+  const links = { gmailDraftId: "d1", boardCardId: "c1", exports: [{ kind: "docx", ref: "a.docx" }] };
+  const found = collectResources([item({ title: "", links, output: { title: "T", findings: [1] } })]);
+  expect(found.map(({ label, exportKind }) => [label, exportKind])).toEqual([
+    ["Gmail draft", undefined],
+    ["Dev request", undefined],
+    ["a.docx", undefined],
+  ]);
+});

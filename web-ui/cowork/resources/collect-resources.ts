@@ -1,0 +1,80 @@
+import { isObject } from "../../../common/json.js";
+import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
+import type { IconName } from "../../kit/icon.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+
+export type ResourceKind = "draft" | "source" | "card" | "export";
+
+export interface Resource {
+  id: string;
+  kind: ResourceKind;
+  label: string;
+  itemId: string;
+  /** Of drafts and sources. */
+  href?: string;
+  /** An export that can be made again, and as what. The file of any other is known to its item alone. */
+  exportKind?: "markdown" | "docx";
+}
+
+/** In the order of their groups. */
+export const resourceKinds: readonly { kind: ResourceKind; heading: string; icon: IconName }[] = [
+  { kind: "draft", heading: "Drafts", icon: "envelope" },
+  { kind: "source", heading: "Sources", icon: "link" },
+  { kind: "card", heading: "Cards", icon: "wrench" },
+  { kind: "export", heading: "Exports", icon: "download" },
+];
+
+/** What the items have made or point to. */
+export function collectResources(items: readonly CoworkItem[]): Resource[] {
+  return items.flatMap((item) => (item.archived ? [] : resourcesOf(item)));
+}
+
+function resourcesOf(item: CoworkItem): Resource[] {
+  const { id: itemId, title, links, output } = item;
+  const draftId = textOf(links?.gmailDraftId);
+  const found: Resource[] = [];
+  if (draftId) {
+    const label = title || "Gmail draft";
+    found.push({ id: `${itemId}:draft`, kind: "draft", label, itemId, href: gmailDraftUrl(draftId) });
+  }
+  for (const [index, source] of listOf(output, "sources").entries()) {
+    const href = textOf(source.url);
+    const label = textOf(source.title) || href;
+    if (href) found.push({ id: `${itemId}:source:${index}`, kind: "source", label, itemId, href });
+  }
+  if (textOf(links?.boardCardId)) {
+    found.push({ id: `${itemId}:card`, kind: "card", label: title || "Dev request", itemId });
+  }
+  for (const [index, { kind, ref }] of listOf(links, "exports").entries()) {
+    if (kind !== "markdown" && kind !== "docx") continue;
+    const label = textOf(ref) || `${kind} export`;
+    const exportKind = exportDraft(item) ? kind : undefined;
+    found.push({ id: `${itemId}:export:${index}`, kind: "export", label, itemId, exportKind });
+  }
+  return found;
+}
+
+/** What a file of the item's result holds; null where that would be nothing but the title. */
+export function exportDraft({
+  title,
+  output,
+}: Pick<CoworkItem, "title" | "output">): { title: string; body?: string; description?: string } | null {
+  const result = isObject(output) ? output : {};
+  const body = textOf(result.body);
+  const description = textOf(result.description);
+  if (!body && !description) return null;
+  return {
+    title: textOf(result.title) || title,
+    ...(body && { body }),
+    ...(description && { description }),
+  };
+}
+
+function listOf(holder: unknown, name: string): Record<string, unknown>[] {
+  const list = isObject(holder) ? holder[name] : null;
+  return Array.isArray(list) ? list.map((entry: unknown) => (isObject(entry) ? entry : {})) : [];
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

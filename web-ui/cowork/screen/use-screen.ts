@@ -1,0 +1,45 @@
+import { useCallback, useMemo, useRef, useState } from "react";
+import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { type CoworkItem, readCoworkItems } from "../../shell/cowork/cowork-items.js";
+import {
+  closeDialog,
+  closePage,
+  firstState,
+  openItem,
+  openSession,
+  openWorkflow,
+  type ScreenState,
+} from "./screen-state.js";
+
+/** Where the user is on the screen, and the ways from there. The ways are always the same functions. */
+export function useScreen() {
+  const [at, setAt] = useState(firstState);
+  const isShown = useIsShown();
+  /** Counts where the user went, so that an item that is found late takes nobody away. */
+  const steps = useRef(0);
+  const go = useCallback((step: (at: ScreenState) => ScreenState) => {
+    steps.current++;
+    setAt(step);
+  }, []);
+  const ways = useMemo(
+    () => ({
+      openItem: (item: CoworkItem) => go((now) => openItem(now, item)),
+      openWorkflow: (key: string, opened?: string) => go((now) => openWorkflow(now, key, opened)),
+      closePage: () => go(closePage),
+      closeDialog: () => go(closeDialog),
+      showProjects: (isShown: boolean) => go((now) => ({ ...now, leftView: isShown ? "projects" : "main" })),
+      setScope: (scope: string) => setAt((now) => ({ ...now, scope })),
+      showProject: (scope: string) => go((now) => ({ ...now, scope, leftView: "main" })),
+      openStarted: async (itemId: string) => {
+        const step = ++steps.current;
+        const items = await readCoworkItems().catch(() => []);
+        if (!isShown() || step !== steps.current) return;
+        if (items.some(({ id }) => id === itemId)) setAt((now) => openSession(now, itemId));
+        else showToast("Session started, but it isn't in the list yet. Refresh Recent Work.", "error");
+      },
+    }),
+    [go, isShown],
+  );
+  return { at, ways };
+}

@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { Icon } from "../../kit/icon.js";
+import { readStored, writeStored } from "../../shell/stored.js";
+import { WorkflowPicker } from "../chips/workflow-picker.js";
+import { areWorkflowsOpen } from "./screen-state.js";
+
+const STORED_KEY = "vintrel:coworkChipsOpen";
+
+interface WorkflowsDrawerProps {
+  /** It makes room then, unless the user has decided otherwise. */
+  isSomethingOpen: boolean;
+  onPick: (key: string) => void;
+}
+
+/** The buttons of all workflows, above whatever the middle shows. */
+export function WorkflowsDrawer({ isSomethingOpen, onPick }: WorkflowsDrawerProps) {
+  const [choice, setChoice] = useState(() => readStored(STORED_KEY));
+  const isOpen = areWorkflowsOpen(choice, isSomethingOpen);
+  const toggle = () => {
+    const next = isOpen ? "closed" : "open";
+    setChoice(next);
+    writeStored(STORED_KEY, next);
+  };
+  return (
+    <div data-help="cowork#actions" className="shrink-0 border-b border-hairline bg-surface-1 px-4 py-2">
+      {(!isOpen || isSomethingOpen) && (
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={toggle}
+          className="focus-inset flex min-h-7 w-full items-center justify-center gap-1.5 rounded-control text-label font-medium text-muted transition-colors hover:text-ink"
+        >
+          Workflows <Icon name={isOpen ? "chevron-up" : "chevron-down"} className="size-2.5" />
+        </button>
+      )}
+      {/* Folded, its buttons are still there for the dialog that gives the focus back to one of them. */}
+      <div hidden={!isOpen}>
+        <WorkflowPicker
+          onPick={onPick}
+          className="grid-cols-[repeat(auto-fill,minmax(min(9rem,100%),1fr))]"
+        />
+      </div>
+    </div>
+  );
+}

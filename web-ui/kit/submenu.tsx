@@ -1,0 +1,117 @@
+import { type CSSProperties, type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { MenuItem } from "./dropdown-menu.js";
+import { Icon } from "./icon.js";
+import { MenuItemRow, menuRowClasses } from "./menu-item-row.js";
+import { moveBetweenRows } from "./move-between-rows.js";
+
+export interface SubmenuItem {
+  label: string;
+  id?: string;
+  startsGroup?: boolean;
+  danger?: undefined;
+  items: readonly MenuItem[];
+  /** In place of items. */
+  emptyText: string;
+}
+
+interface SubmenuProps {
+  submenu: SubmenuItem;
+  onChoose: (item: MenuItem) => void;
+}
+
+const WIDTH_PX = 192;
+const MAX_HEIGHT_PX = 256;
+const GAP_PX = 4;
+const MARGIN_PX = 8;
+
+/** An entry that opens a menu beside it: under the pointer, by a click, or by the right arrow. The left one closes it. */
+export function Submenu({ submenu, onChoose }: SubmenuProps) {
+  const { label, items, emptyText } = submenu;
+  const entry = useRef<HTMLButtonElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const [place, setPlace] = useState<CSSProperties | null>(null);
+  /** The first row takes the focus only when keys opened the menu. */
+  const isByKey = useRef(false);
+
+  const open = (byKey: boolean) => {
+    const box = entry.current?.getBoundingClientRect();
+    if (!box) return;
+    isByKey.current = byKey;
+    setPlace(placeBeside(box, window.innerHeight));
+  };
+  const close = () => {
+    if (panel.current?.contains(document.activeElement)) entry.current?.focus({ preventScroll: true });
+    setPlace(null);
+  };
+  const isOpen = place !== null;
+  useLayoutEffect(() => {
+    if (isOpen && isByKey.current) panel.current?.querySelector<HTMLElement>("[data-row]")?.focus();
+  }, [isOpen]);
+
+  const onEntryKey = (event: KeyboardEvent) => {
+    if (event.key === "ArrowRight") {
+      event.preventDefault();
+      open(true);
+      // It may have been open under the pointer.
+      panel.current?.querySelector<HTMLElement>("[data-row]")?.focus();
+    } else if (event.key.startsWith("Arrow")) {
+      // Its rows lie between those of the outer menu, which looks for the next one now.
+      flushSync(close);
+    }
+  };
+  const onPanelKey = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === "ArrowLeft" || event.key === "Escape") {
+      event.preventDefault();
+      close();
+    } else moveBetweenRows(event);
+  };
+  return (
+    <div onPointerEnter={() => isOpen || open(false)} onPointerLeave={close}>
+      <button
+        ref={entry}
+        type="button"
+        role="menuitem"
+        data-row=""
+        tabIndex={-1}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        // Enter and Space click without a pointer.
+        onClick={({ detail }) => (isOpen && detail > 0 ? close() : open(detail === 0))}
+        onKeyDown={onEntryKey}
+        className={menuRowClasses}
+      >
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        <Icon name="chevron-right" className="size-3 text-muted" />
+      </button>
+      {place && (
+        // Inside the outer menu, so that a press on it counts as inside. Being fixed, it is not cut off there.
+        <div
+          ref={panel}
+          role="menu"
+          aria-label={label}
+          onKeyDown={onPanelKey}
+          className="fixed z-float"
+          style={place}
+        >
+          <div className="max-h-64 overflow-y-auto rounded-card border border-hairline-strong bg-elev p-1 shadow-float">
+            {items.map((item) => (
+              <MenuItemRow key={item.id ?? item.label} item={item} onChoose={onChoose} />
+            ))}
+            {items.length === 0 && <p className="px-2.5 py-1.5 text-muted">{emptyText}</p>}
+          </div>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The gap belongs to the menu, or the pointer would leave it on its way there. */
+function placeBeside(entry: DOMRect, viewHeight: number): CSSProperties {
+  const isLeft = entry.left - WIDTH_PX - GAP_PX >= MARGIN_PX;
+  const top = Math.max(MARGIN_PX, Math.min(entry.top, viewHeight - MAX_HEIGHT_PX - MARGIN_PX));
+  const width = WIDTH_PX + GAP_PX;
+  return isLeft
+    ? { top, width, left: entry.left - width, paddingRight: GAP_PX }
+    : { top, width, left: entry.right, paddingLeft: GAP_PX };
+}
