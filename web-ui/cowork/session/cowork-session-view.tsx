@@ -1,6 +1,83 @@
+import { useState } from "react";
+import { type LinkedCard, linkedCard } from "../../../common/cowork/linked-card.js";
+import { Badge } from "../../kit/badge.js";
+import { Spinner } from "../../kit/loading.js";
+import { Pills } from "../../kit/pills.js";
+import { readStored, writeStored } from "../../shell/stored.js";
+import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
 import type { ItemViewProps } from "../item-views.js";
+import { Conversation } from "./chat/conversation.js";
+import { ReplyBox } from "./chat/reply-box.js";
+import { CoworkSessionRail } from "./rail/cowork-session-rail.js";
+import { SessionBanner } from "./session-banner.js";
+import { SessionHeader } from "./session-header.js";
+import { isRunningStatus, type SessionStatus, statusPill } from "./session-state.js";
+import { SessionWorkflowsMenu } from "./session-workflows-menu.js";
+import { isWorking, useCoworkSession } from "./use-cowork-session.js";
+
+const VIEW_KEY = "vintrel:coworkSessionView";
+const VIEWS = { transcript: "Transcript", terminal: "Terminal" };
+
+type SessionViewProps = Pick<ItemViewProps, "item" | "onClose"> & Partial<ItemViewProps>;
 
 /** The conversation of an item with its agent. Made anew for each card. */
-export function CoworkSessionView({ item }: ItemViewProps) {
-  return <h2>{item.title}</h2>;
+export function CoworkSessionView(props: SessionViewProps) {
+  const card = linkedCard(props.item.links);
+  if (card) return <LinkedSession {...props} card={card} />;
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <SessionHeader title={props.item.title} onClose={props.onClose} />
+      <p className="p-5 text-muted">No active session linked to this item.</p>
+    </div>
+  );
+}
+
+function LinkedSession({ item, onClose, onOpenWorkflow, card }: SessionViewProps & { card: LinkedCard }) {
+  const session = useCoworkSession(card);
+  const [view, setView] = useState(() => (readStored(VIEW_KEY) === "terminal" ? "terminal" : "transcript"));
+  const { status, model, reader } = session;
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1">
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+        <SessionHeader title={item.title} onClose={onClose}>
+          {onOpenWorkflow && <SessionWorkflowsMenu onPick={onOpenWorkflow} />}
+          <StatusPill status={status} />
+          <Pills
+            label="View"
+            isLabelHidden
+            options={VIEWS}
+            value={view}
+            onChange={(chosen) => {
+              writeStored(VIEW_KEY, chosen);
+              setView(chosen);
+            }}
+          />
+        </SessionHeader>
+        <SessionBanner
+          session={session}
+          // For this question, and not as the view that the user likes.
+          onShowTerminal={view === "terminal" ? undefined : () => setView("terminal")}
+        />
+        {view === "terminal" ? (
+          <TerminalTab taskId={card.cardId} />
+        ) : (
+          <>
+            <Conversation cardId={card.cardId} reader={reader} isWorking={isWorking(status)} />
+            <ReplyBox card={session.card} model={model} reader={reader} />
+          </>
+        )}
+      </div>
+      <CoworkSessionRail item={item} session={session} />
+    </div>
+  );
+}
+
+function StatusPill({ status }: { status: SessionStatus | undefined }) {
+  const { text, tone } = statusPill(status);
+  return (
+    <Badge tone={tone}>
+      {isRunningStatus(status?.status) && <Spinner className="size-3" />}
+      {text}
+    </Badge>
+  );
 }

@@ -6,6 +6,8 @@ export interface SentText {
   text: string;
   /** The last turn that was known then; null while there was none. */
   after: string | null;
+  /** Nobody knows yet whether there is an agent to hear it. */
+  isOnItsWay?: boolean;
   /** The agent has been at work since. */
   hasWorked?: boolean;
   /** It rests again: it has taken the text up in the middle of its work, where no turn tells of it. */
@@ -17,41 +19,51 @@ const squeezed = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /** Those that stand nowhere in the conversation. What belongs to an earlier conversation is left out too. */
 export function openTexts(sent: readonly SentText[], turns: readonly Turn[]): SentText[] {
-  if (sent.length === 0) return [];
-  const places = new Map(turns.map(({ id }, at) => [id, at]));
-  /** Texts arrive in the order in which they were sent, and each turn is the arrival of its own. */
+  const open: SentText[] = [];
+  const places = new Map(sent.length > 0 ? turns.map(({ id }, at) => [id, at]) : []);
+  // Texts arrive in the order in which they were sent, and each turn is the arrival of its own.
   let from = 0;
-  let rest = "";
-  return sent.filter(({ text, after }) => {
-    const known = after === null ? 0 : places.get(after);
-    if (known === undefined) return false;
-    const words = squeezed(text);
-    // An agent may take up several at once.
-    if (rest.startsWith(words)) {
-      rest = rest.slice(words.length);
-      return false;
+  for (let at = 0; at < sent.length; ) {
+    const text = sent[at];
+    const known = text?.after == null ? -1 : places.get(text.after);
+    if (!text || known === undefined) {
+      at++;
+      continue;
     }
-    const start = Math.max(from, after === null ? 0 : known + 1);
-    const found = turns.findIndex((turn, at) => at >= start && wordsOf(turn).startsWith(words));
+    const words = sent.slice(at).map((later) => squeezed(later.text));
+    const start = Math.max(from, known + 1);
+    const found = turns.findIndex((turn, place) => place >= start && textsIn(turn, words) > 0);
     const turn = turns[found];
-    if (!turn) return true;
-    from = found + 1;
-    rest = wordsOf(turn).slice(words.length);
-    return false;
-  });
+    if (turn) from = found + 1;
+    // What was sent before it may have become a turn that was not known yet.
+    else open.push({ ...text, after: turns[start - 1]?.id ?? null });
+    at += turn ? textsIn(turn, words) : 1;
+  }
+  return open;
 }
 
-function wordsOf({ role, blocks }: Turn): string {
-  if (role !== "user") return "";
-  return squeezed(blocks.map((block) => (block.kind === "text" ? block.text : "")).join(""));
+/** How many of these texts a turn is made of, from the first one on: an agent may take up several at once. */
+function textsIn({ role, blocks }: Turn, texts: readonly string[]): number {
+  if (role !== "user") return 0;
+  let rest = squeezed(blocks.map((block) => (block.kind === "text" ? block.text : "")).join(""));
+  for (const [at, text] of texts.entries()) {
+    if (!rest.startsWith(text)) return 0;
+    rest = rest.slice(text.length);
+    if (rest === "") return at + 1;
+  }
+  return 0;
 }
 
-/** The turns with the texts that the agent took up while it worked, each where it was sent. */
-export function withTakenTexts(turns: readonly Turn[], taken: readonly SentText[]): readonly Turn[] {
+/** Turns with the texts that the agent took up while it worked, each where it was sent. */
+export function withTakenTexts(
+  turns: readonly Turn[],
+  taken: readonly SentText[],
+  { isStart = true } = {},
+): readonly Turn[] {
   if (taken.length === 0) return turns;
   const turnsAfter = (id: string | null) =>
     taken
       .filter(({ after }) => after === id)
       .map(({ id, text }): Turn => ({ id, role: "user", blocks: [{ kind: "text", text }] }));
-  return [...turnsAfter(null), ...turns.flatMap((turn) => [turn, ...turnsAfter(turn.id)])];
+  return [...(isStart ? turnsAfter(null) : []), ...turns.flatMap((turn) => [turn, ...turnsAfter(turn.id)])];
 }

@@ -39,15 +39,20 @@ export function groupTranscriptTurns(turns: readonly Turn[]): Exchange[] {
   return exchanges;
 }
 
-/** Where to begin so that about so many blocks show, counted from the end. */
-export function startOfLast(exchanges: readonly Exchange[], blocks: number): number {
-  let left = blocks;
-  let start = exchanges.length;
-  for (; start > 0 && left > 0; start--) {
-    const { userBlocks, assistantBlocks } = exchanges[start - 1] ?? { userBlocks: [], assistantBlocks: [] };
-    left -= userBlocks.length + assistantBlocks.length;
+/** Pieces of a conversation that are each quickly drawn. */
+export function portionsOf(exchanges: readonly Exchange[]): Exchange[][] {
+  const portions: Exchange[][] = [];
+  let room = 0;
+  for (const exchange of exchanges) {
+    const portion = portions.at(-1);
+    if (portion && room > 0) portion.push(exchange);
+    else {
+      portions.push([exchange]);
+      room = MAX_BLOCKS;
+    }
+    room -= exchange.userBlocks.length + exchange.assistantBlocks.length;
   }
-  return start;
+  return portions;
 }
 
 /** What the agent did last, of all that is known. */

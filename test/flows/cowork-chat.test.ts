@@ -1,0 +1,175 @@
+import { rmSync, writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import {
+  agentEvent,
+  agentLog,
+  openPage,
+  openPlace,
+  type PageOptions,
+  releaseAgent,
+  startServer,
+  steerAgent,
+} from "../bench/index.js";
+import { lengthenConversation } from "../bench/long-conversation.js";
+
+const LIMIT = { timeout: 30_000 };
+const AGENT_LIMIT = { timeoutMs: 30_000 };
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const reply = (page: Page) => page.getByPlaceholder("Reply to Claude…");
+const chat = (page: Page, title: string) =>
+  page.getByRole("complementary", { name: "Recent work" }).getByTitle(title, { exact: true });
+const talk = (page: Page) => page.getByRole("region", { name: "Conversation" });
+
+async function openCowork(url: string, options?: PageOptions): Promise<Page> {
+  const page = await openPage(url, options);
+  await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
+  await page.reload();
+  return page;
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await reply(page).fill(text);
+  await reply(page).press("Enter");
+}
+
+/** The conversation as it reads, without what the agent does at the moment. */
+const words = (page: Page) =>
+  talk(page)
+    .locator("p")
+    .evaluateAll((all) =>
+      all.filter((each) => !each.querySelector("[role=status]")).map((each) => each.textContent),
+    );
+
+it("follows a conversation through questions, pauses and a restart of the server", async () => {
+  const place = openPlace();
+  const server = await startServer(place);
+  const page = await openCowork(server.url, { expectErrors: [/Failed to load|WebSocket|net::ERR/] });
+  await page.getByPlaceholder("Ask your coworker").fill("reply: First answer");
+  await page.keyboard.press("Enter");
+  await talk(page).getByText("First answer", { exact: true }).waitFor(LIMIT);
+
+  // At once: the agent is there, and nobody has to resume it.
+  await say(page, "until: go\nreply: Second answer");
+  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until", AGENT_LIMIT);
+  steerAgent(place.agentDir, { takesTextsIn: true });
+  await say(page, "Shorter, please");
+  await agentEvent(place.agentDir, "prompt", ({ text }) => text === "Shorter, please", AGENT_LIMIT);
+  releaseAgent(place.agentDir, "go");
+  const first = ["reply: First answer", "First answer", "until: go\nreply: Second answer"];
+  const second = ["Shorter, please", "Second answer"];
+  await expect.poll(() => words(page), LIMIT).toEqual([...first, ...second]);
+
+  await say(page, "ask: Which one? | Red | Blue\nreply: Third answer");
+  await page.getByText("Claude has a question in its terminal.").waitFor(LIMIT);
+  await button(page, "Show terminal").click();
+  await page.locator(".xterm-helper-textarea").waitFor(LIMIT);
+  await page.keyboard.press("2");
+  expect(await agentEvent(place.agentDir, "answer", undefined, AGENT_LIMIT)).toMatchObject({ label: "Blue" });
+  await button(page, "Transcript").click();
+  const third = ["ask: Which one? | Red | Blue\nreply: Third answer", "AskUserQuestion", "Third answer"];
+  const all = [...first, ...second, ...third];
+  await expect.poll(() => words(page), LIMIT).toEqual(all);
+
+  await server.stop();
+  const { url } = await startServer(place, { port: server.port });
+  expect(url).toBe(server.url);
+  await button(page, "Pause").click();
+  await page.getByText("This chat is paused, so typing below will not reach Claude.").waitFor(LIMIT);
+  await say(page, "reply: Fourth answer");
+  await page.getByText("This chat is paused. Click Resume chat to pick it back up.").waitFor(LIMIT);
+  await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("reply: Fourth answer");
+  await button(page, "Resume chat").first().click();
+  await page.getByText("Session resumed.").waitFor(LIMIT);
+  await reply(page).press("Enter");
+  await expect.poll(() => words(page), LIMIT).toEqual([...all, "reply: Fourth answer", "Fourth answer"]);
+});
+
+it("starts a chat whose first start was refused, and says nothing of other machines", async () => {
+  const place = openPlace();
+  const { url } = await startServer(place);
+  const page = await openCowork(url, { expectErrors: [/Failed to load/] });
+  // No folder can be made for the agent.
+  rmSync(place.worktreeDir, { recursive: true });
+  writeFileSync(place.worktreeDir, "");
+  const composer = page.getByPlaceholder("Ask your coworker");
+  await composer.fill("reply: Here I am");
+  await composer.press("Enter");
+  await expect.poll(() => composer.inputValue(), LIMIT).toBe("reply: Here I am");
+
+  await chat(page, "reply: Here I am").click();
+  await page.getByText("This chat is paused, so typing below will not reach Claude.").waitFor(LIMIT);
+  rmSync(place.worktreeDir);
+  await button(page, "Resume chat").first().click();
+  await talk(page).getByText("Here I am", { exact: true }).waitFor(LIMIT);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  expect(
+    agentLog(place.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
+  ).toHaveLength(1);
+});
+
+it("is used by keys alone, at 200 % zoom, also when it has gone on for weeks", async () => {
+  const place = openPlace();
+  const { url } = await startServer(place);
+  const page = await openCowork(url, { viewport: { width: 1280, height: 800 } });
+  await page.getByPlaceholder("Ask your coworker").fill("reply: Hello");
+  await page.keyboard.press("Enter");
+  await talk(page).getByText("Hello", { exact: true }).waitFor(LIMIT);
+  await button(page, "Back").press("Enter");
+  lengthenConversation(place, { answers: 300 });
+  await chat(page, "reply: Hello").press("Enter");
+  const gapToEnd = () =>
+    talk(page).evaluate((pane) => Math.round(pane.scrollHeight - pane.clientHeight - pane.scrollTop));
+  await talk(page).getByText("End of answer 300.").waitFor(LIMIT);
+  await expect.poll(gapToEnd, LIMIT).toBe(0);
+
+  // As the same window at 200 % zoom: the rails make room for the conversation.
+  await page.setViewportSize({ width: 640, height: 400 });
+  await button(page, "Expand Session").press("Enter");
+  await page.getByTitle("Rename", { exact: true }).press("Enter");
+  const title = page.getByRole("textbox", { name: "Title" });
+  await page.keyboard.type("Nobody wants this");
+  await page.keyboard.press("Escape");
+  await page.getByTitle("Rename", { exact: true }).press("Enter");
+  await title.waitFor(LIMIT);
+  await page.keyboard.type("2025 budget");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "2025 budget" }).waitFor(LIMIT);
+  await page.keyboard.press("Escape");
+  await button(page, "Expand Session").waitFor(LIMIT);
+
+  await reply(page).focus();
+  await page.keyboard.type("reply: The new");
+  // Enter in the middle of a word of an input method belongs to that.
+  await reply(page).dispatchEvent("keydown", { key: "Enter", isComposing: true, bubbles: true });
+  await page.keyboard.type(" answer");
+  await page.keyboard.press("Enter");
+  await talk(page).getByText("The new answer", { exact: true }).waitFor(LIMIT);
+  await expect.poll(gapToEnd, LIMIT).toBe(0);
+
+  // Whoever reads further up stays there.
+  await talk(page).focus();
+  await page.keyboard.press("PageUp");
+  await page.keyboard.press("PageUp");
+  await expect.poll(gapToEnd, LIMIT).toBeGreaterThan(100);
+  const inSight = await talk(page).evaluateHandle((pane) => {
+    const { top } = pane.getBoundingClientRect();
+    return [...pane.querySelectorAll("p")].find((each) => each.getBoundingClientRect().top >= top);
+  });
+  const placeOf = () => inSight.evaluate((each) => each?.getBoundingClientRect().top);
+  const before = await placeOf();
+  lengthenConversation(place, { answers: 2 });
+  await talk(page)
+    .getByText("End of answer 2.")
+    .last()
+    .waitFor({ state: "attached", ...LIMIT });
+  expect(await placeOf()).toBe(before);
+
+  await button(page, "Add to this message").press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: /^\/clear/ }).press("Enter");
+  await agentEvent(place.agentDir, "command-typed", undefined, AGENT_LIMIT);
+  await say(page, "reply: A new beginning");
+  await expect.poll(() => words(page), LIMIT).toEqual(["reply: A new beginning", "A new beginning"]);
+});

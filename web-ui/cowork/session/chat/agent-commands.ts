@@ -1,0 +1,23 @@
+export const EFFORT_LEVELS = ["low", "medium", "high", "max"] as const;
+
+export const SLASH_COMMANDS = [
+  { command: "/clear", hint: "Start fresh, keep the session" },
+  { command: "/compact", hint: "Summarise the conversation so far" },
+  { command: "/context", hint: "Show what is in context" },
+  { command: "/cost", hint: "Tokens and spend this session" },
+  { command: "/review", hint: "Review the current changes" },
+] as const;
+
+/** Null for no model, since the agent knows no command back to its default. */
+export function modelCommand(model: string): string | null {
+  return model.trim() ? `/model ${model.trim()}` : null;
+}
+
+export function effortCommand(level: string): string {
+  return `/effort ${level}`;
+}
+
+/** Commands never stand in the conversation. A path is none. */
+export function isCommand(text: string): boolean {
+  return /^\/[\w:-]+(?: .*)?$/.test(text.trim());
+}

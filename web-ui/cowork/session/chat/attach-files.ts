@@ -1,0 +1,38 @@
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { insertAtCursor } from "../../../shell/insert-text.js";
+import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
+import { keepUnsentText, unsentText } from "../../../shell/unsent-text.js";
+import { isUploadAllowed, uploadFileToTask } from "../../../shell/uploads.js";
+import { replyPlace } from "./replies.js";
+
+const uploadName = (cardId: string) => `cowork upload ${cardId}`;
+
+export function useIsAttaching(cardId: string): boolean {
+  return useIsUnderWay(uploadName(cardId));
+}
+
+/** Uploads files for a card's agent, and names each in the reply: where the user writes, or at its end. */
+export async function attachFiles(
+  cardId: string,
+  files: readonly File[],
+  fieldNow: () => HTMLTextAreaElement | null,
+): Promise<void> {
+  const place = replyPlace(cardId);
+  await onceAtATime(uploadName(cardId), async () => {
+    try {
+      for (const file of files) {
+        if (!isUploadAllowed(file)) {
+          showToast(`${file.name}: unsupported file type`, "error");
+          continue;
+        }
+        const { absolutePath } = await uploadFileToTask(cardId, file);
+        const field = fieldNow();
+        const words = ` ${absolutePath} `;
+        keepUnsentText(place, field ? insertAtCursor(field, words) : unsentText(place) + words);
+      }
+    } catch (error) {
+      showToast(errorSentence(error, "Upload failed"), "error");
+    }
+  });
+}

@@ -1,0 +1,133 @@
+import { useRef, useState } from "react";
+import { claudeModelOptions, modelLabel } from "../../../../common/claude-models.js";
+import { classNames } from "../../../kit/class-names.js";
+import { type MenuItem, MenuRows } from "../../../kit/dropdown-menu.js";
+import { FloatingPanel } from "../../../kit/floating-panel.js";
+import { Icon, type IconName } from "../../../kit/icon.js";
+import { IconButton } from "../../../kit/icon-button.js";
+import { returnFocus } from "../../../kit/layer.js";
+import { Spinner } from "../../../kit/loading.js";
+import { EFFORT_LEVELS, effortCommand, modelCommand, SLASH_COMMANDS } from "./agent-commands.js";
+import { useIsAttaching } from "./attach-files.js";
+
+type Page = "root" | "model" | "effort" | "commands";
+
+interface ComposerAddMenuProps {
+  cardId: string;
+  /** The card's; empty for the agent's own choice. */
+  model: string;
+  onCommand: (text: string) => void;
+  onModelPicked: (model: string) => void;
+  onFiles: (files: readonly File[]) => void;
+  disabled: boolean;
+}
+
+const hint = (text: string) => <span className="font-sans text-label text-faint">{text}</span>;
+const mark = (name: IconName) => <Icon name={name} />;
+const CURRENT = (
+  <>
+    <Icon name="check" className="text-accent" />
+    <span className="sr-only">in use</span>
+  </>
+);
+
+export function ComposerAddMenu(props: ComposerAddMenuProps) {
+  const { cardId, model, onCommand, onModelPicked, onFiles, disabled } = props;
+  const button = useRef<HTMLButtonElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+  const [page, setPage] = useState<Page | null>(null);
+  const isAttaching = useIsAttaching(cardId);
+
+  /** A row that is through with the menu. */
+  const last = (item: Omit<MenuItem, "onSelect">, onSelect: () => void): MenuItem => ({
+    ...item,
+    onSelect: () => {
+      returnFocus(button);
+      setPage(null);
+      onSelect();
+    },
+  });
+  const lead = (to: Page, item: Omit<MenuItem, "onSelect">): MenuItem => ({
+    ...item,
+    onSelect: () => setPage(to),
+  });
+  const back = lead("root", { label: "Back", icon: mark("chevron-left") });
+  const pages: Record<Page, () => MenuItem[]> = {
+    root: () => [
+      last({ label: "Add files or images", icon: mark("paperclip") }, () => chooser.current?.click()),
+      lead("model", {
+        label: "Model",
+        icon: mark("sparkles"),
+        badge: hint(model ? modelLabel(model) : "default"),
+        startsGroup: true,
+      }),
+      lead("effort", { label: "Effort", icon: mark("bolt"), badge: mark("chevron-right") }),
+      lead("commands", { label: "Slash commands", icon: mark("list-check"), badge: mark("chevron-right") }),
+    ],
+    model: () => [
+      back,
+      ...claudeModelOptions.flatMap(({ value, label }) => {
+        const command = modelCommand(value);
+        if (!command) return [];
+        return last({ label, badge: value === model && CURRENT }, () => {
+          onCommand(command);
+          onModelPicked(value);
+        });
+      }),
+    ],
+    effort: () => [
+      back,
+      ...EFFORT_LEVELS.map((level) =>
+        last({ label: level.charAt(0).toUpperCase() + level.slice(1) }, () =>
+          onCommand(effortCommand(level)),
+        ),
+      ),
+    ],
+    commands: () => [
+      back,
+      ...SLASH_COMMANDS.map(({ command, hint: what }) =>
+        last({ label: command, badge: hint(what) }, () => onCommand(command)),
+      ),
+    ],
+  };
+
+  return (
+    <>
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])]);
+          // So that the same file can be chosen again.
+          target.value = "";
+        }}
+      />
+      <IconButton
+        ref={button}
+        label="Add to this message"
+        aria-haspopup="menu"
+        aria-expanded={page !== null}
+        disabled={disabled || isAttaching}
+        onClick={() => setPage(page ? null : "root")}
+        className="rounded-pill"
+      >
+        {isAttaching ? <Spinner /> : <Icon name="plus" />}
+      </IconButton>
+      {page && (
+        <FloatingPanel
+          role="menu"
+          trigger={button}
+          placement="above"
+          maxHeight="24rem"
+          onClose={() => setPage(null)}
+          // The commands are to be typed letter by letter; the way back above them is none.
+          className={classNames("min-w-72", page === "commands" && "[&_button~button]:font-mono")}
+        >
+          <MenuRows key={page} items={pages[page]()} onChoose={({ onSelect }) => onSelect()} />
+        </FloatingPanel>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,84 @@
+import { memo, useMemo, useRef } from "react";
+import { Spinner } from "../../../kit/loading.js";
+import { useKeptState } from "../../../shell/kept-state.js";
+import { EarlierExchanges } from "./earlier-exchanges.js";
+import { Bubble, ExchangeView } from "./exchange-view.js";
+import { useSentTexts } from "./replies.js";
+import { openTexts, type SentText, withTakenTexts } from "./sent-texts.js";
+import type { TranscriptReader } from "./transcript-reader.js";
+import { groupTranscriptTurns, lastToolLabel } from "./turns.js";
+import { useFollowEnd } from "./use-follow-end.js";
+
+const COLUMN = "flex flex-col gap-3";
+const NONE: readonly SentText[] = [];
+
+interface ConversationProps {
+  cardId: string;
+  reader: TranscriptReader;
+  /** Not while it waits for an answer. */
+  isWorking: boolean;
+}
+
+/** What was said so far, and what the agent does now. */
+export const Conversation = memo(function Conversation({ cardId, reader, isWorking }: ConversationProps) {
+  const pane = useRef<HTMLElement>(null);
+  useFollowEnd(pane);
+  const { turns, earlier, isRead } = useKeptState(reader.transcript, (transcript) => transcript);
+  const sent = useSentTexts(cardId);
+  const open = useMemo(() => openTexts(sent, turns), [sent, turns]);
+  const waiting = open.filter(({ isTakenIn }) => !isTakenIn);
+  const taken = waiting.length < open.length ? open.filter(({ isTakenIn }) => isTakenIn) : NONE;
+  const before = useMemo(
+    () => (earlier.length > 0 ? groupTranscriptTurns(withTakenTexts(earlier, taken)) : []),
+    [earlier, taken],
+  );
+  const since = useMemo(() => {
+    const later = withTakenTexts(turns.slice(earlier.length), taken, { isStart: earlier.length === 0 });
+    return groupTranscriptTurns(later);
+  }, [turns, earlier, taken]);
+  const isEmpty = turns.length === 0 && waiting.length === 0;
+  return (
+    <section
+      ref={pane}
+      aria-label="Conversation"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
+      tabIndex={0}
+      // What happens around it, such as typing, never makes the browser look through thousands of answers.
+      className="focus-inset min-h-0 flex-1 overflow-x-hidden overflow-y-auto contain-strict"
+    >
+      <div className="mx-auto max-w-[46rem] px-5 pt-2 pb-6">
+        <EarlierExchanges exchanges={before} />
+        {/* Apart, so that a screen reader hears what comes, and not what was there. */}
+        <div role="log" aria-label="New answers" className={`${COLUMN} not-empty:pb-3`}>
+          {since.map((exchange) => (
+            <ExchangeView key={exchange.id} {...exchange} />
+          ))}
+        </div>
+        <div className={COLUMN}>
+          {waiting.map(({ id, text }) => (
+            <Bubble key={id} text={text} />
+          ))}
+        </div>
+        {isEmpty ? (
+          <Nothing isLoading={!isRead} isWorking={isWorking} />
+        ) : (
+          isWorking && <Doing text={lastToolLabel(turns) ?? "Working…"} />
+        )}
+      </div>
+    </section>
+  );
+});
+
+function Nothing({ isLoading, isWorking }: { isLoading: boolean; isWorking: boolean }) {
+  if (isLoading) return <Doing text="Loading the conversation…" />;
+  return isWorking ? <Doing text="Starting up…" /> : <p className="mt-4 text-muted">No conversation yet.</p>;
+}
+
+function Doing({ text }: { text: string }) {
+  return (
+    <p className="mt-4 flex min-w-0 items-center gap-2.5 text-muted">
+      <Spinner />
+      <span className="min-w-0 truncate">{text}</span>
+    </p>
+  );
+}

@@ -1,0 +1,50 @@
+import { memo } from "react";
+import { Icon } from "../../../kit/icon.js";
+import { MarkdownBlock } from "../../../kit/markdown-block.js";
+import type { Block, Exchange } from "./turns.js";
+
+/** Drawn once, since a conversation has thousands of them and grows all the time. */
+export const ExchangeView = memo(
+  function ExchangeView({ userBlocks, assistantBlocks }: Exchange) {
+    return (
+      <>
+        {userBlocks.length > 0 && <Bubble text={userBlocks.map(wordsOf).join("\n\n")} />}
+        {assistantBlocks.map((block, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added, at the end.
+          <AnswerBlock key={at} block={block} />
+        ))}
+      </>
+    );
+  },
+  (before, now) =>
+    isSameList(before.userBlocks, now.userBlocks) && isSameList(before.assistantBlocks, now.assistantBlocks),
+);
+
+const wordsOf = (block: Block) => (block.kind === "text" ? block.text : block.label);
+
+function isSameList(before: readonly Block[], now: readonly Block[]): boolean {
+  return before.length === now.length && before.every((block, at) => block === now[at]);
+}
+
+/** What the user said. */
+export function Bubble({ text }: { text: string }) {
+  return (
+    <p
+      // Only answers are read out.
+      aria-live="off"
+      className="mt-4 max-w-[min(85%,38rem)] self-end rounded-card bg-accent-soft px-3.5 py-2.5 text-reading whitespace-pre-wrap text-ink wrap-anywhere"
+    >
+      {text}
+    </p>
+  );
+}
+
+const AnswerBlock = memo(function AnswerBlock({ block }: { block: Block }) {
+  if (block.kind === "text") return <MarkdownBlock text={block.text} />;
+  return (
+    <p aria-live="off" className="flex min-w-0 items-baseline gap-2 text-label text-muted">
+      <Icon name="wrench" className="size-3 shrink-0 translate-y-0.5 text-faint" />
+      <span className="min-w-0 font-mono wrap-anywhere">{block.label}</span>
+    </p>
+  );
+});

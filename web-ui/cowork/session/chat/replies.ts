@@ -1,0 +1,98 @@
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { putBack, settleInFlight, takeInFlight } from "../../draft.js";
+import { isAgentBusy, isRunningStatus } from "../session-state.js";
+import { isCommand } from "./agent-commands.js";
+import { openTexts, type SentText } from "./sent-texts.js";
+import type { TranscriptReader } from "./transcript-reader.js";
+
+export interface CardOf {
+  slug: string;
+  cardId: string;
+}
+
+/** By card, for the life of the page. */
+const sentTexts = new KeptState<Record<string, readonly SentText[] | undefined>>({});
+const NONE: readonly SentText[] = [];
+let count = 0;
+
+export const replyPlace = (cardId: string) => `cowork reply ${cardId}`;
+
+export function useSentTexts(cardId: string): readonly SentText[] {
+  return useKeptState(sentTexts, (texts) => texts[cardId] ?? NONE);
+}
+
+const textsOf = (cardId: string) => sentTexts.get()[cardId] ?? NONE;
+
+function change(cardId: string, ids: readonly string[], what: Partial<SentText> | null): void {
+  const texts = textsOf(cardId).flatMap((text) =>
+    ids.includes(text.id) ? (what ? [{ ...text, ...what }] : []) : [text],
+  );
+  sentTexts.change({ [cardId]: texts });
+}
+
+/** Empties the field at once. What doesn't reach the agent is in it again. */
+export async function sendReply(card: CardOf, reader: TranscriptReader): Promise<void> {
+  const { cardId } = card;
+  const place = replyPlace(cardId);
+  const text = takeInFlight(place);
+  if (text === null) return;
+  const id = `sent:${++count}`;
+  if (!isCommand(text)) {
+    const { turns, status } = reader.transcript.get();
+    const after = turns.at(-1)?.id ?? null;
+    const sent = { id, text, after, isOnItsWay: true, hasWorked: isRunningStatus(status) };
+    sentTexts.change({ [cardId]: [...textsOf(cardId), sent] });
+  }
+  const hasArrived = await sendToAgent(card, text);
+  change(cardId, [id], hasArrived ? { isOnItsWay: false } : null);
+  settleInFlight(place, hasArrived);
+  void reader.readToEnd();
+}
+
+/** Tells itself when nobody is there to hear it. */
+export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promise<boolean> {
+  try {
+    const { delivered } = await server.session.sendText.mutate({ slug, taskId: cardId, text });
+    if (!delivered) showToast("This chat is paused. Click Resume chat to pick it back up.", "error");
+    // What was said before is gone from the conversation with this.
+    if (delivered && text.trim() === "/clear") sentTexts.change({ [cardId]: NONE });
+    return delivered;
+  } catch (error) {
+    showToast(errorSentence(error, "Could not send"), "error");
+    return false;
+  }
+}
+
+/** Looks what has become of the texts that the conversation doesn't show yet. */
+export async function followReplies(card: CardOf, reader: TranscriptReader): Promise<void> {
+  const { cardId } = card;
+  const waiting = () =>
+    openTexts(textsOf(cardId), reader.transcript.get().turns).filter(
+      ({ isOnItsWay, isTakenIn }) => !isOnItsWay && !isTakenIn,
+    );
+  const before = waiting();
+  if (before.length === 0) return;
+  const session = await server.coworker.sessionStatus.query(card).catch(() => null);
+  if (!session) return;
+  if (isAgentBusy(session)) {
+    const fresh = before.filter(({ hasWorked }) => !hasWorked);
+    if (fresh.length > 0) change(cardId, idsOf(fresh), { hasWorked: true });
+    return;
+  }
+  // The turn may have been written in the meantime.
+  await reader.readToEnd();
+  const ids = idsOf(before);
+  const left = waiting().filter(({ id }) => ids.includes(id));
+  if (session.alive) {
+    const taken = left.filter(({ hasWorked }) => hasWorked);
+    if (taken.length > 0) change(cardId, idsOf(taken), { isTakenIn: true });
+  } else if (left.length > 0) {
+    change(cardId, idsOf(left), null);
+    putBack(replyPlace(cardId), left.map(({ text }) => text).join("\n\n"));
+  }
+}
+
+const idsOf = (texts: readonly SentText[]) => texts.map(({ id }) => id);

@@ -1,0 +1,45 @@
+import { useRef } from "react";
+import { useDraft } from "../../draft.js";
+import { MessageBox } from "../../message-box.js";
+import { attachFiles } from "./attach-files.js";
+import { ComposerAddMenu } from "./composer-add-menu.js";
+import { type CardOf, replyPlace, sendReply, sendToAgent } from "./replies.js";
+import { saveModel } from "./save-model.js";
+import type { TranscriptReader } from "./transcript-reader.js";
+
+interface ReplyBoxProps {
+  card: CardOf;
+  model: string;
+  reader: TranscriptReader;
+}
+
+export function ReplyBox({ card, model, reader }: ReplyBoxProps) {
+  const { cardId } = card;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const { text, inFlight, type } = useDraft(replyPlace(cardId));
+  const isSending = inFlight !== null;
+  return (
+    <div className="mx-auto w-full max-w-[46rem] shrink-0 px-5 pb-4">
+      <MessageBox
+        field={field}
+        rows={2}
+        value={text}
+        onChange={type}
+        onSend={() => void sendReply(card, reader)}
+        placeholder="Reply to Claude…"
+        label="Reply to Claude"
+        isSending={isSending}
+        canSend={text.trim() !== "" && !isSending}
+      >
+        <ComposerAddMenu
+          cardId={cardId}
+          model={model}
+          disabled={isSending}
+          onCommand={(command) => void sendToAgent(card, command)}
+          onModelPicked={(picked) => void saveModel(card, picked)}
+          onFiles={(files) => void attachFiles(cardId, files, () => field.current)}
+        />
+      </MessageBox>
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+import { expect, it, onTestFinished } from "vitest";
+import { TranscriptReader } from "./transcript-reader.js";
+import type { TranscriptAnswer } from "./turns.js";
+
+/** A conversation of the given files, of which the server gives so many turns at a time. */
+function follow(files: Record<string, string[]>, first: string, portion = 2) {
+  const site = { file: first, asked: 0, shown: [] as string[] };
+  const reader = new TranscriptReader(async ({ offset, file: seen }): Promise<TranscriptAnswer> => {
+    site.asked++;
+    const { file } = site;
+    const isOther = seen !== undefined && seen !== file;
+    const from = isOther ? 0 : offset;
+    const texts = (files[file] ?? []).slice(from, from + portion);
+    return {
+      status: "running",
+      file,
+      reset: isOther,
+      offset: from + texts.length,
+      turns: texts.map((text) => ({ id: text, role: "user", blocks: [{ kind: "text", text }] })),
+    };
+  });
+  reader.transcript.subscribe(() => {
+    site.shown.push(
+      reader.transcript
+        .get()
+        .turns.map(({ id }) => id)
+        .join(" "),
+    );
+  });
+  reader.open(60_000);
+  onTestFinished(() => reader.close());
+  return { site, reader };
+}
+
+it("shows a long conversation when its end is reached, and what comes later", async () => {
+  const talk = ["a", "b", "c", "d", "e"];
+  const { site, reader } = follow({ talk }, "talk");
+  await reader.readToEnd();
+  expect(new Set(site.shown)).toEqual(new Set(["a b c d e"]));
+  const { earlier, isRead } = reader.transcript.get();
+  expect([earlier.length, isRead]).toEqual([5, true]);
+  talk.push("f");
+  await reader.readToEnd();
+  expect(site.shown.at(-1)).toBe("a b c d e f");
+  expect(reader.transcript.get().earlier).toBe(earlier);
+});
+
+it("goes over to the conversation that follows a cleared one, from its beginning", async () => {
+  const { site, reader } = follow({ old: ["a", "b", "c"], new: ["x", "y", "z"] }, "old");
+  await reader.readToEnd();
+  site.file = "new";
+  await reader.readToEnd();
+  expect(site.shown.at(-1)).toBe("x y z");
+  expect(new Set(site.shown).size).toBe(2);
+});
+
+it("asks no more once it is closed", async () => {
+  const { site, reader } = follow({ talk: ["a"] }, "talk");
+  reader.close();
+  await reader.readToEnd();
+  const { asked } = site;
+  await reader.readToEnd();
+  expect(site.shown).toEqual([]);
+  expect(site.asked).toBe(asked);
+});

@@ -1,0 +1,103 @@
+import { focusManager } from "@tanstack/react-query";
+import { KeptState } from "../../../shell/kept-state.js";
+import { mergeTranscriptTurns, type TranscriptAnswer, type Turn } from "./turns.js";
+
+export interface Transcript {
+  turns: readonly Turn[];
+  /** Those that were there when the conversation was opened. */
+  earlier: readonly Turn[];
+  /** The agent's name of the conversation; empty while there is none. */
+  file: string;
+  /** Whether it was read to its end once. */
+  isRead: boolean;
+  /** The state of the session when it was read. */
+  status: TranscriptAnswer["status"] | undefined;
+}
+
+type Ask = (from: { offset: number; file: string | undefined }) => Promise<TranscriptAnswer>;
+
+const NOTHING: Transcript = { turns: [], earlier: [], file: "", isRead: false, status: undefined };
+
+/**
+ * Follows the conversation of a card. It comes in pieces, which show together once its end is reached. Rests while the
+ * page is hidden.
+ */
+export class TranscriptReader {
+  readonly transcript = new KeptState<Transcript>(NOTHING);
+  private offset = 0;
+  private pollMs = 0;
+  private isOpen = false;
+  private reading: Promise<void> | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private unwatch = () => {};
+
+  constructor(private readonly ask: Ask) {}
+
+  open(pollMs: number): void {
+    this.isOpen = true;
+    this.pollMs = pollMs;
+    this.unwatch = focusManager.subscribe((isVisible) => {
+      if (isVisible) void this.read();
+    });
+    void this.read();
+  }
+
+  close(): void {
+    this.isOpen = false;
+    clearTimeout(this.timer);
+    this.unwatch();
+  }
+
+  setPace(pollMs: number): void {
+    if (pollMs === this.pollMs) return;
+    this.pollMs = pollMs;
+    if (this.isOpen && !this.reading) this.waitForNext();
+  }
+
+  /** All that is there when this is called. */
+  async readToEnd(): Promise<void> {
+    await this.reading;
+    await this.read();
+  }
+
+  private async read(): Promise<void> {
+    clearTimeout(this.timer);
+    if (!this.isOpen) return;
+    this.reading ??= this.readPieces()
+      // The next time tries again.
+      .catch(() => undefined)
+      .finally(() => {
+        this.reading = null;
+        this.waitForNext();
+      });
+    await this.reading;
+  }
+
+  private waitForNext(): void {
+    clearTimeout(this.timer);
+    if (!this.isOpen) return;
+    this.timer = setTimeout(() => {
+      if (focusManager.isFocused()) void this.read();
+    }, this.pollMs);
+  }
+
+  private async readPieces(): Promise<void> {
+    let { turns, file, earlier, isRead } = this.transcript.get();
+    let { offset } = this;
+    for (;;) {
+      const answer = await this.ask({ offset, file: file || undefined });
+      if (!this.isOpen) return;
+      const isRestart = file !== "" && answer.file !== "" && answer.file !== file;
+      if (isRestart || answer.reset) isRead = false;
+      turns = mergeTranscriptTurns(turns, answer, isRestart);
+      file = answer.file || file;
+      const isEnd = answer.offset === offset && !answer.reset;
+      offset = answer.offset;
+      if (!isEnd) continue;
+      if (!isRead) earlier = turns;
+      this.offset = offset;
+      this.transcript.change({ turns, file, earlier, isRead: true, status: answer.status });
+      return;
+    }
+  }
+}

@@ -1,0 +1,22 @@
+import { showToast } from "../../kit/toast-store.js";
+import type { ApproveResult } from "../../shell/cards/types.js";
+import { finishCard } from "../../shell/completion/finish-card.js";
+import { completionOutcome } from "../../shell/completion/outcome.js";
+import { pageCache } from "../../shell/page-cache.js";
+import type { CardOf } from "./chat/replies.js";
+
+export async function finishChat({ slug, cardId }: CardOf): Promise<void> {
+  await finishCard(slug, cardId, (result) => {
+    // What went another way than meant is told with what can be done about it.
+    if (completionOutcome(result)) return false;
+    showToast(finishedText(result), "success");
+    return true;
+  });
+  void pageCache.coworker.sessionStatus.invalidate({ slug, cardId });
+}
+
+/** Most chats have nothing to merge. */
+export function finishedText(result: ApproveResult): string {
+  const isPushed = result.ok && result.push?.state === "pushed";
+  return `Finished: ${isPushed ? "work merged and pushed, " : ""}card moved to Done.`;
+}

@@ -1,0 +1,49 @@
+import { isObject } from "../../../../common/json.js";
+import { Icon } from "../../../kit/icon.js";
+import type { CoworkItem } from "../../../shell/cowork/cowork-items.js";
+import { BuildYourOwnPanel } from "../../results/build-your-own-panel.js";
+import { RunResultDelivery } from "../../results/run-result-delivery.js";
+import { SideRail } from "../../side-rail.js";
+import type { CoworkSession } from "../use-cowork-session.js";
+import { ItemTitleEditor } from "./item-title-editor.js";
+import { ProjectSelect } from "./project-select.js";
+import { SessionControls } from "./session-controls.js";
+import { SessionFiles } from "./session-files.js";
+import { SessionLinks } from "./session-links.js";
+import { SessionStatusChecklist } from "./session-status-checklist.js";
+
+const BUILD_YOUR_OWN = "build-your-own";
+
+/** What belongs to a session besides its conversation. */
+export function CoworkSessionRail({ item, session }: { item: CoworkItem; session: CoworkSession }) {
+  const { card, status, reader } = session;
+  const { chipId, result } = isObject(item.input) ? item.input : {};
+  const { files = [], todos } = status ?? {};
+  return (
+    <SideRail
+      side="right"
+      storageKey="voxbury:coworkSessionRail"
+      title="Session"
+      icon={<Icon name="layers" />}
+      expandedWidth="20rem"
+    >
+      <div className="flex flex-col gap-5">
+        <ItemTitleEditor item={item} />
+        <SessionControls session={session} />
+        {chipId === BUILD_YOUR_OWN && <BuildYourOwnPanel itemId={item.id} />}
+        <ProjectSelect item={item} />
+        {status && todos && todos.length > 0 && (
+          <SessionStatusChecklist todos={todos} status={status.status} />
+        )}
+        {Boolean(result) && <RunResultDelivery item={item} files={files} />}
+        <SessionFiles
+          card={card}
+          itemId={item.id}
+          files={files}
+          isChipRun={typeof chipId === "string" && chipId !== ""}
+        />
+        <SessionLinks reader={reader} />
+      </div>
+    </SideRail>
+  );
+}

@@ -1,0 +1,35 @@
+import { downloadBase64File } from "../../../kit/download.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { openExternalLink } from "../../../kit/external-link.js";
+import { longCall, server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { onceAtATime } from "../../../shell/under-way.js";
+import type { CardOf } from "../chat/replies.js";
+
+/** Outside the cache, where 50 MB would stay. */
+export async function downloadRunFile({ slug, cardId }: CardOf, path: string): Promise<void> {
+  await onceAtATime(`cowork download ${cardId} ${path}`, async () => {
+    try {
+      const file = await server.coworker.downloadSessionFile.query({ slug, cardId, path });
+      downloadBase64File(file.base64, "application/octet-stream", file.filename);
+    } catch (error) {
+      showToast(errorSentence(error, "Download failed"), "error");
+    }
+  });
+}
+
+/** The paths behind it are those that are being saved. */
+export const savingNames = (itemId: string) => `cowork docs ${itemId} `;
+
+export async function saveToGoogleDocs(itemId: string, path: string): Promise<void> {
+  await onceAtATime(`${savingNames(itemId)}${path}`, async () => {
+    try {
+      const saved = await server.coworker.saveRunFileToDocs.mutate({ itemId, path }, longCall);
+      if ("url" in saved) return await openExternalLink(saved.url);
+      const text = `The Google Doc couldn't be created, so a Word file was saved to: ${saved.docx}`;
+      showToast(text, "info", { sticky: true });
+    } catch (error) {
+      showToast(errorSentence(error, "Could not save to Google Docs"), "error");
+    }
+  });
+}

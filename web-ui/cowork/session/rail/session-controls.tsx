@@ -1,0 +1,71 @@
+import { COWORK_BASE_REF } from "../../../../common/cowork/cowork-project.js";
+import { Button } from "../../../kit/button.js";
+import { Icon } from "../../../kit/icon.js";
+import { Spinner } from "../../../kit/loading.js";
+import { rpc } from "../../../kit/rpc.js";
+import { useAction } from "../../../kit/use-action.js";
+import { useIsFinishing } from "../../../shell/completion/finish-card.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { sessionActionRules } from "../../../shell/session-actions.js";
+import { TurnIntoSkillButton } from "../../../shell/sessions/turn-into-skill-button.js";
+import { finishChat } from "../finish-chat.js";
+import { resumeChat, useIsResumingChat } from "../resume-chat.js";
+import { isPaused } from "../session-state.js";
+import type { CoworkSession } from "../use-cowork-session.js";
+
+const FINISH_WORK =
+  "Commit and push this session's work, merge it into its base branch, and move the card to Done. ";
+const FINISH_CHAT = "Move the card to Done. ";
+const OR_PAUSE = "Use Pause to stop without completing.";
+
+export function SessionControls({ session }: { session: CoworkSession }) {
+  const { card, status, baseRef, reader } = session;
+  const { slug, cardId } = card;
+  const isResuming = useIsResumingChat(cardId);
+  const isFinishing = useIsFinishing(cardId);
+  const stop = useAction(rpc.session.stop, {
+    failureText: "Stop failed",
+    onDone: () => pageCache.coworker.sessionStatus.invalidate(card),
+  });
+  if (!status) return null;
+  return (
+    <div className="flex flex-wrap gap-2">
+      {isPaused(status) ? (
+        <Button
+          type="button"
+          size="sm"
+          variant="primary"
+          disabled={isResuming}
+          onClick={() => void resumeChat(card, reader)}
+        >
+          {isResuming ? <Spinner /> : <Icon name="play" className="size-3.5" />}
+          {isResuming ? "Resuming…" : "Resume chat"}
+        </Button>
+      ) : (
+        <Button
+          type="button"
+          size="sm"
+          title="Stop the terminal. You can resume later."
+          disabled={stop.isBusy}
+          onClick={() => stop.run({ slug, taskId: cardId })}
+        >
+          {stop.isBusy ? <Spinner /> : <Icon name="pause" className="size-3.5" />}
+          Pause
+        </Button>
+      )}
+      {sessionActionRules(status.status).canFinish && (
+        <Button
+          type="button"
+          size="sm"
+          title={(baseRef === COWORK_BASE_REF ? FINISH_CHAT : FINISH_WORK) + OR_PAUSE}
+          disabled={isFinishing}
+          onClick={() => void finishChat(card)}
+        >
+          {isFinishing ? <Spinner /> : <Icon name="check" className="size-3.5" />}
+          Finish
+        </Button>
+      )}
+      <TurnIntoSkillButton slug={slug} cardId={cardId} size="sm" />
+    </div>
+  );
+}

@@ -1,0 +1,24 @@
+import type { ReactNode } from "react";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
+
+interface SessionHeaderProps {
+  title: string;
+  onClose: () => void;
+  children?: ReactNode;
+}
+
+/** The way back, what is open, and what can be done with it. */
+export function SessionHeader({ title, onClose, children }: SessionHeaderProps) {
+  return (
+    <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 gap-y-1 border-b border-hairline px-3 py-1.5">
+      <IconButton label="Back" onClick={onClose}>
+        <Icon name="chevron-left" />
+      </IconButton>
+      <h2 className="min-w-24 flex-1 truncate text-title" title={title}>
+        {title}
+      </h2>
+      {children}
+    </header>
+  );
+}

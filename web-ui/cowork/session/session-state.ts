@@ -1,0 +1,34 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+import type { Tone } from "../../kit/tone.js";
+
+export type SessionStatus = RpcOutputs["coworker"]["sessionStatus"];
+
+const RUNNING = ["running", "in-progress", "working", "starting"];
+
+export function isRunningStatus(status: string | null | undefined): boolean {
+  return !!status && RUNNING.includes(status.toLowerCase());
+}
+
+/** Whether the agent works, or waits for an answer in the middle of its work. */
+export function isAgentBusy({ status, needsInput }: Pick<SessionStatus, "status" | "needsInput">): boolean {
+  return needsInput || isRunningStatus(status);
+}
+
+/** Whether nobody is there to hear what is typed. Not so while that is unknown. */
+export function isPaused(session: Pick<SessionStatus, "status" | "alive"> | undefined): boolean {
+  return !!session && !session.alive && !isRunningStatus(session.status);
+}
+
+export interface Pill {
+  text: string;
+  tone: Tone;
+}
+
+export function statusPill(session: Pick<SessionStatus, "status" | "alive"> | undefined): Pill {
+  const { status = "idle", alive = false } = session ?? {};
+  if (isRunningStatus(status)) return { text: "Running", tone: "accent" };
+  // So the record calls an agent that waits for its user and has no column to say so.
+  if (status === "paused" && alive) return { text: "idle", tone: "neutral" };
+  if (status === "completed") return { text: status, tone: "done" };
+  return { text: status, tone: status === "failed" ? "blocked" : "neutral" };
+}

@@ -1,0 +1,61 @@
+import { useEffect, useMemo, useState } from "react";
+import { rpc, server } from "../../kit/rpc.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { type CardOf, followReplies, useSentTexts } from "./chat/replies.js";
+import { TranscriptReader } from "./chat/transcript-reader.js";
+import { isPaused, isRunningStatus, type SessionStatus } from "./session-state.js";
+
+const STATUS_POLL_MS = 5_000;
+const LIVE_POLL_MS = 1_500;
+const RESTING_POLL_MS = 10_000;
+const REPLIES_POLL_MS = 2_000;
+
+export interface CoworkSession {
+  card: CardOf;
+  /** Missing until the server has answered once since the session was opened. */
+  status: SessionStatus | undefined;
+  /** Of the card; empty for the agent's own choice. */
+  model: string;
+  baseRef: string | null;
+  reader: TranscriptReader;
+}
+
+/** A card's session and its conversation, for as long as they are on screen. */
+export function useCoworkSession({ slug, cardId }: CardOf): CoworkSession {
+  const card = useMemo(() => ({ slug, cardId }), [slug, cardId]);
+  const query = rpc.coworker.sessionStatus.useQuery(card, { refetchInterval: STATUS_POLL_MS });
+  // What an earlier visit left may tell of an agent that has gone, or come, since.
+  const status = query.isFetchedAfterMount ? query.data : undefined;
+  const { data } = rpc.board.getCard.useQuery(card);
+
+  const [reader] = useState(
+    () => new TranscriptReader((from) => server.coworker.sessionTranscript.query({ ...card, ...from })),
+  );
+  useEffect(() => {
+    reader.open(LIVE_POLL_MS);
+    return () => reader.close();
+  }, [reader]);
+  const isLive = !isPaused(status);
+  useEffect(() => reader.setPace(isLive ? LIVE_POLL_MS : RESTING_POLL_MS), [reader, isLive]);
+
+  // The conversation is asked for more often, and tells of a turn's beginning and end first.
+  const state = useKeptState(reader.transcript, (transcript) => transcript.status);
+  const { refetch } = query;
+  useEffect(() => {
+    if (state) void refetch();
+  }, [state, refetch]);
+
+  const hasSent = useSentTexts(cardId).length > 0;
+  useEffect(() => {
+    if (!hasSent) return;
+    const timer = setInterval(() => void followReplies(card, reader), REPLIES_POLL_MS);
+    return () => clearInterval(timer);
+  }, [hasSent, card, reader]);
+
+  return { card, status, model: data?.model ?? "", baseRef: data?.baseRef ?? null, reader };
+}
+
+/** Whether there is work to be seen: an agent that waits for an answer does nothing. */
+export function isWorking(status: SessionStatus | undefined): boolean {
+  return !!status && isRunningStatus(status.status) && !status.needsInput;
+}
