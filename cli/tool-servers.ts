@@ -22,6 +22,25 @@ export const TOOL_SERVERS: readonly CommandRow[] = [
     load: async () => (await import("../mcp/board/run-board-mcp.js")).runBoardMcp,
   },
   {
+    path: "studio-mcp",
+    description: "Run the studio MCP stdio server for one session: generate assets into its workspace",
+    options: [
+      {
+        flags: "--url <url>",
+        description: "This Plenara server, as http://127.0.0.1:<port>",
+        isRequired: true,
+      },
+      {
+        flags: "--worktree <path>",
+        description: "The session's workspace; generated files are written inside it",
+        isRequired: true,
+      },
+    ],
+    isService: true,
+    startUp: "optional",
+    load: async () => (await import("../mcp/studio/run-studio-mcp.js")).runStudioMcp,
+  },
+  {
     path: "marketing-tools-mcp",
     description: "Run the marketing tools MCP stdio server for a chip run",
     isService: true,

@@ -27,9 +27,11 @@ import {
 } from "../integrations/routers.js";
 import { blueprintRouter } from "../lab/routers.js";
 import {
+  dnaGitRouter,
   notifyRouter,
   reviewRouter,
   reviewSitesRouter,
+  sitesRouter,
   studioRouter,
   teamTemplatesRouter,
 } from "../sites/routers.js";
@@ -80,9 +82,9 @@ export const appRouter = router({
   focus: focusRouter,
   trust: trustRouter,
   blueprint: blueprintRouter,
-  dnaGit: notYet,
+  dnaGit: dnaGitRouter,
   deploy: notYet,
-  sites: notYet,
+  sites: sitesRouter,
   usage: usageRouter,
   adminUsers: adminUsersRouter,
   teamTemplates: teamTemplatesRouter,

@@ -67,7 +67,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
     throw error;
   }
   await ownership.release();
-  await startEmbeddedStudio(config);
+  void startEmbeddedStudio(config);
 
   const close = once(async () => {
     await stopEmbeddedStudio();

@@ -36,6 +36,7 @@ export const CLI_COMMANDS: readonly string[] = [
   "quellan status",
   "quellan logout",
   "board-mcp",
+  "studio-mcp",
   "marketing-tools-mcp",
   "read-document",
   "join",

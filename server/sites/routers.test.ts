@@ -1,9 +1,13 @@
 import { pbkdf2Sync } from "node:crypto";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { openPlace, openTeamCloud, type Place, type TeamCloud } from "../../test/bench/index.js";
+import {
+  openPlace,
+  openTeamCloud,
+  type Place,
+  STUDIO_BUILD,
+  type TeamCloud,
+} from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import type { ServerContext } from "../api/context.js";
 import { createServerContext } from "../boot/create-server-context.js";
@@ -173,7 +177,7 @@ describe("studio.status", () => {
   it("tells whether this build has a studio", async () => {
     vi.stubEnv("PLENARA_STUDIO_DIR", place.root);
     expect(await app.studio.status()).toMatchObject({ bundled: false, bundleDir: place.root });
-    writeFileSync(join(place.root, "embed.mjs"), "");
+    vi.stubEnv("PLENARA_STUDIO_DIR", STUDIO_BUILD);
     expect(await app.studio.status()).toMatchObject({ bundled: true });
   });
 });

@@ -3,12 +3,13 @@ import type { AgentsContext } from "../agents/context.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { setReviewPassword } from "./reviews/review-password.js";
 import * as reviews from "./reviews/review-procedures.js";
-import { designIdForCard } from "./studio/card-design.js";
-import { studioStatus } from "./studio/studio-status.js";
 import { teamTemplateSchema } from "./templates/team-template.js";
 import * as templates from "./templates/team-templates.js";
 
 export { notifyRouter } from "./notify/router.js";
+export { dnaGitRouter } from "./repo/router.js";
+export { studioRouter } from "./studio/router.js";
+export { sitesRouter } from "./wordpress/router.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
@@ -56,11 +57,6 @@ export const reviewRouter = router({
 
 export const reviewSitesRouter = router({
   list: procedure.query(() => reviews.listReviewSites()),
-});
-
-export const studioRouter = router({
-  status: procedure.query(({ ctx }) => studioStatus(ctx.config)),
-  designIdForCard: procedure.input(z.object({ cardId: name })).query(() => designIdForCard()),
 });
 
 export const teamTemplatesRouter = router({

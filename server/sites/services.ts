@@ -19,7 +19,10 @@ export function createDesignServices(config: AppConfig): DesignServices {
     resolveStoredUpload,
     copyLayoutHistory,
     rebuildLayoutHistory: refreshLayoutHistory,
-    resolveStudioClient: () => resolveStudioClient(config),
+    async resolveStudioClient() {
+      const studio = resolveStudioClient(config);
+      return "error" in studio ? studio : { client: studio };
+    },
   };
 }
 

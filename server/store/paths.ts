@@ -53,6 +53,9 @@ export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
 export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
+export const getStudioDataDir = () => below("studio");
+export const getStudioPublishesPath = () => below("studio-publishes.json");
+export const getStudioDeploysPath = () => below("studio-deploys.json");
 
 export const getSkerrowMigrationPath = () => below("skerrow-migration.json");
 export const getSkerrowBackupDir = (slug: string, time: string) =>

@@ -39,6 +39,7 @@ export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
 export { COWORK_SLUG, type CoworkAmounts, type CoworkData, fillCowork } from "./cowork-data.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
 export { makeDocx, makePdf, makeXlsx } from "./documents.js";
+export { type FennickService, openFennick } from "./fennick.js";
 export { type GoogleAccount, openGoogleAccount } from "./google.js";
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
 export { type IdentityService, openIdentityService } from "./identity-service.js";
@@ -66,6 +67,7 @@ export {
   type ToolCall,
   toolCalls,
 } from "./stand-ins.js";
+export { openStudioBuild, STUDIO_BUILD } from "./studio-build.js";
 export { openTeamCloud, type TeamCloud } from "./team-cloud.js";
 export { fillTeam, type TeamData } from "./team-data.js";
 export { openTeamwork, TEAMWORK_PROJECT, TEAMWORK_WORKFLOW, type TeamworkService } from "./teamwork.js";

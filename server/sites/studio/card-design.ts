@@ -1,3 +1,19 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  placeOfRepoPath,
+  placeOfStudioId,
+  repoPathOf,
+  studioIdOf,
+} from "../../../common/designs/repo-path.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
+import type { StoreContext } from "../../store/context.js";
+import type { ProjectWithSlug } from "../../store/projects/project-registry.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { listRepoDesigns, type RepoDesign } from "../repo/repo-designs.js";
+
 export interface CardDesign {
   designId: string;
   /** Whether it lies in the card's own folder or in the shared repository. */
@@ -5,8 +21,92 @@ export interface CardDesign {
 }
 
 /** The design that a card made, the choice between several, or null. */
-export async function designIdForCard(): Promise<
-  CardDesign | { choices: (CardDesign & { label: string })[] } | null
-> {
-  return null;
+export async function designIdForCard(
+  ctx: StoreContext,
+  { cardId }: { cardId: string },
+): Promise<CardDesign | { choices: (CardDesign & { label: string })[] } | null> {
+  const output = await cardDesignOutputPath(cardId);
+  if (output) {
+    const own = (slug: string) => ({ designId: `${cardId}.${slug}`, kind: "worktrees" as const });
+    const slugs = await foldersWithIndex(output);
+    const chosen = slugs.length > 0 ? await outputSlugOf(ctx, cardId) : undefined;
+    if (chosen && slugs.includes(chosen)) return own(chosen);
+    if (await exists(join(output, "index.html"))) return { designId: cardId, kind: "worktrees" };
+    const [only, ...others] = slugs;
+    if (only !== undefined && others.length === 0) return own(only);
+    if (only !== undefined) return { choices: slugs.map((slug) => ({ ...own(slug), label: slug })) };
+  }
+  const { designs } = await listRepoDesigns();
+  const published = designs.find(({ sourceCardId }) => sourceCardId === cardId);
+  const place = published && placeOfRepoPath(published.repoPath);
+  return place ? { designId: studioIdOf(place), kind: "dna" } : null;
+}
+
+async function foldersWithIndex(output: string): Promise<string[]> {
+  const names = await readdir(output).catch(() => []);
+  const found = await Promise.all(names.map((name) => exists(join(output, name, "index.html"))));
+  return names.filter((_, index) => found[index]);
+}
+
+/** Without the board, the folders have to tell. */
+async function outputSlugOf(ctx: StoreContext, cardId: string): Promise<string | undefined> {
+  const project = await designProject(ctx);
+  if (!project) return undefined;
+  const card = await ctx
+    .getBoardManager(project.slug)
+    .then((board) => board.getCard(cardId))
+    .catch(() => null);
+  return card?.dnaOutputSlug;
+}
+
+async function designProject({ registry }: Pick<StoreContext, "registry">): Promise<ProjectWithSlug | null> {
+  const projects = await registry.listWithSlugs();
+  return projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME) ?? null;
+}
+
+/** A design of the shared repository with the project on whose board its card lies. */
+async function repoDesign(
+  ctx: Pick<StoreContext, "registry">,
+  designId: string,
+): Promise<{ design: RepoDesign; cardId: string; project: ProjectWithSlug } | null> {
+  const place = placeOfStudioId(designId);
+  const project = place && (await designProject(ctx));
+  if (!project) return null;
+  const { designs } = await listRepoDesigns();
+  const design = designs.find(({ repoPath }) => repoPath === repoPathOf(place));
+  return design?.sourceCardId ? { design, cardId: design.sourceCardId, project } : null;
+}
+
+/** The card that a design was made by. */
+export async function cardForDesign(
+  ctx: Pick<AgentsContext, "registry">,
+  { designId }: { designId: string },
+) {
+  const found = await repoDesign(ctx, designId);
+  return found && { slug: found.project.id, cardId: found.cardId };
+}
+
+export interface ReviewIdentity {
+  projectSlug: string;
+  designCardId: string;
+  version: number;
+  clientSlug: string;
+  previewUrl: string | null;
+}
+
+/** Under which name clients comment on a design; null for one that they can't. */
+export async function reviewIdentity(
+  ctx: Pick<AgentsContext, "registry">,
+  { designId }: { designId: string },
+): Promise<ReviewIdentity | null> {
+  const found = await repoDesign(ctx, designId);
+  if (!found || found.design.version === null) return null;
+  const { design, cardId, project } = found;
+  return {
+    projectSlug: project.id,
+    designCardId: cardId,
+    version: found.design.version,
+    clientSlug: design.client,
+    previewUrl: design.previewUrl,
+  };
 }

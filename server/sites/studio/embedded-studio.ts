@@ -1,8 +1,191 @@
+import { access } from "node:fs/promises";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { Worker } from "node:worker_threads";
 import type { AppConfig } from "../../../common/records/config.js";
+import { resolveClaudeBinary } from "../../agents/agent/agent-binary.js";
+import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { wait } from "../../lib/wait.js";
+import {
+  getBundledSkillsDir,
+  getBundledStudioDir,
+  getBundledStudioVersion,
+  getDefaultWorktreeDir,
+  getStudioDataDir,
+  type StudioVersion,
+} from "../../store/paths.js";
+import { repairDesignRepo } from "../repo/design-repo.js";
+import { dnaRepoDir } from "../repo/repo-designs.js";
 
-/** Starts the studio that ships with the app; null when none does. */
-export async function startEmbeddedStudio(_config: AppConfig): Promise<{ port: number; url: string } | null> {
-  return null;
+const START_LIMIT_MS = 30_000;
+const REPAIR_LIMIT_MS = 10_000;
+const CLOSE_LIMIT_MS = 2_000;
+
+/** A folder whose designs the studio may open. */
+export interface DesignsRoot {
+  dir: string;
+  kind: "dna" | "worktrees" | "folder";
 }
 
-export async function stopEmbeddedStudio(): Promise<void> {}
+export interface EmbeddedStudio {
+  port: number;
+  url: string;
+  /** The build that it was started from. */
+  dir: string;
+  version: StudioVersion | null;
+  roots: DesignsRoot[];
+}
+
+export interface StudioOverrides {
+  dir?: string;
+  findAgent?: () => Promise<string | null>;
+  startLimitMs?: number;
+}
+
+/**
+ * The studio computes for seconds, and this thread carries the keystrokes of every terminal. Plain JavaScript, since it
+ * runs as it stands here, from the sources as well as from the built program. What it throws ends the thread alone.
+ */
+const SCRIPT = `
+const { parentPort, workerData } = require("node:worker_threads");
+async function run() {
+  const { startStudio } = await import(workerData.entry);
+  const studio = await startStudio(workerData.options);
+  parentPort.once("message", async () => {
+    await studio.close();
+    process.exit();
+  });
+  parentPort.postMessage({ port: studio.port, url: studio.url });
+}
+run();`;
+
+/** One start, and what became of it. */
+interface Run {
+  thread: Worker | null;
+  studio: EmbeddedStudio | null;
+  /** Null when it did not start. */
+  started: Promise<EmbeddedStudio | null>;
+}
+
+let current: Run | null = null;
+
+export function embeddedStudio(): EmbeddedStudio | null {
+  return current?.studio ?? null;
+}
+
+/** The same, once a start under way is through. */
+export async function embeddedStudioSoon(): Promise<EmbeddedStudio | null> {
+  await current?.started;
+  return embeddedStudio();
+}
+
+export const studioEntryModule = (dir: string) => join(dir, "studio", "embed.mjs");
+
+export function hasStudioBuild(dir = getBundledStudioDir()): Promise<boolean> {
+  return access(studioEntryModule(dir)).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Starts the studio that ships with the app; null when there is none or it does not start. Never fails. */
+export function startEmbeddedStudio(
+  config: AppConfig,
+  overrides: StudioOverrides = {},
+): Promise<EmbeddedStudio | null> {
+  if (current) return current.started;
+  const run: Run = { thread: null, studio: null, started: Promise.resolve(null) };
+  current = run;
+  run.started = begin(run, config, overrides).catch((error: unknown) => {
+    logWarning("studio", `the embedded studio did not start: ${errorMessage(error)}`);
+    return null;
+  });
+  void run.started.then((studio) => {
+    if (!studio) forget(run);
+  });
+  return run.started;
+}
+
+function forget(run: Run): void {
+  if (current === run) current = null;
+}
+
+async function begin(
+  run: Run,
+  config: AppConfig,
+  { dir = getBundledStudioDir(), findAgent = resolveClaudeBinary, startLimitMs }: StudioOverrides,
+): Promise<EmbeddedStudio | null> {
+  if (!(await hasStudioBuild(dir))) return null;
+  // The studio writes into the clone, which a killed server may have left in the middle of something. Whoever holds it
+  // for longer has put it right himself.
+  await Promise.race([repairDesignRepo(), wait(REPAIR_LIMIT_MS, { unref: true })]);
+  const claudeBin = await findAgent();
+  // The server has stopped meanwhile.
+  if (current !== run) return null;
+  const roots = designsRoots(config);
+  const options = {
+    port: 0,
+    dataDir: getStudioDataDir(),
+    designsRoots: roots,
+    dnaDir: dnaRepoDir(),
+    engineDir: join(getBundledSkillsDir(), "dna"),
+    editorDir: join(dir, "editor", "build"),
+    ...(claudeBin && { claudeBin }),
+    fal: false,
+  };
+  const entry = pathToFileURL(studioEntryModule(dir)).href;
+  const thread = new Worker(SCRIPT, { eval: true, workerData: { entry, options }, execArgv: [] });
+  run.thread = thread;
+  const { port, url } = await untilStarted(thread, startLimitMs);
+  run.studio = { port, url, dir, version: getBundledStudioVersion(dir), roots };
+  thread.on("error", (error) => {
+    const what = current === run ? "the embedded studio ended" : "embedded studio close failed";
+    logWarning("studio", `${what}: ${errorMessage(error)}`);
+  });
+  thread.once("exit", () => forget(run));
+  log("studio", `embedded studio on ${url} from ${dir}`);
+  return run.studio;
+}
+
+function designsRoots({ studioDesignsDir }: AppConfig): DesignsRoot[] {
+  const own = studioDesignsDir?.trim();
+  return [
+    { dir: dnaRepoDir(), kind: "dna" },
+    { dir: getDefaultWorktreeDir(), kind: "worktrees" },
+    ...(own ? [{ dir: own, kind: "folder" } as const] : []),
+  ];
+}
+
+async function untilStarted(
+  thread: Worker,
+  limitMs = START_LIMIT_MS,
+): Promise<{ port: number; url: string }> {
+  let timer: NodeJS.Timeout | undefined;
+  try {
+    return await new Promise((resolve, reject) => {
+      thread.once("message", resolve);
+      thread.once("error", reject);
+      thread.once("exit", () => reject(new Error("it ended at once")));
+      timer = setTimeout(() => reject(new Error(`it took over ${limitMs / 1000} s`)), limitMs);
+    });
+  } catch (error) {
+    thread.on("error", () => undefined);
+    await thread.terminate();
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export async function stopEmbeddedStudio(): Promise<void> {
+  const run = current;
+  current = null;
+  if (!run?.thread) return;
+  const { thread, studio } = run;
+  if (studio) {
+    const ended = new Promise((resolve) => thread.once("exit", resolve));
+    thread.postMessage("close");
+    await Promise.race([ended, wait(CLOSE_LIMIT_MS, { unref: true })]);
+  }
+  await thread.terminate();
+}

@@ -1,11 +1,190 @@
+import { z } from "zod";
+import { parseJson } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
+import { followStudioJob, type StudioJob } from "../../../common/studio/follow-job.js";
+import { errorMessage } from "../../lib/log.js";
+import { fetchOutside } from "../../lib/outside-fetch.js";
+import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
+import { wait } from "../../lib/wait.js";
+import { CLOUD_LONG_LIMIT_MS, cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { featureGate } from "../../store/cloud/feature-gates.js";
+import {
+  platformCloudConfig,
+  usableCloud,
+  withoutTrailingSlashes,
+} from "../../store/cloud/platform-cloud-config.js";
+import { bearer } from "../../store/tokens/bearer.js";
 
-/** A way to the design studio, or what to tell the user. */
-export async function resolveStudioClient(
-  _config: AppConfig,
-): Promise<{ error: string } | { client: unknown }> {
+export const STUDIO_UNAVAILABLE =
+  "Fennick is unavailable: this machine has no studio configured and is not connected to the team cloud. Connect to the cloud, or set the studio base URL and token in Settings.";
+
+const ANSWER_LIMIT_MS = 60_000;
+const POLL_MS = 5_000;
+const SHOWN_OF_REFUSAL = 300;
+
+/** Something that the design studio makes: an image, a video, a model. */
+const cartridgeSchema = z.looseObject({
+  id: z.string(),
+  label: z.string(),
+  inputs: z
+    .array(
+      z.looseObject({
+        name: z.string(),
+        kind: z.string().optional(),
+        required: z.boolean().optional(),
+        placeholder: z.string().optional(),
+      }),
+    )
+    .default([]),
+  cost: z.unknown(),
+  outExt: z.string().optional(),
+});
+const manifestSchema = z.looseObject({ cartridges: z.array(cartridgeSchema) });
+const createdJobSchema = z.looseObject({ jobId: z.string().min(1) });
+const promptSchema = z.looseObject({ prompt: z.string() });
+const jobSchema = z.looseObject({
+  status: z.string(),
+  assetUrl: z.string().nullish(),
+  error: z.string().nullish(),
+});
+
+export type StudioCartridge = z.infer<typeof cartridgeSchema>;
+export type StudioManifest = z.infer<typeof manifestSchema>;
+
+/** The design studio service, reached directly or through the team cloud. */
+export interface StudioApi {
+  kind: "direct" | "proxy";
+  url(path: string): string;
+  manifest(): Promise<StudioManifest>;
+  createJob(cartridgeId: string, args: Record<string, unknown>): Promise<{ jobId: string }>;
+  jobStatus(jobId: string): Promise<StudioJob>;
+  get(path: string): Promise<unknown>;
+  /** `silenceMs` for what the service has to think about. */
+  post(path: string, body: unknown, silenceMs?: number): Promise<unknown>;
+}
+
+/** The way to the studio that the configuration knows, or what to tell the user. */
+export function resolveStudioClient(config: AppConfig): StudioApi | { error: string } {
+  const [address = "", token = ""] = [config.studioBaseUrl, config.studioToken].map((text) => text?.trim());
+  if (address && token) {
+    return createStudioApi("direct", `${withoutTrailingSlashes(address)}/api`, (url, init) => {
+      const headers = new Headers(init?.headers);
+      headers.set("authorization", bearer(token));
+      return fetch(url, { ...init, headers });
+    });
+  }
+  const cloud = usableCloud(platformCloudConfig(config));
+  if (!cloud) return { error: STUDIO_UNAVAILABLE };
+  const gate = featureGate("fennick");
+  if (!gate.on) return { error: gate.reason };
+  const base = `${withoutTrailingSlashes(cloud.workersUrl)}/api/studio`;
+  return createStudioApi("proxy", base, (url, init) => cloudFetch(cloud, String(url), init));
+}
+
+export function requireStudio(config: AppConfig): StudioApi {
+  const studio = resolveStudioClient(config);
+  if ("error" in studio) throw new RpcError("PRECONDITION_FAILED", studio.error);
+  return studio;
+}
+
+export function createStudioApi(kind: StudioApi["kind"], base: string, fetchFn: typeof fetch): StudioApi {
+  const url = (path: string) => `${withoutTrailingSlashes(base)}${path}`;
+  const get = (path: string) => studioRequest(fetchFn, url(path), "GET");
+  const post = (path: string, body: unknown, silenceMs?: number) =>
+    studioRequest(fetchFn, url(path), "POST", body, silenceMs);
   return {
-    error:
-      "Fennick is unavailable: this machine has no studio configured and is not connected to the team cloud. Connect to the cloud, or set the studio base URL and token in Settings.",
+    kind,
+    url,
+    get,
+    post,
+    manifest: async () => understood(manifestSchema, await get("/manifest")),
+    async createJob(cartridgeId, args) {
+      const { data: job } = createdJobSchema.safeParse(await post("/jobs", { cartridgeId, args }));
+      if (!job) throw new RpcError("BAD_GATEWAY", "Fennick accepted the job but returned no job id");
+      return job;
+    },
+    async jobStatus(jobId) {
+      const job = understood(jobSchema, await get(`/jobs/${encodeURIComponent(jobId)}`));
+      return { ...job, assetUrl: job.assetUrl ?? undefined, error: job.error ?? undefined };
+    },
   };
+}
+
+function understood<Schema extends z.ZodType>(schema: Schema, answer: unknown): z.infer<Schema> {
+  const { success, data } = schema.safeParse(answer);
+  if (!success) throw new RpcError("BAD_GATEWAY", "Fennick's answer could not be read.");
+  return data;
+}
+
+/**
+ * The studio's answer as JSON, {} for an empty one. A failure that may pass by itself has the code "BAD_GATEWAY"; for a
+ * refusal it is another.
+ */
+export async function studioRequest(
+  fetchFn: typeof fetch,
+  url: string,
+  method: string,
+  body?: unknown,
+  silenceMs = ANSWER_LIMIT_MS,
+): Promise<unknown> {
+  const headers: Record<string, string> = { "user-agent": "Plenara" };
+  if (body !== undefined) headers["content-type"] = "application/json";
+  const answer = await fetchOutside(
+    url,
+    { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) },
+    { service: "Fennick", fetch: fetchFn, silenceMs },
+  ).catch((error: unknown) => {
+    throw new RpcError("BAD_GATEWAY", errorMessage(error));
+  });
+  const text = answer.body.toString("utf8");
+  const json = parseJson(text);
+  if (!answer.ok) {
+    const { error }: { error?: unknown } = Object(json);
+    const detail = typeof error === "string" && error ? error : text.slice(0, SHOWN_OF_REFUSAL);
+    throw new RpcError(codeOf(answer.status), `Fennick ${answer.status}: ${detail}`);
+  }
+  if (!text.trim()) return {};
+  if (json === undefined) throw new RpcError("BAD_GATEWAY", "Fennick's answer could not be read.");
+  return json;
+}
+
+function codeOf(status: number): RpcErrorCode {
+  if (status >= 500 || status === 408 || status === 429) return "BAD_GATEWAY";
+  if (status === 403) return "FORBIDDEN";
+  return status === 404 ? "NOT_FOUND" : "BAD_REQUEST";
+}
+
+/** Has an agent read a text and write a prompt from it. */
+export async function derivePrompt(studio: StudioApi, blog: string): Promise<{ prompt: string }> {
+  return understood(promptSchema, await studio.post("/derive-prompt", { blog }, CLOUD_LONG_LIMIT_MS));
+}
+
+export interface JobOptions {
+  timeoutMs: number;
+  pollMs?: number;
+  sleep?: (ms: number) => Promise<unknown>;
+}
+
+/** Has the studio make something, and gives its address. */
+export async function runStudioJob(
+  studio: Pick<StudioApi, "createJob" | "jobStatus">,
+  cartridgeId: string,
+  args: Record<string, unknown>,
+  { timeoutMs, pollMs = POLL_MS, sleep = wait }: JobOptions,
+): Promise<string> {
+  const { jobId } = await studio.createJob(cartridgeId, args);
+  const job = await followStudioJob(() => studio.jobStatus(jobId), {
+    timeoutMs,
+    pollMs,
+    sleep,
+    mayPass: (error) => error instanceof RpcError && error.code === "BAD_GATEWAY",
+  });
+  if (job?.status === "done") {
+    if (job.assetUrl) return job.assetUrl;
+    throw new Error(`Fennick finished ${cartridgeId} but returned no asset`);
+  }
+  if (job?.status === "error") {
+    throw new Error(`Fennick failed on ${cartridgeId}: ${job.error || "unknown error"}`);
+  }
+  throw new Error(`Fennick timed out on ${cartridgeId} after ${Math.round(timeoutMs / 1000)}s`);
 }

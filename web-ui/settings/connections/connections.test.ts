@@ -22,7 +22,8 @@ it.each<[ProviderChange, object]>([
   });
 });
 
-const embedded = { url: "http://s", port: 1, version: { commit: "abc" }, roots: ["one"] };
+const version = { commit: "abc", tag: null, dirty: [], bundledAt: "", files: 1 };
+const embedded = { url: "http://s", port: 1, version, roots: [{ dir: "/designs", kind: "dna" as const }] };
 it.each([
   [
     { override: "http://o", bundled: true, embedded },

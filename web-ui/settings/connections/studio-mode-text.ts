@@ -7,8 +7,8 @@ export function studioModeText({ override, bundled, embedded }: StudioStatus): s
   if (override) return `Local studio at ${override} (overrides the bundled one).`;
   if (embedded) {
     const { url, version, roots } = embedded;
-    const build = version.commit ? ` (Fennick ${version.tag || version.commit})` : "";
-    return `Bundled studio on ${url}${build}, listing ${counted(Array.isArray(roots) ? roots.length : 0, "design root")}.`;
+    const build = version?.commit ? ` (Fennick ${version.tag || version.commit})` : "";
+    return `Bundled studio on ${url}${build}, listing ${counted(roots.length, "design root")}.`;
   }
   return bundled
     ? "A studio bundle is present but did not start; see the server log."

@@ -92,7 +92,7 @@ export const SitesView = onDemand(
   fullPage,
 );
 export const StudioHost = onDemand(
-  () => import("../../sites/studio-host.js").then((file) => file.StudioHost),
+  () => import("../../sites/studio/studio-host.js").then((file) => file.StudioHost),
   fullPage,
 );
 export const OrgPageView = onDemand(

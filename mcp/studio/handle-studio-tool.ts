@@ -1,0 +1,115 @@
+import { isObject } from "../../common/json.js";
+import { followStudioJob } from "../../common/studio/follow-job.js";
+import { wait } from "../../server/lib/wait.js";
+import { fetchAsset } from "./fetch-asset.js";
+import { checkOutput, writeOutput } from "./output-file.js";
+import { mayPass, type StudioServerApi, serverSentence } from "./studio-api.js";
+import { CALL_WAIT_MS } from "./studio-tools.js";
+
+const POLL_MS = 5_000;
+
+/** A card's worktree, and how long a call waits for a job. */
+export interface StudioSession {
+  worktree: string;
+  waitMs?: number;
+  pollMs?: number;
+}
+
+type Args = Record<string, unknown>;
+
+/** Gives the text of the result. Throws what the agent has to read when there is none. */
+export async function handleStudioTool(
+  api: StudioServerApi,
+  session: StudioSession,
+  name: string,
+  args: Args,
+): Promise<string> {
+  switch (name) {
+    case "studio_cartridges":
+      return listCartridges(api);
+    case "studio_generate":
+      return generate(api, session, args);
+    case "studio_job":
+      return goOn(api, session, args);
+    default:
+      throw new Error(`Unknown tool: ${name}`);
+  }
+}
+
+async function listCartridges(api: StudioServerApi): Promise<string> {
+  const { cartridges } = await inWords(api.manifest());
+  const shown = cartridges.map(({ id, label, inputs, cost, outExt }) => ({
+    id,
+    label,
+    inputs,
+    cost,
+    outExt,
+  }));
+  return JSON.stringify(shown, null, 2);
+}
+
+async function generate(api: StudioServerApi, session: StudioSession, call: Args): Promise<string> {
+  const { cartridgeId, args = {} } = call;
+  // First of all: what is made is paid for.
+  await checkOutput(session.worktree, call.out, call.overwrite === true);
+  if (typeof cartridgeId !== "string" || !cartridgeId) {
+    throw new Error("Give cartridgeId; studio_cartridges lists them.");
+  }
+  if (!isObject(args)) throw new Error("args must be an object of the cartridge's inputs.");
+  const { jobId } = await inWords(api.generate({ cartridgeId, args }));
+  return waitAndSave(api, session, jobId, call);
+}
+
+async function goOn(api: StudioServerApi, session: StudioSession, call: Args): Promise<string> {
+  const { jobId } = call;
+  await checkOutput(session.worktree, call.out, call.overwrite === true);
+  if (typeof jobId !== "string" || !jobId) throw new Error("Give the jobId studio_generate returned.");
+  return waitAndSave(api, session, jobId, call);
+}
+
+async function waitAndSave(
+  api: StudioServerApi,
+  { worktree, waitMs = CALL_WAIT_MS, pollMs = POLL_MS }: StudioSession,
+  jobId: string,
+  { out, overwrite }: Args,
+): Promise<string> {
+  const options = { timeoutMs: waitMs, pollMs, sleep: wait, mayPass };
+  const job = await resumable(jobId, async () => {
+    const seen = await followStudioJob(() => api.jobStatus(jobId), options);
+    if (!seen) throw new Error("Nobody answered for the job.");
+    return seen;
+  });
+  const { status, assetUrl, error } = job;
+  if (status === "error") throw new Error(`Fennick job ${jobId} failed: ${error || "no reason given"}`);
+  if (status !== "done") {
+    const next = `Still running. Call studio_job with jobId ${jobId} and the same out to keep waiting.`;
+    return JSON.stringify({ jobId, status, next });
+  }
+  if (!assetUrl) throw new Error(`Fennick finished job ${jobId} but returned no asset.`);
+  const path = String(out);
+  const bytes = await resumable(jobId, () =>
+    writeOutput(worktree, path, overwrite === true, (write) => fetchAsset(assetUrl, write)),
+  );
+  return JSON.stringify({ path, bytes, assetUrl, jobId });
+}
+
+/** The job is paid for, so a failure says how to go on with it. */
+async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
+  try {
+    return await task();
+  } catch (error) {
+    const reason = serverSentence(error);
+    const sentence = /[.!?]$/.test(reason) ? reason : `${reason}.`;
+    throw new Error(
+      `${sentence} The job is ${jobId}; call studio_job with this jobId to try again without generating again.`,
+    );
+  }
+}
+
+async function inWords<T>(call: Promise<T>): Promise<T> {
+  try {
+    return await call;
+  } catch (error) {
+    throw new Error(serverSentence(error));
+  }
+}

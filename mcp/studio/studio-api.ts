@@ -1,0 +1,27 @@
+import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
+import { mutate, query, ServerRpcError } from "../../server/lib/loopback-rpc.js";
+import type { studioRouter } from "../../server/sites/studio/router.js";
+
+type Inputs = inferRouterInputs<typeof studioRouter>;
+type Outputs = inferRouterOutputs<typeof studioRouter>;
+
+export type StudioServerApi = ReturnType<typeof httpStudioApi>;
+
+/** The studio as the local server reaches it, which alone holds its address and token. */
+export function httpStudioApi(url: string) {
+  return {
+    manifest: () => query<Outputs["manifest"]>(url, "studio.manifest"),
+    generate: (input: Inputs["generate"]) => mutate<Outputs["generate"]>(url, "studio.generate", input),
+    jobStatus: (jobId: string) => query<Outputs["jobStatus"]>(url, "studio.jobStatus", { jobId }),
+  };
+}
+
+/** A server that restarts, or a studio that is busy, says nothing of the job. */
+export function mayPass(error: unknown): boolean {
+  return error instanceof ServerRpcError && (error.status === null || error.status >= 500);
+}
+
+export function serverSentence(error: unknown): string {
+  if (error instanceof ServerRpcError && !error.message) return `Plenara answered ${error.status}`;
+  return error instanceof Error ? error.message : String(error);
+}

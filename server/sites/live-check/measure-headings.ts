@@ -1,0 +1,55 @@
+/** A heading of a page: "h2 Our work", and " #2" behind it where the page has it a second time. */
+export interface HeadingMark {
+  key: string;
+  visible: boolean;
+}
+
+export interface MeasuredPage {
+  /** What the page's server answered; 0 when the browser doesn't know. */
+  status: number;
+  marks: HeadingMark[];
+}
+
+/**
+ * Runs in the page and gives a `MeasuredPage`. Each heading is scrolled to first, since many appear only then. It counts
+ * as visible when it is what lies on top at the middle of its text.
+ */
+export const MEASURE_HEADINGS = `(async () => {
+  const status = performance.getEntriesByType("navigation")[0]?.responseStatus ?? 0;
+  const textOf = (heading) => heading.textContent.replace(/\\s+/g, " ").trim().slice(0, 80).trim();
+  const firstText = (heading) => {
+    const texts = document.createTreeWalker(heading, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) if (texts.currentNode.data.trim()) return texts.currentNode;
+    return null;
+  };
+  const opacityOf = (text) => {
+    let opacity = 1;
+    for (let element = text.parentElement; element; element = element.parentElement) {
+      const style = getComputedStyle(element);
+      opacity *= style.visibility === "hidden" ? 0 : Number(style.opacity);
+    }
+    return opacity;
+  };
+  const isVisible = (heading) => {
+    const text = firstText(heading);
+    if (!text) return false;
+    const range = document.createRange();
+    range.selectNodeContents(text);
+    const box = range.getClientRects()[0];
+    if (!box?.width || !box.height) return false;
+    const top = document.elementFromPoint(box.left + box.width / 2, box.top + box.height / 2);
+    return heading.contains(top) && opacityOf(text) > 0.05;
+  };
+  const headings = [...document.querySelectorAll("h1, h2, h3")].filter(textOf).slice(0, 40);
+  const seen = new Map();
+  const marks = [];
+  for (const heading of headings) {
+    heading.scrollIntoView({ block: "center", behavior: "instant" });
+    await new Promise((resolve) => setTimeout(resolve, 700));
+    const name = heading.localName + " " + textOf(heading);
+    const count = (seen.get(name) ?? 0) + 1;
+    seen.set(name, count);
+    marks.push({ key: count > 1 ? name + " #" + count : name, visible: isVisible(heading) });
+  }
+  return { status, marks };
+})()`;

@@ -1,0 +1,144 @@
+import { dirname, join } from "node:path";
+import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { FolderNotTrustedError } from "../../store/trust/trust-errors.js";
+import { withDesignRepo } from "../repo/design-repo.js";
+import { mergeDnaRecord } from "../repo/dna-record.js";
+import { dnaRepoDir } from "../repo/repo-designs.js";
+import { type StudioDeploySource, startWordpressDeploySession } from "../wordpress/deploy-session.js";
+import { checkedExport } from "./publish-export.js";
+import { changedBundleAssets, changedExportPages, type StudioBundle } from "./studio-exports.js";
+import {
+  addStudioDeploy,
+  lastDoneDeployTo,
+  readStudioDeploys,
+  readStudioPublishes,
+  type StudioPublish,
+} from "./studio-records.js";
+
+export interface DeployInput {
+  designId: string;
+  wpSiteId: string;
+  mode: "deploy" | "update";
+  publishUrl?: string;
+}
+
+export interface StartedDeploy {
+  cardId: string;
+  slug: string;
+  siteUrl: string;
+  /** Whether the shared repository knows where the design is live now. */
+  dnaCommitted: boolean;
+}
+
+const refuse = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
+
+/** Has an agent build a published export on a client's WordPress site, or bring there what has changed since. */
+export async function deployToWordpress(
+  ctx: AgentsContext,
+  input: DeployInput,
+  startSession = startWordpressDeploySession,
+): Promise<StartedDeploy> {
+  requireOrgFeature("designPublishing");
+  const { designId, wpSiteId, mode } = input;
+  const publish = await chosenPublish(input);
+  const { dir, manifest } = await checkedExport(ctx, publish.dir, designId);
+  const { bundle, designDir } = manifest;
+  if (!bundle) {
+    throw refuse("The export lists no bundle; export and publish again with the current studio.");
+  }
+  const source: StudioDeploySource = {
+    kind: "studio",
+    designId,
+    publishUrl: publish.url,
+    designDir,
+    dnaFile: await dnaFileOf(designDir),
+    bundle,
+    ...(mode === "update" && { update: await changesSince(designId, wpSiteId, dir, bundle) }),
+  };
+  const title = `${mode === "update" ? "Update" : "Deploy"} ${designId} from the studio`;
+  const session = await startSession(ctx, { type: "wpdeploy", title, input, wpSiteId, mode, source });
+  if ("error" in session) {
+    throw new RpcError(
+      "INTERNAL_SERVER_ERROR",
+      session.error || "Could not start the WordPress deploy session",
+    );
+  }
+  const { cardId, slug, site } = session;
+  await addStudioDeploy(designId, {
+    cardId,
+    boardSlug: slug,
+    wpSiteId,
+    siteUrl: site.siteUrl,
+    mode,
+    publishUrl: publish.url,
+    exportDir: dir,
+    startedAt: new Date().toISOString(),
+    state: "running",
+    ...(source.update && { changedPages: source.update.changedPages }),
+  });
+  return {
+    cardId,
+    slug,
+    siteUrl: site.siteUrl,
+    dnaCommitted: await noteInRepo(designId, site.siteUrl, cardId),
+  };
+}
+
+async function chosenPublish({
+  designId,
+  publishUrl,
+}: DeployInput): Promise<StudioPublish & { dir: string }> {
+  const publishes = await readStudioPublishes(designId);
+  const publish = publishUrl ? publishes.find(({ url }) => url === publishUrl) : publishes[0];
+  if (!publish) {
+    throw refuse("Publish the export first; a deploy pulls the engine from the published page.");
+  }
+  const { dir } = publish;
+  if (!dir) throw refuse("This publish predates the deploy path; publish the export again.");
+  return { ...publish, dir };
+}
+
+async function dnaFileOf(designDir: string): Promise<string | null> {
+  if (!designDir) return null;
+  for (const folder of [designDir, dirname(designDir)]) {
+    const file = join(folder, "design-dna.yml");
+    if (await exists(file)) return file;
+  }
+  return null;
+}
+
+async function changesSince(designId: string, wpSiteId: string, dir: string, bundle: StudioBundle) {
+  const last = lastDoneDeployTo(await readStudioDeploys(designId), wpSiteId);
+  if (!last) throw refuse("This design has not been deployed to that site yet. Deploy it first.");
+  const { record, exportDir, siteUrl } = last;
+  const changedPages = (await changedExportPages(exportDir, dir)) ?? record.pages.map(({ source }) => source);
+  const changedAssets = changedBundleAssets(record.assets, bundle.sha256);
+  if (changedPages.length === 0 && changedAssets.length === 0) {
+    throw refuse(`Nothing changed since the last deploy to ${siteUrl.replace(/^https?:\/\//, "")}.`);
+  }
+  return { record, changedPages, changedAssets };
+}
+
+/** The agent is at work by now, so nothing here can fail the deploy. */
+async function noteInRepo(designId: string, liveUrl: string, run: string): Promise<boolean> {
+  const place = placeOfStudioId(designId);
+  if (!place || !(await exists(join(dnaRepoDir(), ".git")))) return false;
+  const repoPath = repoPathOf(place);
+  try {
+    return await withDesignRepo(async (repo) => {
+      const record = `${repoPath}/dna.json`;
+      if (!(await exists(join(repo.dir, record)))) return false;
+      await mergeDnaRecord(join(repo.dir, repoPath), { deploy: { liveUrl, run } });
+      return repo.commit([record], `studio deploy ${place.client}/${place.design} -> ${liveUrl}`);
+    });
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    logWarning("studio.deployToWordpress", `dna.json not updated: ${errorMessage(error)}`);
+    return false;
+  }
+}

@@ -1,0 +1,87 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace, type Place, STUDIO_BUILD } from "../../../test/bench/index.js";
+import { getDefaultWorktreeDir } from "../../store/paths.js";
+import { embeddedStudio, startEmbeddedStudio, stopEmbeddedStudio } from "./embedded-studio.js";
+import { editorBase } from "./studio-status.js";
+
+let place: Place;
+let told: string[];
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  vi.stubEnv("PLENARA_STUDIO_DIR", STUDIO_BUILD);
+  told = [];
+  vi.spyOn(console, "error").mockImplementation((line: string) => {
+    if (!line.startsWith("[studio] embedded studio on")) told.push(line);
+  });
+});
+afterEach(async () => {
+  await stopEmbeddedStudio();
+  vi.restoreAllMocks();
+});
+
+const config = defaultConfig();
+const studioFile = (name: string) => join(place.dataDir, "studio", name);
+
+describe("the embedded studio", () => {
+  it("gets its folders, runs once, and closes once", async () => {
+    const starting = startEmbeddedStudio(
+      { ...config, studioDesignsDir: "  " },
+      { findAgent: async () => null },
+    );
+    const base = await editorBase(config);
+    const studio = await starting;
+    expect(base).toEqual({ base: studio?.url, source: "embedded" });
+    expect(await startEmbeddedStudio(config)).toBe(studio);
+    expect(studio?.version).toMatchObject({ commit: "abc1234" });
+
+    const clone = join(place.dataDir, "dna-git");
+    const roots = [
+      { dir: clone, kind: "dna" },
+      { dir: getDefaultWorktreeDir(), kind: "worktrees" },
+    ];
+    const options: Record<string, unknown> = JSON.parse(readFileSync(studioFile("options.json"), "utf8"));
+    expect(options).toMatchObject({ port: 0, designsRoots: roots, dnaDir: clone, fal: false });
+    expect(options.editorDir).toBe(join(STUDIO_BUILD, "editor", "build"));
+    expect(options).not.toHaveProperty("claudeBin");
+
+    await stopEmbeddedStudio();
+    expect(existsSync(studioFile("closed"))).toBe(true);
+    expect(await editorBase(config)).toEqual({ base: null, source: null });
+    await stopEmbeddedStudio();
+    expect(told).toEqual([]);
+  });
+
+  it("computes without holding up this thread, and ends alone", async () => {
+    const studio = await startEmbeddedStudio(config);
+    let ticks = 0;
+    const ticking = setInterval(() => {
+      ticks += 1;
+    }, 5);
+    await fetch(`${studio?.url}/compute?ms=300`);
+    clearInterval(ticking);
+    expect(ticks).toBeGreaterThan(5);
+
+    await fetch(`${studio?.url}/crash`).catch(() => undefined);
+    await vi.waitFor(() => expect(embeddedStudio()).toBeNull(), 10_000);
+    expect(told).toEqual(["[studio] the embedded studio ended: out of colours"]);
+    expect(await startEmbeddedStudio(config)).not.toBeNull();
+  });
+
+  it.each([
+    ["hangs", "it took over 0.2 s"],
+    ["fails", "no port"],
+  ])("is done without when it %s", async (how, reason) => {
+    vi.stubEnv("STUDIO_STAND_IN", how);
+    expect(await startEmbeddedStudio(config, { startLimitMs: 200 })).toBeNull();
+    expect(told).toEqual([`[studio] the embedded studio did not start: ${reason}`]);
+    expect(embeddedStudio()).toBeNull();
+  });
+
+  it("says nothing where this build has none", async () => {
+    expect(await startEmbeddedStudio(config, { dir: place.root })).toBeNull();
+    expect(told).toEqual([]);
+  });
+});

@@ -1,0 +1,48 @@
+import { join } from "node:path";
+import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { commitOpenEdits } from "../repo/design-repo.js";
+import { DnaGitError } from "../repo/dna-git-error.js";
+import { dnaRepoDir } from "../repo/repo-designs.js";
+
+export interface PageEdit {
+  designId: string;
+  /** What was edited, as the page's styles would name it. */
+  selector: string;
+  page?: string;
+  /** Below the design's built output. */
+  files: string[];
+}
+
+export type CommittedEdit = { committed: boolean; reason?: string };
+
+/** Keeps what the studio's editor has written into this machine's copy of the shared repository. */
+export async function commitPageEdit({ designId, selector, page, files }: PageEdit): Promise<CommittedEdit> {
+  const place = placeOfStudioId(designId);
+  if (!place) return { committed: false, reason: "not a design from the shared DNA clone" };
+  const paths = files.map((file) => designFilePath(repoPathOf(place), file));
+  if (!(await exists(join(dnaRepoDir(), ".git")))) {
+    return { committed: false, reason: "the DNA clone is not on this machine" };
+  }
+  const where = page && page !== "index.html" ? ` ${page}` : "";
+  const message = `studio edit ${place.client}/${place.design}${where}: ${selector}`;
+  try {
+    return { committed: await commitOpenEdits(paths, message) };
+  } catch (error) {
+    if (error instanceof DnaGitError && error.code === "behind") {
+      return { committed: false, reason: error.message };
+    }
+    if (error instanceof RpcError) throw error;
+    throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
+  }
+}
+
+function designFilePath(repoPath: string, file: string): string {
+  const name = file.replaceAll("\\", "/");
+  if (!name || name.startsWith("/") || name.split("/").includes("..") || name.includes("\0")) {
+    throw new RpcError("BAD_REQUEST", `not a design file: ${file}`);
+  }
+  return `${repoPath}/output/${name}`;
+}

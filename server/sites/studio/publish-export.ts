@@ -1,0 +1,64 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import { cloudflareSettings } from "../../store/cloud/org-settings.js";
+import { requirePublishBrain } from "../publish/publish-brain.js";
+import { publishDesignToR2 } from "../publish/publish-design.js";
+import { takeVersion } from "../publish/take-version.js";
+import { checkStudioExport, type StudioExport, studioExportsRoot } from "./studio-exports.js";
+import { addStudioPublish } from "./studio-records.js";
+
+/** Puts an export of the studio under a public address of its own. */
+export async function publishExport(
+  ctx: AgentsContext,
+  { designId, dir: folder }: { designId: string; dir: string },
+): Promise<{ url: string; version: number }> {
+  requireOrgFeature("designPublishing");
+  const { brain } = requirePublishBrain(ctx);
+  const { dir } = await checkedExport(ctx, folder, designId);
+  const slug = studioPublishSlug(designId);
+  const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);
+  const taken = await takeVersion(ctx, slug);
+  try {
+    const { url, version } = await publishDesignToR2({
+      sourceDir: dir,
+      slug,
+      version: taken.version,
+      r2BaseUrl: designsPublicUrl,
+      r2Bucket: designsBucket,
+      brain,
+    });
+    const publish = { version, url, publishedAt: new Date().toISOString(), slug, dir };
+    // It is public by now, whatever becomes of our own note.
+    await addStudioPublish(designId, publish).catch((error: unknown) => {
+      logFailure("studio", `the publish of ${designId} was not noted`, error);
+    });
+    return { url, version };
+  } catch (error) {
+    if (error instanceof RpcError) throw error;
+    throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
+  } finally {
+    taken.release();
+  }
+}
+
+export async function checkedExport(
+  { config }: Pick<AgentsContext, "config">,
+  folder: string,
+  designId: string,
+): Promise<StudioExport> {
+  try {
+    return await checkStudioExport(studioExportsRoot(config), folder, designId);
+  } catch (error) {
+    throw new RpcError("BAD_REQUEST", errorMessage(error));
+  }
+}
+
+function studioPublishSlug(designId: string): string {
+  const name = designId
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  return `studio-${name}`;
+}

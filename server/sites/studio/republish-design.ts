@@ -1,0 +1,138 @@
+import { join } from "node:path";
+import {
+  type DesignPlace,
+  placeOfRepoPath,
+  placeOfStudioId,
+  repoPathOf,
+} from "../../../common/designs/repo-path.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import { cloudflareSettings } from "../../store/cloud/org-settings.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { requirePublishBrain } from "../publish/publish-brain.js";
+import { publishDesignToR2 } from "../publish/publish-design.js";
+import { type TakenVersion, takeVersion } from "../publish/take-version.js";
+import { commitOpenEdits, withDesignRepo } from "../repo/design-repo.js";
+import { DnaGitError } from "../repo/dna-git-error.js";
+import { mergeDnaRecord } from "../repo/dna-record.js";
+import { dnaRepoDir, listRepoDesigns } from "../repo/repo-designs.js";
+import { appendShowcaseEntry } from "../showcase/history.js";
+
+/** Publishes a design of the shared repository, as the studio has left it, under its client's next number. */
+export async function republishDesign(
+  ctx: AgentsContext,
+  { designId }: { designId: string },
+): Promise<{ url: string; version: number; committed: boolean }> {
+  requireOrgFeature("designPublishing");
+  const place = placeOfStudioId(designId);
+  if (!place) {
+    throw new RpcError(
+      "BAD_REQUEST",
+      "only a design from the shared DNA repo can be published again from the editor",
+    );
+  }
+  const folder = join(dnaRepoDir(), repoPathOf(place));
+  await assertPublishable(folder);
+  const { brain } = requirePublishBrain(ctx);
+  const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);
+  const taken = await claimVersion(ctx, place, designsPublicUrl ?? "");
+  try {
+    const { url, version } = await publishDesignToR2({
+      sourceDir: join(folder, "output"),
+      slug: place.client,
+      version: taken.version,
+      r2BaseUrl: designsPublicUrl,
+      r2Bucket: designsBucket,
+      brain,
+    });
+    // It is public by now, whatever becomes of the list.
+    await noteInShowcase(place, designId, url, version).catch((error: unknown) => {
+      logFailure("studio", `the showcase lacks ${designId} v${version}`, error);
+    });
+    return { url, version, committed: true };
+  } catch (error) {
+    throw error instanceof RpcError ? error : new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
+  } finally {
+    taken.release();
+  }
+}
+
+async function assertPublishable(folder: string): Promise<void> {
+  const isHere = (await exists(join(dnaRepoDir(), ".git"))) && (await exists(join(folder, "dna.json")));
+  if (!isHere) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "the DNA clone is not on this machine, or this design is not in it",
+    );
+  }
+  if (!(await exists(join(folder, "output", "index.html")))) {
+    throw new RpcError("PRECONDITION_FAILED", "the design has no built output to publish");
+  }
+}
+
+/**
+ * Keeps what is open in the design, and gives it a number that no colleague has given away. The push comes before the
+ * upload, so it decides between two machines.
+ */
+async function claimVersion(
+  ctx: AgentsContext,
+  place: DesignPlace,
+  publicUrl: string,
+): Promise<TakenVersion> {
+  const repoPath = repoPathOf(place);
+  const name = `${place.client}/${place.design}`;
+  let taken: TakenVersion | undefined;
+  try {
+    await commitOpenEdits([repoPath], `studio edit ${name}`);
+    for (;;) {
+      taken = await takeVersion(ctx, place.client);
+      const { version } = taken;
+      await withDesignRepo(async (repo) => {
+        await mergeDnaRecord(join(repo.dir, repoPath), {
+          version,
+          previewUrl: `${withoutTrailingSlashes(publicUrl)}/${place.client}/v${version}/`,
+          updatedAt: new Date().toISOString(),
+        });
+        await repo.commit([repoPath], `publish ${name} v${version}`);
+      });
+      if (!(await isTakenByOther(place, version))) return taken;
+      taken.release();
+    }
+  } catch (error) {
+    taken?.release();
+    if (!(error instanceof DnaGitError)) throw error;
+    const code = error.code === "behind" ? "CONFLICT" : "INTERNAL_SERVER_ERROR";
+    throw new RpcError(code, `not published, since the shared repo was not updated: ${error.message}`);
+  }
+}
+
+async function isTakenByOther({ client, design }: DesignPlace, version: number): Promise<boolean> {
+  const { designs } = await listRepoDesigns();
+  return designs.some((other) => {
+    const place = placeOfRepoPath(other.repoPath);
+    return place?.client === client && place.design !== design && other.version === version;
+  });
+}
+
+async function noteInShowcase(
+  { client, design }: DesignPlace,
+  designId: string,
+  url: string,
+  version: number,
+): Promise<void> {
+  const { designs } = await listRepoDesigns();
+  const known = designs.find(({ repoPath }) => repoPath === repoPathOf({ client, design }));
+  await appendShowcaseEntry({
+    projectSlug: client,
+    projectName: client,
+    cardId: known?.sourceCardId ?? designId,
+    cardTitle: known?.title || design,
+    version,
+    url,
+    publishedAt: new Date().toISOString(),
+    type: "dna",
+  });
+}

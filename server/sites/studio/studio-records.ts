@@ -1,0 +1,96 @@
+import { ownValue } from "../../../common/json.js";
+import { readStateFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
+import { getStudioDeploysPath, getStudioPublishesPath } from "../../store/paths.js";
+import type { LiveCheck } from "../live-check/live-check.js";
+import type { WpDeployRecord } from "../wordpress/deploy-record.js";
+
+/** An export that clients can look at. */
+export interface StudioPublish {
+  version: number;
+  url: string;
+  publishedAt: string;
+  /** Under which it lies on the public host. */
+  slug: string;
+  /** The export; absent for one that was published before deploys existed. */
+  dir?: string;
+}
+
+/** An export's way onto a client's WordPress site. */
+export interface StudioDeploy {
+  /** The card whose agent does it, and its project. */
+  cardId: string;
+  boardSlug: string;
+  wpSiteId: string;
+  siteUrl: string;
+  mode: "deploy" | "update";
+  publishUrl: string;
+  exportDir: string;
+  startedAt: string;
+  state: "running" | "done" | "failed";
+  /** Of an update. */
+  changedPages?: string[];
+  error?: string;
+  finishedAt?: string;
+  record?: WpDeployRecord;
+  check?: LiveCheck;
+}
+
+const KEPT = 50;
+
+/** A list for each design, newest first. */
+type Lists<Entry> = Record<string, Entry[]>;
+
+const publishes = listFile<StudioPublish>(getStudioPublishesPath, "publishes");
+const deploys = listFile<StudioDeploy>(getStudioDeploysPath, "deploys");
+
+export const readStudioPublishes = publishes.read;
+export const addStudioPublish = publishes.add;
+export const readStudioDeploys = deploys.read;
+export const addStudioDeploy = deploys.add;
+
+export function updateStudioDeploy(
+  designId: string,
+  cardId: string,
+  fields: Partial<StudioDeploy>,
+): Promise<void> {
+  return deploys.change(designId, (list) =>
+    list.some((deploy) => deploy.cardId === cardId)
+      ? list.map((deploy) => (deploy.cardId === cardId ? { ...deploy, ...fields } : deploy))
+      : null,
+  );
+}
+
+/** What the next update of that site is compared with. */
+export function lastDoneDeployTo(
+  list: readonly StudioDeploy[],
+  wpSiteId: string,
+): (StudioDeploy & { record: WpDeployRecord }) | null {
+  for (const deploy of list) {
+    const { record } = deploy;
+    if (deploy.wpSiteId === wpSiteId && deploy.state === "done" && record) return { ...deploy, record };
+  }
+  return null;
+}
+
+function listFile<Entry>(path: () => string, member: string) {
+  type File = Record<string, unknown>;
+  const listsOf = (file: File | null): Lists<Entry> => Object(file?.[member]);
+
+  async function change(designId: string, next: (list: readonly Entry[]) => Entry[] | null): Promise<void> {
+    await updateJsonFile<File>(path(), (file) => {
+      const lists = listsOf(file);
+      const list = next(ownValue(lists, designId) ?? []);
+      if (!list) return UNCHANGED;
+      return { updatedAt: new Date().toISOString(), [member]: { ...lists, [designId]: list.slice(0, KEPT) } };
+    });
+  }
+
+  return {
+    change,
+    async read(designId: string): Promise<Entry[]> {
+      const { value } = await readStateFile<File>(path());
+      return ownValue(listsOf(value), designId) ?? [];
+    },
+    add: (designId: string, entry: Entry) => change(designId, (list) => [entry, ...list]),
+  };
+}

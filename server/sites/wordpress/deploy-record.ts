@@ -1,0 +1,37 @@
+import { z } from "zod";
+import { parseJson } from "../../../common/json.js";
+
+const filled = z.string().min(1);
+const id = z.number().int().positive();
+
+/** Each rule with the words for a record that breaks it. */
+const recordSchema = z.looseObject({
+  siteUrl: filled,
+  rirorazProfile: filled,
+  designId: filled,
+  publishUrl: filled,
+  pages: z.array(z.looseObject({ source: filled, slug: filled, id })).min(1),
+  snippets: z.array(z.looseObject({ slug: filled, id })),
+  assets: z.record(z.string(), filled),
+});
+
+/** What an agent has built on a WordPress site, as it wrote it down. The next update begins from it. */
+export type WpDeployRecord = z.infer<typeof recordSchema>;
+
+/** The record, or what is wrong with it: of several faults the first one. */
+export function validateDeployRecord(text: string): WpDeployRecord | string {
+  const json = parseJson(text);
+  if (json === undefined) return "deploy-record.json is not JSON";
+  const { data, error } = recordSchema.safeParse(Object(json));
+  if (data) return data;
+  const broken = error.issues.map(({ path }) => path);
+  const field = Object.keys(recordSchema.shape).find((name) => broken.some(([first]) => first === name));
+  const isInEntry = broken.some(([first, entry]) => first === field && entry !== undefined);
+  return `deploy-record.json ${faultOf(field ?? "", isInEntry)}`;
+}
+
+function faultOf(field: string, isInEntry: boolean): string {
+  if (field === "pages") return isInEntry ? "has pages without a source, slug and id" : "lists no pages";
+  if (field === "snippets") return "has snippets without a slug and id";
+  return `has no ${field}`;
+}

@@ -1,0 +1,172 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { describe, expect, it, vi } from "vitest";
+import {
+  openFennick,
+  openMcpClient,
+  openPage,
+  openPlace,
+  openStudioBuild,
+  openTeamCloud,
+  type ProcedureAnswer,
+  runProgram,
+  STUDIO_BUILD,
+  startServer,
+} from "../bench/index.js";
+import { serveFrame } from "./frame-page.js";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+/** The editor's page in its frame: what it heard, and what it can be made to say. */
+function editorOf(page: Page) {
+  const frame = page.frameLocator('iframe[title="Fennick editor"]');
+  return {
+    shows: (designId: string) => frame.getByRole("heading", { name: designId, exact: true }).waitFor(),
+    heard: async (type: string): Promise<Record<string, unknown>[]> => {
+      const texts = await frame.locator("li").allTextContents();
+      return texts.map((text) => JSON.parse(text)).filter((message) => message.type === type);
+    },
+    async say(type: string, fields: object = {}) {
+      await frame.getByRole("textbox").fill(JSON.stringify(fields));
+      await frame.getByRole("button", { name: type, exact: true }).click();
+    },
+  };
+}
+
+async function openStudio(answers: Record<string, ProcedureAnswer> = {}) {
+  const base = await openStudioBuild();
+  const site = await serveFrame({
+    "studio.editorBase": () => ({ base, source: "embedded" }),
+    "studio.reviewIdentity": () => null,
+    "brand.org": () => ({ primaryColor: "#AABBCC" }),
+    "studio.deploys": () => [],
+    "sites.list": () => [],
+    ...answers,
+  });
+  const page = await openPage(`${site.url}/#/studio/acme__site`);
+  const editor = editorOf(page);
+  await editor.shows("acme__site");
+  return { site, page, editor };
+}
+
+const exported = { designId: "acme__site", dir: "/exports/acme__site-1", regions: 1 };
+
+describe("the studio's screen", () => {
+  it("gives the editor its look and its design, and follows it to another one", async () => {
+    const { page, editor } = await openStudio();
+    const [look, brand] = [await editor.heard("host:theme"), await editor.heard("host:setBrand")];
+    expect(look).toMatchObject([{ mode: "dark", tokens: { "--radius-pill": "9999px" }, uiScale: 1 }]);
+    expect(brand).toEqual([{ v: 1, type: "host:setBrand", brand: { primary: "#aabbcc" } }]);
+    await page.evaluate(() => document.documentElement.classList.replace("dark", "light"));
+    await expect.poll(async () => (await editor.heard("host:theme")).at(-1)?.mode).toBe("light");
+
+    await editor.say("documentChanged", { designId: "acme__shop" });
+    await expect.poll(() => page.url()).toMatch(/#\/studio\/acme__shop$/);
+    // It had opened that one by itself.
+    expect(await editor.heard("host:openDesign")).toHaveLength(1);
+    // Whatever another window says is nobody's.
+    await page.evaluate(() => postMessage({ v: 1, type: "editor:error", message: "Hello" }, "*"));
+    await editor.say("error", { message: "No colours left" });
+    await page.getByText("No colours left").waitFor();
+    expect(await page.getByText("Hello").count()).toBe(0);
+  });
+
+  it("answers each request by its id, and looks again at a job that is paid for", async () => {
+    const lost = () => {
+      throw new Error("The server restarts.");
+    };
+    const looks: ProcedureAnswer[] = [lost, () => ({ status: "done", assetUrl: "http://asset" })];
+    const { editor } = await openStudio({
+      "studio.generate": () => ({ jobId: "j" }),
+      "studio.jobStatus": (input) => looks.shift()?.(input),
+      "studio.agent": () => ({ text: "Rain", model: "m" }),
+      "studio.commitPageEdit": () => ({ committed: false, reason: "behind" }),
+      "dnaGit.sync": () => ({ ok: false, code: "no-gh", message: "No gh." }),
+    });
+    await editor.say("generate", { requestId: "g", cartridgeId: "image", args: {} });
+    await editor.say("agent", { requestId: "a", kind: "effect", prompt: { user: "x" } });
+    await editor.say("resolveThread", { requestId: "t", threadId: "1", note: "Done" });
+    await editor.say("pageEdited", { designId: "acme__site", selector: "h1", files: ["index.html"] });
+    await editor.say("syncDesigns");
+    const answers = {
+      "host:generated": { requestId: "g", ok: true, assetUrl: "http://asset" },
+      "host:agentReply": { requestId: "a", ok: true, text: "Rain", model: "m" },
+      "host:threadResolved": { requestId: "t", ok: false, error: "this design has no review link" },
+      "host:editRejected": { designId: "acme__site", selector: "h1", reason: "behind" },
+      "host:designsSynced": { ok: false, message: "No gh." },
+    };
+    for (const [type, answer] of Object.entries(answers)) {
+      await expect.poll(() => editor.heard(type), { timeout: 20_000 }).toEqual([{ v: 1, type, ...answer }]);
+    }
+  });
+
+  it("publishes an export, and tells of one that is through when the screen is gone", async () => {
+    const waiting: (() => void)[] = [];
+    const { page, editor } = await openStudio({
+      "studio.publishExport": async () => {
+        await new Promise<void>((resolve) => waiting.push(resolve));
+        return { url: "https://designs.example/s/v2/", version: 2 };
+      },
+    });
+    const publish = async () => {
+      await editor.say("exportDone", exported);
+      await page.getByText("Exported acme__site-1 · 1 region", { exact: true }).waitFor();
+      await page.getByRole("button", { name: "Publish preview" }).click();
+      await vi.waitFor(() => expect(waiting).toHaveLength(1), 20_000);
+    };
+    await publish();
+    waiting.pop()?.();
+    await page.getByRole("link", { name: "designs.example/s/v2/" }).waitFor();
+    await page.getByText("No sites in the registry").waitFor({ state: "attached" });
+    expect(await editor.heard("host:published")).toMatchObject([{ designId: "acme__site", version: 2 }]);
+
+    await publish();
+    await page.getByRole("button", { name: "Cowork" }).click();
+    await page.getByText("Add from Drive").waitFor({ state: "detached" });
+    waiting.pop()?.();
+    await page.getByText("Published acme__site v2: designs.example/s/v2/").waitFor();
+  });
+
+  it("says so when there is no studio", async () => {
+    const site = await serveFrame({ "studio.editorBase": () => ({ base: null, source: null }) });
+    const page = await openPage(`${site.url}/#/studio/acme__site`);
+    await page.getByText("No studio on this machine.").waitFor();
+  });
+});
+
+it("serves the studio beside the terminals, and pictures to agents", async () => {
+  const place = openPlace();
+  const [fennick, cloud] = [await openFennick(), await openTeamCloud()];
+  fennick.serveThrough(cloud);
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const server = await startServer(place, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
+  const cardId = "1a2b3c4d";
+  const folder = join(place.env.PLENARA_WORKTREE_DIR ?? "", cardId);
+  mkdirSync(join(folder, "output"), { recursive: true });
+  writeFileSync(join(folder, "output/index.html"), "<h1>Acme</h1>");
+
+  const page = await openPage(`${server.url}/#/studio/${cardId}`);
+  await editorOf(page).shows(cardId);
+  const { base } = await ask("studio.editorBase");
+  let isComputing = true;
+  const computed = fetch(`${base}/compute?ms=3000`).then(() => {
+    isComputing = false;
+  });
+  for (let i = 0; i < 5; i++) await ask("project.list");
+  expect(isComputing).toBe(true);
+  await computed;
+
+  await ask("connections.gates");
+  const agent = await openMcpClient(place, ["studio-mcp", "--url", server.url, "--worktree", folder]);
+  const picture = { cartridgeId: "image", args: { prompt: "Bread" }, out: "output/assets/bread.png" };
+  expect(await agent.callTool("studio_generate", picture)).toMatchObject({ isError: false });
+  expect(readFileSync(join(folder, picture.out))).toEqual(fennick.picture);
+  await agent.end();
+
+  async function ask(procedure: string) {
+    const answer = await fetch(`${server.url}/trpc/${procedure}`);
+    return (await answer.json()).result.data;
+  }
+});

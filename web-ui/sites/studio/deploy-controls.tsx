@@ -1,0 +1,139 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { ExternalLink } from "../../kit/external-link.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { Select } from "../../kit/select.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { openBoardCard } from "../../shell/window-events.js";
+import { type DeployStatus, deployAction, deployStatus, isInFlight } from "./deploy-status.js";
+import type { PostToEditor } from "./use-editor.js";
+
+const DEPLOYS_POLL_MS = 5_000;
+
+interface DeployControlsProps {
+  designId: string;
+  starts: number;
+  post: PostToEditor;
+  setFailure: (sentence: string | null) => void;
+}
+
+/** Brings a published export onto a WordPress site, and tells how that goes. */
+export function DeployControls({ designId, starts, post, setFailure }: DeployControlsProps) {
+  const { deploys, start, isStarting } = useDeploys(designId, post, setFailure);
+  const [siteId, setSiteId] = useState("");
+  const sites = rpc.sites.list.useQuery(undefined, { retry: false });
+  const [newest] = deploys;
+  const status = deployStatus(newest);
+  const action = deployAction(deploys, siteId);
+  usePostedStatus(designId, status, starts, post);
+  return (
+    <>
+      {status && <StatusText {...status} />}
+      {newest?.boardSlug && (
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          title="The deploy runs as a card on the board; its log and questions are there"
+          onClick={() => openBoardCard(newest.boardSlug, newest.cardId)}
+        >
+          Open the deploy card
+        </Button>
+      )}
+      {!isInFlight(newest) && (
+        <div className="flex items-center gap-2">
+          <Select
+            aria-label="WordPress site"
+            className="w-56"
+            value={siteId}
+            onChange={(event) => setSiteId(event.target.value)}
+          >
+            <option value="">{emptyChoice(sites.isPending, sites.data?.length ?? 0)}</option>
+            {sites.data?.map(({ id, name }) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+          </Select>
+          <Button
+            type="button"
+            variant="primary"
+            size="sm"
+            disabled={!siteId || isStarting}
+            onClick={() => start({ designId, wpSiteId: siteId, mode: action })}
+          >
+            {isStarting ? "Starting…" : action === "update" ? "Update live site" : "Deploy to WordPress"}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+function emptyChoice(isLoading: boolean, count: number): string {
+  if (isLoading) return "Loading sites…";
+  return count > 0 ? "Choose a site" : "No sites in the registry";
+}
+
+function StatusText({ tone, text, link }: DeployStatus) {
+  const color = { busy: "text-running", ok: "text-running", bad: "text-blocked" }[tone];
+  const classes = classNames("min-w-0 wrap-anywhere", color);
+  if (!link) {
+    return (
+      <p role="status" className={classes}>
+        {text}
+      </p>
+    );
+  }
+  return (
+    <ExternalLink href={link} className={classNames(classes, "hover:underline")}>
+      {text}
+    </ExternalLink>
+  );
+}
+
+function useDeploys(designId: string, post: PostToEditor, setFailure: DeployControlsProps["setFailure"]) {
+  const isOnPage = useIsShown();
+  const cache = rpc.useUtils();
+  const { data: deploys = [] } = rpc.studio.deploys.useQuery(
+    { designId },
+    { refetchInterval: ({ state }) => (isInFlight(state.data?.[0]) ? DEPLOYS_POLL_MS : false) },
+  );
+  const deploy = useAction(rpc.studio.deployToWordpress, {
+    trpc: longCall,
+    onDone({ siteUrl, cardId }, input) {
+      void cache.studio.deploys.invalidate({ designId: input.designId });
+      if (!isOnPage()) return;
+      setFailure(null);
+      post("host:deployed", { designId: input.designId, siteUrl, cardId });
+    },
+    onFailed(error) {
+      offerFolderTrust(error);
+      if (isOnPage()) setFailure(errorSentence(error));
+      else showToast(errorSentence(error), "error");
+    },
+  });
+  return { deploys, start: deploy.run, isStarting: deploy.isBusy };
+}
+
+const EDITOR_STATES = { busy: "running", bad: "failed", ok: "done" } as const;
+
+/** The editor shows the same. */
+function usePostedStatus(
+  designId: string,
+  status: DeployStatus | null,
+  starts: number,
+  post: PostToEditor,
+): void {
+  const { tone, text, link } = status ?? {};
+  const send = useEffectEvent((state: object) => post("host:deployState", { ...state }));
+  useEffect(() => {
+    if (starts === 0 || !tone) return;
+    send({ designId, text, state: EDITOR_STATES[tone], ...(link && { url: link }) });
+  }, [starts, designId, tone, text, link]);
+}

@@ -1,0 +1,58 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+export type StudioDeploy = RpcOutputs["studio"]["deploys"][number];
+
+/** How the newest deploy of a design stands, in words. */
+export interface DeployStatus {
+  tone: "busy" | "bad" | "ok";
+  text: string;
+  /** Where the design is live. */
+  link?: string;
+}
+
+/** A design that a site already has is brought up to date there. */
+export function deployAction(deploys: readonly StudioDeploy[], wpSiteId: string): StudioDeploy["mode"] {
+  const isThere = deploys.some((deploy) => deploy.wpSiteId === wpSiteId && deploy.state === "done");
+  return isThere ? "update" : "deploy";
+}
+
+/** Whether its state is going to change by itself. */
+export function isInFlight(deploy: StudioDeploy | undefined): boolean {
+  if (!deploy) return false;
+  const { state, check } = deploy;
+  return state === "running" || (state === "done" && (!check || check.state === "running"));
+}
+
+export function deployStatus(deploy: StudioDeploy | undefined): DeployStatus | null {
+  if (!deploy) return null;
+  const { state, mode, error, check, siteUrl } = deploy;
+  const host = withoutScheme(siteUrl).replace(/\/+$/, "");
+  const isUpdate = mode === "update";
+  if (state === "running") {
+    return { tone: "busy", text: isUpdate ? `Updating ${host}…` : `Deploying to ${host}…` };
+  }
+  if (state === "failed") return { tone: "bad", text: error || `The deploy to ${host} failed.` };
+  if (!check || check.state === "running") {
+    return { tone: "busy", text: `Checking the live page on ${host}…` };
+  }
+  const where = isUpdate ? `Updated on ${host}` : `Live on ${host}`;
+  const link = livePage(deploy);
+  if (check.state === "fail") {
+    const [first = "the check failed", ...more] = check.findings;
+    const rest = more.length > 0 ? ` (and ${more.length} more)` : "";
+    return { tone: "bad", text: `${where}, but it needs attention: ${first}${rest}`, link };
+  }
+  const checked =
+    check.state === "skipped" ? ` (not checked: ${check.reason || "no browser"})` : ", checks pass";
+  return { tone: "ok", text: where + checked, link };
+}
+
+function livePage({ siteUrl, record }: StudioDeploy): string | undefined {
+  const pages = record?.pages ?? [];
+  const page = pages.find(({ source }) => source === "index.html") ?? pages[0];
+  return page && `${siteUrl.replace(/\/+$/, "")}/${page.slug}/`;
+}
+
+export function withoutScheme(url: string): string {
+  return url.replace(/^https?:\/\//, "");
+}

@@ -1,0 +1,99 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { runStudioJob } from "../../shell/studio-job.js";
+import { openBoardCard } from "../../shell/window-events.js";
+import { type EditorMessage, textOf } from "./protocol.js";
+
+/** The screen, as the requests of its editor see it. */
+export interface EditorHost {
+  post(type: `host:${string}`, fields: Record<string, unknown>): void;
+  /** Shows what went wrong over the editor. */
+  fail(sentence: string): void;
+  /** Of the design that shows now; null for one that clients can't comment on. */
+  identity: RpcOutputs["studio"]["reviewIdentity"] | undefined;
+  refreshComments(): Promise<unknown>;
+}
+
+/** What the editor asks of the server. Each answer carries the id of its request, so many may be under way. */
+export function answerRequest(message: EditorMessage, host: EditorHost): void {
+  switch (message.type) {
+    case "editor:generate":
+      void reply(message, host, "host:generated", async () => ({
+        assetUrl: await runStudioJob(textOf(message.cartridgeId), Object(message.args)),
+      }));
+      break;
+    case "editor:agent":
+      void reply(message, host, "host:agentReply", () => askAgent(message));
+      break;
+    case "editor:resolveThread":
+      void reply(message, host, "host:threadResolved", () => resolveThread(message, host));
+      break;
+    case "editor:pageEdited":
+      void keepEdit(message, host);
+      break;
+    case "editor:openCard":
+      void openCard(message, host);
+      break;
+    default:
+  }
+}
+
+async function reply(
+  { requestId }: EditorMessage,
+  { post }: EditorHost,
+  type: `host:${string}`,
+  work: () => Promise<object>,
+): Promise<void> {
+  try {
+    post(type, { requestId, ok: true, ...(await work()) });
+  } catch (error) {
+    offerFolderTrust(error);
+    post(type, { requestId, ok: false, error: errorSentence(error) });
+  }
+}
+
+async function askAgent(message: EditorMessage): Promise<object> {
+  // The server looks at what the editor sends, and refuses what is none of it.
+  const { kind, prompt, image, history, maxTokens }: RpcInputs["studio"]["agent"] = Object(message);
+  const request = { kind, prompt, image, history, maxTokens };
+  const { text, model, usage, cost } = await server.studio.agent.mutate(request, longCall);
+  return { text, model, usage, cost };
+}
+
+async function resolveThread({ threadId, note }: EditorMessage, host: EditorHost): Promise<object> {
+  const { identity } = host;
+  if (!identity) throw new Error("this design has no review link");
+  const { projectSlug, designCardId, version, clientSlug } = identity;
+  const design = { projectSlug, designCardId, version };
+  const id = textOf(threadId);
+  await server.review.reply.mutate({ ...design, clientSlug, body: textOf(note), threadRootId: id }, longCall);
+  await server.review.resolveThread.mutate({ ...design, id, status: "resolved" }, longCall);
+  await host.refreshComments();
+  return {};
+}
+
+/** The editor has written its files by now; the shared repository gets them with this. */
+async function keepEdit(message: EditorMessage, { post, fail }: EditorHost): Promise<void> {
+  const { files = [] }: { files?: string[] } = Object(message);
+  const [designId, selector] = [textOf(message.designId), textOf(message.selector)];
+  const page = textOf(message.page) || "index.html";
+  try {
+    const edit = { designId, selector, page, files };
+    const { committed, reason } = await server.studio.commitPageEdit.mutate(edit, longCall);
+    if (!committed && reason) post("host:editRejected", { designId, selector, reason });
+  } catch (error) {
+    offerFolderTrust(error);
+    fail(`page edit not committed: ${errorSentence(error)}`);
+  }
+}
+
+async function openCard({ designId }: EditorMessage, { fail }: EditorHost): Promise<void> {
+  try {
+    const card = await server.studio.cardForDesign.query({ designId: textOf(designId) });
+    if (card) openBoardCard(card.slug, card.cardId);
+    else fail("this design's card is not on this machine");
+  } catch (error) {
+    fail(errorSentence(error));
+  }
+}

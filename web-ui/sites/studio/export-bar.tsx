@@ -1,0 +1,58 @@
+import { Button } from "../../kit/button.js";
+import { ExternalLink } from "../../kit/external-link.js";
+import { IconButton } from "../../kit/icon-button.js";
+import { DeployControls } from "./deploy-controls.js";
+import { withoutScheme } from "./deploy-status.js";
+import type { StudioExport } from "./protocol.js";
+import type { PostToEditor } from "./use-editor.js";
+import type { PublishedDesign } from "./use-studio-export.js";
+
+interface ExportBarProps {
+  exported: StudioExport;
+  published: PublishedDesign | null;
+  isExportPublished: boolean;
+  isPublishing: boolean;
+  onPublish: () => void;
+  onDismiss: () => void;
+  starts: number;
+  post: PostToEditor;
+  setFailure: (sentence: string | null) => void;
+}
+
+/** What can be done with the newest export: first publish it, then bring it onto the client's site. */
+export function ExportBar(props: ExportBarProps) {
+  const { exported, published, isExportPublished, isPublishing, onPublish, onDismiss } = props;
+  const { name, dir, regions, designId } = exported;
+  return (
+    <section
+      aria-label="Export"
+      className="flex shrink-0 items-start gap-2 border-b border-hairline bg-surface-1 py-1.5 pr-2 pl-3"
+    >
+      <div className="flex min-h-8 min-w-0 flex-1 flex-wrap items-center gap-x-4 gap-y-2">
+        <p title={dir} className="min-w-0 truncate">
+          Exported {name} · {regions} region{regions === 1 ? "" : "s"}
+        </p>
+        {published && (
+          <ExternalLink href={published.url} className="min-w-0 truncate text-accent hover:underline">
+            {withoutScheme(published.url)}
+          </ExternalLink>
+        )}
+        {isExportPublished ? (
+          <DeployControls
+            designId={designId}
+            starts={props.starts}
+            post={props.post}
+            setFailure={props.setFailure}
+          />
+        ) : (
+          <Button type="button" variant="primary" size="sm" disabled={isPublishing} onClick={onPublish}>
+            {isPublishing ? "Publishing…" : "Publish preview"}
+          </Button>
+        )}
+      </div>
+      <IconButton label="Dismiss" size="sm" onClick={onDismiss}>
+        ×
+      </IconButton>
+    </section>
+  );
+}

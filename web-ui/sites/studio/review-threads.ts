@@ -1,0 +1,73 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+type ReviewComment = RpcOutputs["review"]["comments"][number];
+
+interface ThreadReply {
+  id: string;
+  authorName: string;
+  authorKind: ReviewComment["author_kind"];
+  body: string;
+  createdAt: string;
+}
+
+/** A client's remark on a place of a page, as the editor shows it. */
+export interface ReviewThread extends ThreadReply {
+  status: ReviewComment["status"];
+  pagePath: string;
+  selector: string | null;
+  anchor: { x: number; y: number } | null;
+  elementText: string | undefined;
+  x: number | undefined;
+  y: number | undefined;
+  replies: ThreadReply[];
+}
+
+/** Oldest first, the replies too. */
+export function reviewThreads(comments: readonly ReviewComment[], previewUrl: string | null): ReviewThread[] {
+  const sorted = comments.toSorted((a, b) => compare(a.created_at, b.created_at));
+  return sorted
+    .filter((comment) => !comment.thread_root_id)
+    .map((root) => ({
+      ...replyOf(root),
+      ...placeOf(root.loc_selector),
+      status: root.status,
+      pagePath: pagePath(root.page_url, previewUrl),
+      elementText: root.loc_element_text,
+      x: root.loc_x,
+      y: root.loc_y,
+      replies: sorted.filter((comment) => comment.thread_root_id === root.id).map(replyOf),
+    }));
+}
+
+function compare(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}
+
+function replyOf({ id, author_name, author_kind, body, created_at }: ReviewComment): ThreadReply {
+  return { id, authorName: author_name, authorKind: author_kind, body, createdAt: created_at };
+}
+
+/** The page of the design: its address less the version that was commented on. */
+export function pagePath(pageUrl: string | undefined, previewUrl: string | null): string {
+  if (!pageUrl || !URL.canParse(pageUrl)) return "/";
+  const base = previewUrl && URL.canParse(previewUrl) ? new URL(previewUrl).pathname.replace(/\/+$/, "") : "";
+  const whole = new URL(pageUrl).pathname;
+  const path = (base && whole.startsWith(base) ? whole.slice(base.length) : whole).replace(
+    /\/index\.html$/,
+    "/",
+  );
+  return path.startsWith("/") ? path : `/${path}`;
+}
+
+/** A point within the element stands behind its selector, as a comment. */
+const ANCHOR = /\/\*\s*@\s*(-?\d+(?:\.\d+)?)\s*,\s*(-?\d+(?:\.\d+)?)\s*\*\/\s*$/;
+
+export function placeOf(locSelector: string | undefined): Pick<ReviewThread, "selector" | "anchor"> {
+  const text = locSelector ?? "";
+  const found = ANCHOR.exec(text);
+  return {
+    selector: (found ? text.slice(0, found.index) : text).trim() || null,
+    anchor: found && { x: Number(found[1]), y: Number(found[2]) },
+  };
+}

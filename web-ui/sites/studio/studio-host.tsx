@@ -1,0 +1,60 @@
+import type { ReactNode } from "react";
+import { Button } from "../../kit/button.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { StudioScreen } from "./studio-screen.js";
+
+export interface StudioHostProps {
+  openDesignId: string | null;
+  /** Tells which design shows, so that the page's address names it. */
+  onDesignOpened: (designId: string) => void;
+}
+
+const START = "npm run studio";
+const LOCAL_STUDIO = "http://127.0.0.1:8300";
+
+/** The design studio: its own editor in a frame, wherever it is served. */
+export function StudioHost(props: StudioHostProps) {
+  // Waits for a studio that is just starting.
+  const { data, error, refetch } = rpc.studio.editorBase.useQuery(undefined, { trpc: longCall });
+  if (!data) {
+    if (!error) return <Notice>Finding the studio…</Notice>;
+    return (
+      <Notice>
+        {error.message}
+        <Button type="button" size="sm" className="mt-3" onClick={() => void refetch()}>
+          Try again
+        </Button>
+      </Notice>
+    );
+  }
+  const { base, source, reachable } = data;
+  if (!base) {
+    return (
+      <Notice>
+        No studio on this machine. This build carries no bundled studio, and no local studio is set. Either
+        rebuild with the studio bundle, or run one from a Fennick checkout ({START}) and set the Fennick base
+        URL in Settings to {LOCAL_STUDIO}.
+      </Notice>
+    );
+  }
+  const isOwn = source === "override";
+  if (isOwn && !reachable) {
+    return (
+      <Notice>
+        The studio set in Settings, {base}, is not answering. Start it from a Fennick checkout ({START}), or
+        clear the Fennick base URL in Settings to use the studio built into this app.
+      </Notice>
+    );
+  }
+  return <StudioScreen key={base} base={base} isOwn={isOwn} {...props} />;
+}
+
+function Notice({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex flex-1 items-center justify-center p-6">
+      <div role="status" className="max-w-prose text-center text-muted wrap-anywhere">
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,76 @@
+import { useRef, useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { withoutScheme } from "./deploy-status.js";
+import type { StudioExport } from "./protocol.js";
+import type { PostToEditor } from "./use-editor.js";
+
+export interface PublishedDesign {
+  designId: string;
+  url: string;
+  version: number;
+}
+
+interface Shown {
+  exported: StudioExport | null;
+  published: PublishedDesign | null;
+  /** Whether it is the export that was published, which alone can be deployed. */
+  isExportPublished: boolean;
+}
+
+const NOTHING: Shown = { exported: null, published: null, isExportPublished: false };
+
+/** The newest export, and what was published. An answer takes minutes, and belongs to what it was asked for. */
+export function useStudioExport(post: PostToEditor, setFailure: (sentence: string | null) => void) {
+  const isOnPage = useIsShown();
+  const [shown, setShown] = useState(NOTHING);
+  const latest = useRef(shown);
+  const change = (next: Shown) => {
+    latest.current = next;
+    setShown(next);
+  };
+
+  const onPublished = (published: PublishedDesign, dir?: string) => {
+    const { designId, url, version } = published;
+    const { exported } = latest.current;
+    const isShown = dir === undefined ? exported?.designId === designId : exported?.dir === dir;
+    if (isOnPage()) {
+      setFailure(null);
+      post("host:published", { designId, url, version });
+    }
+    if (isOnPage() && isShown) {
+      const isExportPublished = dir !== undefined || latest.current.isExportPublished;
+      change({ exported, published, isExportPublished });
+    } else if (!isOnPage() || dir !== undefined) {
+      showToast(`Published ${designId} v${version}: ${withoutScheme(url)}`, "success");
+    }
+  };
+  const onFailed = (error: unknown) => {
+    offerFolderTrust(error);
+    if (isOnPage()) setFailure(errorSentence(error));
+    else showToast(errorSentence(error), "error");
+  };
+
+  const publish = useAction(rpc.studio.publishExport, {
+    trpc: longCall,
+    onDone: (answer, { designId, dir }) => onPublished({ designId, ...answer }, dir),
+    onFailed,
+  });
+  const republish = useAction(rpc.studio.republishDesign, {
+    trpc: longCall,
+    onDone: ({ url, version }, { designId }) => onPublished({ designId, url, version }),
+    onFailed,
+  });
+  return {
+    ...shown,
+    isPublishing: publish.isBusy,
+    take: (exported: StudioExport) => change({ ...NOTHING, exported }),
+    dismiss: () => change(NOTHING),
+    publish: ({ designId, dir }: StudioExport) => publish.run({ designId, dir }),
+    republish: (designId: string) => republish.run({ designId }),
+  };
+}
