@@ -179,12 +179,14 @@ export interface DesignServices {
   /** The instruction that goes with the design skill, and a blank line; empty without that skill. */
   designSkillInstruction(skills: string[], isRevision: boolean): string;
   restoreDesignFromRepo(folder: string, dnaRepoPath: string, outputSlug?: string): Promise<boolean>;
+  /** Brings a published design into the shared repository: from this machine's files, else from its pages. */
   recoverDesignFromPages(design: {
     cardId: string;
     clientSlug: string;
     title: string;
     version: number | null;
     previewUrl: string;
+    outputSlug?: string;
   }): Promise<{ pushed: boolean; repoPath?: string }>;
   placeDesignExample(
     folder: string,

@@ -27,6 +27,8 @@ export const ENDPOINTS = {
   githubApi: "https://api.github.com",
   /** Named in hints about a refused login. */
   githubHost: "github.com",
+  /** Published previews once had a host each below this one. */
+  staticPagesHost: "pages.dev",
   /** Where a project's page lies. */
   gitlabHost: "gitlab.com",
 } as const;

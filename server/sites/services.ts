@@ -2,23 +2,28 @@ import type { AppConfig } from "../../common/records/config.js";
 import type { DesignServices } from "../agents/context.js";
 import { designSkillInstruction } from "./designs/design-skill.js";
 import { placeDesignExample, resolveStoredUpload, storeDesignUpload } from "./designs/design-uploads.js";
-import { resolveDesignIndex } from "./publish/design-index.js";
-import { findGeoDetector, runGeoCheck } from "./publish/geo-check.js";
-import { copyLayoutHistory, refreshLayoutHistory } from "./repo/layout-history.js";
-import { recoverDesignFromPages, restoreDesignFromRepo } from "./repo/restore-design.js";
+import { setDnaRepoSettings } from "./repo/repo-name.js";
 import { resolveStudioClient } from "./studio/studio-client.js";
 
-/** What the life of a session needs of designs and the studio. */
+const loadHistory = () => import("./repo/layout-history.js");
+const loadGeo = () => import("./publish/geo-check.js");
+
+/** What the life of a session needs of designs and the studio. Short commands make one too, so little is loaded here. */
 export function createDesignServices(config: AppConfig): DesignServices {
+  setDnaRepoSettings(config);
   return {
     designSkillInstruction,
-    restoreDesignFromRepo,
-    recoverDesignFromPages,
+    async restoreDesignFromRepo(...design) {
+      return (await import("./repo/restore-design.js")).restoreDesignFromRepo(...design);
+    },
+    async recoverDesignFromPages(design) {
+      return (await import("./repo/recover-design.js")).bringDesignIntoRepo(design);
+    },
     placeDesignExample,
     storeDesignUpload,
     resolveStoredUpload,
-    copyLayoutHistory,
-    rebuildLayoutHistory: refreshLayoutHistory,
+    copyLayoutHistory: async (folder) => (await loadHistory()).copyLayoutHistory(folder),
+    rebuildLayoutHistory: () => void loadHistory().then(({ refreshLayoutHistory }) => refreshLayoutHistory()),
     async resolveStudioClient() {
       const studio = resolveStudioClient(config);
       return "error" in studio ? studio : { client: studio };
@@ -29,8 +34,12 @@ export function createDesignServices(config: AppConfig): DesignServices {
 /** What Cowork needs to let an agent improve a site for AI answer engines. */
 export function createGeoServices() {
   return {
-    siteFolder: async (folder: string, slug?: string | null) => (await resolveDesignIndex(folder, slug)).dir,
-    findDetector: findGeoDetector,
-    check: runGeoCheck,
+    async siteFolder(folder: string, slug?: string | null) {
+      const { resolveDesignIndex } = await import("./publish/design-index.js");
+      return (await resolveDesignIndex(folder, slug)).dir;
+    },
+    findDetector: async () => (await loadGeo()).findGeoDetector(),
+    check: async (detector: string, folder: string, timeoutMs?: number) =>
+      (await loadGeo()).runGeoCheck(detector, folder, timeoutMs),
   };
 }

@@ -53,6 +53,12 @@ export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
 export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
+export const getShowcaseAliasesPath = () => below("showcase-aliases.json");
+export const getShowcaseHiddenPath = () => below("showcase-hidden.json");
+/** This machine's copy of the repository in which the organization keeps its designs. */
+export const getDesignRepoDir = () => below("dna-git");
+/** What all of those designs look like, so that the next one is different. */
+export const getLayoutHistoryDir = () => below("dna-history");
 export const getStudioDataDir = () => below("studio");
 export const getStudioPublishesPath = () => below("studio-publishes.json");
 export const getStudioDeploysPath = () => below("studio-deploys.json");
@@ -80,6 +86,7 @@ export const getEmailAttachmentsDir = (slug: string, threadId: string) =>
   join(getProjectDir(slug), "email-attachments", assertPlainName(threadId, "thread"));
 export const getMarrowbyNoticesDir = (slug: string) => join(getProjectDir(slug), "marrowby-notices");
 export const getProjectSeoDecisionsPath = (slug: string) => join(getProjectDir(slug), "seo-decisions.json");
+export const getPreviewCounterPath = (slug: string) => join(getProjectDir(slug), "preview-meta.json");
 export const getProjectSeoMapPath = (slug: string) => join(getProjectDir(slug), "seo-redirect-map.json");
 
 /** The memory of a repository as each workspace last had it in common with the team cloud. */

@@ -13,6 +13,7 @@ export interface CloudRequest {
   body: unknown;
   /** The same as it came. */
   text: string;
+  bytes: Uint8Array;
 }
 
 /** What goes back: JSON, or a text that need not be any. */
@@ -90,7 +91,8 @@ export function closeServer(server: Server): Promise<void> {
 async function readRequest(request: IncomingMessage): Promise<CloudRequest> {
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk);
-  const text = Buffer.concat(chunks).toString("utf8");
+  const bytes = Buffer.concat(chunks);
+  const text = bytes.toString("utf8");
   const [path = "/", query = ""] = (request.url ?? "/").split("?");
   const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? "")?.[1];
   return {
@@ -101,6 +103,7 @@ async function readRequest(request: IncomingMessage): Promise<CloudRequest> {
     headers: request.headers,
     body: parseBody(text),
     text,
+    bytes,
   };
 }
 

@@ -2,6 +2,7 @@
 import { appendFileSync, closeSync, openSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { docker } from "./docker.mjs";
+import { gh } from "./gh.mjs";
 import { secretTool, security } from "./keychain.mjs";
 import { ssh } from "./ssh.mjs";
 import { readState } from "./state.mjs";
@@ -24,6 +25,7 @@ const builtIn = {
   firefox: opened,
   "google-chrome": opened,
   docker,
+  gh,
   security,
   "secret-tool": secretTool,
   ssh,

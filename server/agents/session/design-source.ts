@@ -29,6 +29,7 @@ async function bringSource(ctx: AgentsContext, session: CardSession, worktree: s
       title: card.title,
       version: previewVersion ?? null,
       previewUrl,
+      outputSlug: dnaOutputSlug,
     })
     .catch((error: unknown) => {
       if (error instanceof FolderNotTrustedError) return { pushed: false, repoPath: undefined };

@@ -96,7 +96,7 @@ const WHOAMI_LIMIT_MS = 2_500;
 const owners = new Map<string, TokenOwner | null>();
 
 /** Whose the machine's token is; null when that has no name or the cloud does not say. */
-async function tokenOwner(cloud: CloudAccess): Promise<TokenOwner | null> {
+export async function tokenOwner(cloud: CloudAccess): Promise<TokenOwner | null> {
   const base = withoutTrailingSlashes(cloud.workersUrl);
   const key = `${base} ${tokenFingerprint(cloud.apiToken)}`;
   const known = owners.get(key);

@@ -1,10 +1,9 @@
 import { describe, expect, it, vi } from "vitest";
-import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slugs.js";
 import { openTeamCloud } from "../../../test/bench/index.js";
-import { backfillDnaDesigns } from "../../sites/repo/repo-designs.js";
+import { backfillDnaDesigns } from "../../sites/repo/backfill-designs.js";
 import { openBoard } from "./board.fixture.js";
 
-vi.mock("../../sites/repo/repo-designs.js", { spy: true });
+vi.mock("../../sites/repo/backfill-designs.js", { spy: true });
 
 const slug = "shop";
 
@@ -36,19 +35,6 @@ describe("resolveFeedbackCard", () => {
   });
 });
 
-it.each([
-  ["https://www.acme.com/shop (v2)", "acme"],
-  ["\u{1F3A8} Acme (v2)", "acme"],
-  ["Acme.Store", "acme-store"],
-])("finds the client of the design %j", (title, client) => {
-  expect(clientSlugFromTitle(title)).toBe(client);
-});
-
-it("names a design's folder by its title and card", () => {
-  expect(designRepoSlug("Home", "k3j9x2abcd")).toBe("home-k3j9x2");
-  expect(designRepoSlug("!!", "ab123")).toBe("design-ab123");
-});
-
 it("notes on the cards which designs reached the shared repository", async () => {
   const { call, ctx, board, add } = await openBoard();
   await expect(call.resyncDnaRepo()).rejects.toThrow("Vediza DAV project not found.");
@@ -58,7 +44,7 @@ it("notes on the cards which designs reached the shared repository", async () =>
     previewUrl: "https://x.test",
     dnaSyncFailure: { code: "git-failed", reason: "", at: "" },
   });
-  const results = [{ cardId: published, copied: true, repoPath: "clients/a/b" }];
+  const results = [{ cardId: published, title: "One", copied: true, repoPath: "clients/a/b" }];
   vi.mocked(backfillDnaDesigns).mockResolvedValueOnce({ backfilled: 1, results });
   expect(await call.resyncDnaRepo()).toEqual({ backfilled: 1, results });
   expect(vi.mocked(backfillDnaDesigns).mock.lastCall?.[0].map(({ id }) => id)).toEqual([published]);
@@ -75,8 +61,6 @@ it("publishes nothing while the organization has not set it up", async () => {
     () => call.addShowcaseEntry({ url: "https://x.test" }),
     () => call.regenerateShowcase(),
     () => call.removeShowcaseEntries({ urls: ["https://x.test"] }),
-    () => call.setClientHidden({ key: "a", hidden: true }),
-    () => call.updateClientAliases({ aliases: {} }),
   ]) {
     await expect(attempt()).rejects.toMatchObject(notSetUp);
   }

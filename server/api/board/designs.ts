@@ -1,71 +1,68 @@
+import { isClientSlug } from "../../../common/designs/slugs.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { backfillDnaDesigns } from "../../sites/repo/repo-designs.js";
-import { nextClientVersion, requireDesignPublishing } from "../../sites/showcase/showcase.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { nextKnownVersion } from "../../sites/publish/take-version.js";
+import { backfillDnaDesigns } from "../../sites/repo/backfill-designs.js";
+import {
+  addShowcaseAliases,
+  addToShowcase,
+  rebuildShowcase,
+  removeFromShowcase,
+  type ShowcaseEntry,
+  setShowcaseClientHidden,
+} from "../../sites/showcase/showcase.js";
+import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import type { ServerContext } from "../context.js";
-import type { OK } from "./background.js";
-import type { CardPlace } from "./cards.js";
-
-/** A published preview, and what became of the places that should know of it. */
-export interface PublishedPreview {
-  url: string;
-  version: number;
-  publishedAt: string;
-  /** The folder that was published, how it was chosen, and what else could have been it. */
-  sourceDir: string;
-  workspaceRoot: string;
-  sourceStrategy: string;
-  sourceCandidates: string[];
-  showcaseUrl?: string;
-  showcaseError?: string;
-  showcaseHint?: string;
-  showcaseDisabled?: string;
-  syncEnabled: boolean;
-  remoteFetchAttempted: boolean;
-  remoteFetchSucceeded: boolean;
-  remoteEntries: number;
-  /** Set when the design did not reach the shared repository. */
-  dnaSyncAlert?: { code: string; title: string; detail: string; hint: string } | null;
-}
+import { OK } from "./background.js";
 
 /** The showcase's own failures are part of the answer: what was published stays so. */
 export interface ShowcaseFailure {
   error: string;
 }
 
-export async function publishPreview(
-  ctx: ServerContext,
-  { slug: key, cardId }: CardPlace,
-): Promise<PublishedPreview> {
-  const { slug } = await requireProjectWithSlug(ctx, key);
-  const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
-  if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
-  return requireDesignPublishing();
+export function addShowcaseEntry(ctx: ServerContext, entry: ShowcaseEntry) {
+  return onShowcase(ctx, "Add failed", () => addToShowcase(ctx, entry));
 }
 
-export async function addShowcaseEntry(): Promise<
-  { url: string; added: string; slug: string; version: number } | ShowcaseFailure
-> {
-  return requireDesignPublishing();
+export function regenerateShowcase(ctx: ServerContext): Promise<{ url: string } | ShowcaseFailure> {
+  return onShowcase(ctx, "Showcase regenerate failed", async () => ({
+    url: (await rebuildShowcase(ctx)).url,
+  }));
 }
 
-export async function regenerateShowcase(): Promise<{ url: string } | ShowcaseFailure> {
-  return requireDesignPublishing();
+export function removeShowcaseEntries(ctx: ServerContext, { urls }: { urls: string[] }) {
+  return onShowcase(ctx, "Remove failed", () => removeFromShowcase(ctx, urls));
 }
 
-export async function removeShowcaseEntries(): Promise<{ url: string; removed: number } | ShowcaseFailure> {
-  return requireDesignPublishing();
+async function onShowcase<T>(
+  { config }: ServerContext,
+  failure: string,
+  change: () => Promise<T>,
+): Promise<T | ShowcaseFailure> {
+  requireOrgFeature("designPublishing");
+  if (!config.showcase?.enabled) return { error: "Showcase is not enabled" };
+  try {
+    return await change();
+  } catch (error) {
+    return { error: errorMessage(error) || failure };
+  }
 }
 
 /** Hides a client in the showcase, or shows it again. */
-export async function setClientHidden(): Promise<typeof OK> {
-  return requireDesignPublishing();
+export async function setClientHidden({ key, hidden }: { key: string; hidden: boolean }): Promise<typeof OK> {
+  await setShowcaseClientHidden(key, hidden);
+  return OK;
 }
 
 /** Lets several names stand for one client. */
-export async function updateClientAliases(): Promise<typeof OK> {
-  return requireDesignPublishing();
+export async function updateClientAliases({
+  aliases,
+}: {
+  aliases: Record<string, string>;
+}): Promise<typeof OK> {
+  await addShowcaseAliases(aliases);
+  return OK;
 }
 
 /** Brings published designs that the shared repository lacks into it, and notes on their cards where they are. */
@@ -83,7 +80,6 @@ export async function resyncDnaRepo(ctx: ServerContext) {
   return result;
 }
 
-export async function versionOfNextDesign({ clientSlug }: { clientSlug: string }) {
-  const isClient = /^[a-z0-9-]+$/.test(clientSlug);
-  return { version: isClient ? await nextClientVersion(clientSlug) : 1 };
+export async function versionOfNextDesign(ctx: ServerContext, { clientSlug }: { clientSlug: string }) {
+  return { version: isClientSlug(clientSlug) ? await nextKnownVersion(ctx, clientSlug) : 1 };
 }

@@ -8,6 +8,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { recordDesignRevision } from "../../sites/repo/record-revision.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
 
@@ -22,17 +23,21 @@ export async function resolveFeedbackCard(
   await board.moveCard(cardId, columnId);
 
   const card = await board.getCard(cardId);
+  let notAllowed: FolderNotTrustedError | undefined;
   if (card) {
     const project = await ctx.registry.get(slug);
     if (project?.name === DESIGN_DNA_PROJECT_NAME) {
       await recordRevision(board, card).catch((error: unknown) => {
-        logFailure("dna-git", "mutation record failed", error);
+        if (error instanceof FolderNotTrustedError) notAllowed = error;
+        else logFailure("dna-git", "mutation record failed", error);
       });
     }
     await resolveThreads(ctx, card).catch((error: unknown) => {
       logFailure("review", "thread resolve on card-resolve failed", error);
     });
   }
+  // The user is asked once everything else is done; resolving the card again then records the feedback.
+  if (notAllowed) throw notAllowed;
   return { columnId };
 }
 

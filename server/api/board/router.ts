@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { publishPreview } from "../../sites/publish/publish-preview.js";
 import { listRepoDesigns } from "../../sites/repo/repo-designs.js";
 import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
 import { procedure, router } from "../procedures.js";
@@ -36,7 +37,6 @@ import {
 import { createCard } from "./create-card.js";
 import {
   addShowcaseEntry,
-  publishPreview,
   regenerateShowcase,
   removeShowcaseEntries,
   resyncDnaRepo,
@@ -172,18 +172,20 @@ const designProcedures = {
   listShowcaseSlugs: procedure.query(() => listShowcaseSlugs()),
   nextClientVersion: procedure
     .input(z.object({ clientSlug: z.string().min(1) }))
-    .query(({ input }) => versionOfNextDesign(input)),
-  addShowcaseEntry: procedure.input(inputs.showcaseEntry).mutation(() => addShowcaseEntry()),
-  regenerateShowcase: procedure.mutation(() => regenerateShowcase()),
+    .query(({ ctx, input }) => versionOfNextDesign(ctx, input)),
+  addShowcaseEntry: procedure
+    .input(inputs.showcaseEntry)
+    .mutation(({ ctx, input }) => addShowcaseEntry(ctx, input)),
+  regenerateShowcase: procedure.mutation(({ ctx }) => regenerateShowcase(ctx)),
   removeShowcaseEntries: procedure
     .input(z.object({ urls: z.array(z.string()).min(1) }))
-    .mutation(() => removeShowcaseEntries()),
+    .mutation(({ ctx, input }) => removeShowcaseEntries(ctx, input)),
   setClientHidden: procedure
     .input(z.object({ key: z.string().min(1), hidden: z.boolean() }))
-    .mutation(() => setClientHidden()),
+    .mutation(({ input }) => setClientHidden(input)),
   updateClientAliases: procedure
     .input(z.object({ aliases: z.record(z.string(), z.string()) }))
-    .mutation(() => updateClientAliases()),
+    .mutation(({ input }) => updateClientAliases(input)),
 };
 
 export const boardRouter = router({

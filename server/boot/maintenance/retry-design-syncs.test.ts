@@ -17,6 +17,7 @@ it("tries designs again that did not reach the shared repository", async () => {
       previewClientSlug: "kim",
       dnaSyncTitle: "Late",
       previewVersion: 2,
+      dnaOutputSlug: "kim-late",
       dnaSyncFailure: failure,
     }),
     design("unpublished", { dnaSyncFailure: failure }),
@@ -43,6 +44,7 @@ it("tries designs again that did not reach the shared repository", async () => {
     title: "Late",
     version: 2,
     previewUrl: "https://b.test",
+    outputSlug: "kim-late",
   });
   expect(changes).toEqual([["late", { dnaRepoPath: "clients/kim/late", dnaSyncFailure: null }]]);
 });

@@ -46,6 +46,7 @@ export async function retryDesignSyncs(
         title: dnaSyncTitle || title,
         version: previewVersion ?? null,
         previewUrl,
+        outputSlug: card.dnaOutputSlug,
       });
       if (!pushed || signal?.aborted) continue;
       await updateCard(id, { dnaRepoPath: repoPath, dnaSyncFailure: null });

@@ -1,5 +1,18 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { designObjectKey, designVersionUrl } from "../../../common/designs/object-key.js";
+import { log, logWarning } from "../../lib/log.js";
 import type { CloudConnection } from "../../store/cloud/cloud-api.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { listPublishableFiles, publishRefusal, repoRootRefusal } from "./design-files.js";
+import { putDesignObject, uploadFailure } from "./design-object.js";
+import { missingReferences } from "./missing-references.js";
+
+const UPLOADS_AT_ONCE = 6;
+const SHOWN_FAILURES = 5;
+const SHOWN_NAMES = 10;
+const FIRST_PAGE = "index.html";
 
 export interface DesignPublication {
   sourceDir: string;
@@ -13,9 +26,83 @@ export interface DesignPublication {
   isReplaced?: boolean;
 }
 
+export interface Upload {
+  url: string;
+  uploaded: number;
+  failed: { file: string; error: string }[];
+}
+
 /** Uploads every publishable file of a folder, and gives the address of the version. */
 export async function publishDesignToR2({
-  version,
+  r2BaseUrl,
+  r2Bucket,
+  ...publication
 }: DesignPublication): Promise<{ url: string; version: number }> {
-  throw new Error(`${ORG_NOT_SET_UP_MESSAGE} (v${version})`);
+  if (!r2BaseUrl?.trim()) throw new Error(ORG_NOT_SET_UP_MESSAGE);
+  if (!r2Bucket?.trim())
+    throw new Error(
+      "Publishing to R2 needs the designs bucket the public URL is bound to, and none was given.",
+    );
+  const { url, uploaded, failed } = await publishToR2({ ...publication, baseUrl: r2BaseUrl });
+  if (failed.length === 0) return { url, version: publication.version };
+  const shown = failed.slice(0, SHOWN_FAILURES).map(({ file, error }) => `${file} (${error})`);
+  throw new Error(`Published ${uploaded} file(s) but ${failed.length} failed: ${shown.join("; ")}`);
+}
+
+/** One file that fails doesn't hold up the others. */
+export async function publishToR2({
+  sourceDir,
+  slug,
+  version,
+  baseUrl,
+  brain,
+  isReplaced = false,
+  concurrency = UPLOADS_AT_ONCE,
+}: Omit<DesignPublication, "r2BaseUrl" | "r2Bucket"> & {
+  baseUrl: string;
+  concurrency?: number;
+}): Promise<Upload> {
+  const folder = await stat(sourceDir).catch(() => null);
+  if (!folder?.isDirectory()) throw new Error(`Source directory does not exist: ${sourceDir}`);
+  const isRepo = await repoRootRefusal(sourceDir);
+  if (isRepo) throw new Error(isRepo);
+  const { files, skippedEntries, skippedFiles } = await listPublishableFiles(sourceDir);
+  const refusal = await publishRefusal(sourceDir, files);
+  if (refusal) throw new Error(refusal);
+  const name = `${slug} v${version}`;
+  if (skippedEntries + skippedFiles > 0)
+    log(
+      "publish-r2",
+      `${name}: skipped ${skippedEntries} dotfile, ignored-folder or symlink entries and ${skippedFiles} file${skippedFiles === 1 ? "" : "s"} left out by type, name or link count`,
+    );
+  await warnOfMissing(name, sourceDir, files);
+
+  const result: Upload = { url: designVersionUrl(baseUrl, slug, version), uploaded: 0, failed: [] };
+  async function upload(file: string): Promise<void> {
+    try {
+      const key = designObjectKey(slug, version, file);
+      if (!key) throw new Error("unsafe path, refused");
+      await putDesignObject({ brain }, key, join(sourceDir, file));
+      result.uploaded += 1;
+    } catch (error) {
+      result.failed.push({ file, error: uploadFailure(error) });
+    }
+  }
+  // From its first page on a version's address answers, and the number counts as taken.
+  if (!isReplaced) await upload(FIRST_PAGE);
+  const others = files.filter((file) => file !== FIRST_PAGE);
+  await mapSideBySide(others, Math.max(1, concurrency), upload);
+  if (isReplaced) await upload(FIRST_PAGE);
+  return result;
+}
+
+async function warnOfMissing(name: string, sourceDir: string, files: readonly string[]): Promise<void> {
+  const missing = await missingReferences(sourceDir, files);
+  if (missing.length === 0) return;
+  const [noun, verb] = missing.length === 1 ? ["file", "was"] : ["files", "were"];
+  const names = missing.slice(0, SHOWN_NAMES).join(", ");
+  logWarning(
+    "publish-r2",
+    `${name}: ${missing.length} ${noun} the pages reference ${verb} left out of the upload and will 404: ${names}`,
+  );
 }

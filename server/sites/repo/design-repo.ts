@@ -1,26 +1,139 @@
+import { join } from "node:path";
+import type { LockTimes } from "../../lib/file-lock.js";
+import { logFailure } from "../../lib/log.js";
+import { withNamedLock } from "../../store/named-lock.js";
+import { getDesignRepoDir } from "../../store/paths.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { asDnaGitError, BEHIND, DesignClone, type OwnCommit } from "./design-clone.js";
 import { DnaGitError } from "./dna-git-error.js";
+import { cloneDesignRepo, requireGitHub } from "./github.js";
+import { repairClone } from "./repair-clone.js";
+import { dnaRepo } from "./repo-name.js";
 
 export interface DesignRepo {
   dir: string;
   /** False when these paths hold no change. */
   commit(paths: readonly string[], message: string): Promise<boolean>;
+  /** Sends what was committed so far, for a task that has to know whether it came first. */
+  push(): Promise<void>;
+  /** Takes back what the task has committed and could not send, and makes a path what the last commit says. */
+  withdraw(path: string): Promise<void>;
 }
+
+export interface RepoTimes {
+  lock: LockTimes;
+  /** How old a lock of git's is that nobody holds any more. */
+  deadLockMs?: number;
+}
+
+/** A design with its videos may be on its way for an hour, and another one before it. */
+const TIMES: RepoTimes = { lock: { staleMs: 10_000, patienceMs: 7_200_000 } };
+
+export const isDesignRepoHere = (): Promise<boolean> => exists(join(getDesignRepoDir(), ".git"));
 
 /**
  * The shared clone, up to date and ours alone until the task ends. What the task commits is pushed before this
- * resolves. Refusals of folder trust pass through; every other failure is a `DnaGitError`, or the task's own.
+ * resolves. Refusals of folder trust pass through.
  */
-export async function withDesignRepo<T>(_task: (repo: DesignRepo) => Promise<T>): Promise<T> {
-  throw new DnaGitError("git-failed", "No DNA source repo is configured.");
+export async function withDesignRepo<T>(task: (repo: DesignRepo) => Promise<T>, times = TIMES): Promise<T> {
+  await requireGitHub();
+  return withClone(async (clone) => {
+    await clone.update();
+    const commits: OwnCommit[] = [];
+    const push = async () => {
+      await clone.push();
+      if (commits.some(({ id }) => id === null)) throw new DnaGitError("behind", BEHIND);
+    };
+    const result = await task({
+      dir: clone.dir,
+      async commit(paths, message) {
+        const commit = await clone.commit(paths, message);
+        if (commit) commits.push(commit);
+        return commit !== null;
+      },
+      push,
+      withdraw: (path) => clone.withdraw(path),
+    });
+    await push();
+    return result;
+  }, times);
 }
+
+/** The clone as it is, ours alone, without a word to the remote. */
+export function withClone<T>(task: (clone: DesignClone) => Promise<T>, times = TIMES): Promise<T> {
+  return withNamedLock(
+    "dna-git",
+    async () => {
+      const dir = getDesignRepoDir();
+      if (!(await isDesignRepoHere())) await cloneDesignRepo(dnaRepo(), dir);
+      await assertFolderTrusted(dir, "git");
+      try {
+        await repairClone(dir, times);
+        return await task(new DesignClone(dir));
+      } catch (error) {
+        throw asDnaGitError(error);
+      }
+    },
+    times.lock,
+  );
+}
+
+interface OpenEdit {
+  paths: readonly string[];
+  message: string;
+  resolve(isCommitted: boolean): void;
+  reject(error: unknown): void;
+}
+
+const waiting: OpenEdit[] = [];
+let isCommitting = false;
 
 /**
  * What the studio changed in the clone itself. Committed before any update; calls that wait share one push. False when
  * these paths hold no change. A colleague's change to the same lines is a `DnaGitError` with the code "behind".
  */
-export async function commitOpenEdits(_paths: readonly string[], _message: string): Promise<boolean> {
-  throw new DnaGitError("git-failed", "No DNA source repo is configured.");
+export function commitOpenEdits(paths: readonly string[], message: string, times = TIMES): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    waiting.push({ paths, message, resolve, reject });
+    if (!isCommitting) void commitAll(times);
+  });
+}
+
+async function commitAll(times: RepoTimes): Promise<void> {
+  isCommitting = true;
+  while (waiting.length > 0) {
+    const committed: { edit: OpenEdit; commit: OwnCommit }[] = [];
+    try {
+      await withClone(async (clone) => {
+        // Also those that come while the first are being committed.
+        for (let edit = waiting.shift(); edit; edit = waiting.shift()) {
+          const commit = await clone.commit(edit.paths, edit.message).catch(edit.reject);
+          if (commit) committed.push({ edit, commit });
+          else edit.resolve(false);
+        }
+        if (committed.length === 0) return;
+        await requireGitHub();
+        await clone.push();
+      }, times);
+      for (const { edit, commit } of committed) {
+        if (commit.id === null) edit.reject(new DnaGitError("behind", BEHIND));
+        else edit.resolve(true);
+      }
+    } catch (error) {
+      // Without the clone none of them could begin.
+      const failed = committed.length > 0 ? committed.map(({ edit }) => edit) : waiting.splice(0);
+      for (const edit of failed) edit.reject(error);
+    }
+  }
+  isCommitting = false;
 }
 
 /** Puts right what a killed server has left in the clone. For the start, before the studio opens. Never fails. */
-export async function repairDesignRepo(): Promise<void> {}
+export async function repairDesignRepo(): Promise<void> {
+  try {
+    if (await isDesignRepoHere()) await withClone(async () => undefined);
+  } catch (error) {
+    logFailure("dna-git", "the design repository could not be put right", error);
+  }
+}

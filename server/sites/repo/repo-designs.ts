@@ -1,6 +1,17 @@
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import type { Card } from "../../../common/records/board.js";
-import { getDataDir } from "../../store/paths.js";
+import { isObject, parseJson } from "../../../common/json.js";
+import { getDesignRepoDir } from "../../store/paths.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+
+/** This machine's copy of the repository in which the organization keeps its designs. */
+export const dnaRepoDir = getDesignRepoDir;
+
+export interface DeployInfo {
+  liveUrl: string | null;
+  run: string | null;
+  lastDeployedAt: string | null;
+}
 
 export interface RepoDesign {
   /** "clients/<client>/<design>" */
@@ -11,36 +22,92 @@ export interface RepoDesign {
   previewUrl: string | null;
   sourceCardId: string | null;
   updatedAt: string | null;
+  /** That of a site which has one of its own. */
+  repo: string | null;
+  deploy: DeployInfo | null;
 }
 
-/** This machine's copy of the repository in which the organization keeps its designs. */
-export const dnaRepoDir = () => join(getDataDir(), "dna-git");
-
-/** The designs in the shared repository, newest first, or why there are none. */
-export async function listRepoDesigns(): Promise<{
+export interface RepoDesigns {
   designs: RepoDesign[];
   clonedAt: string | null;
+  /** Why there is nothing to list. */
   reason?: string;
-}> {
+}
+
+const text = (value: unknown) => (typeof value === "string" ? value : null);
+const filled = (value: unknown) => (typeof value === "string" && value.trim() ? value : null);
+
+/** Null for a design without a record that can be read. */
+export async function readDesignAt(dir: string, repoPath: string): Promise<RepoDesign | null> {
+  const record = parseJson(await readFile(join(dir, repoPath, "dna.json"), "utf8").catch(() => ""));
+  if (!isObject(record)) return null;
+  const [, client, design] = repoPath.split("/");
   return {
-    designs: [],
-    clonedAt: null,
-    reason:
-      "The shared design repo is not on this machine yet. It clones itself the first time a design is published, or from Settings, Resync designs.",
+    repoPath,
+    client: text(record.client) ?? client ?? "",
+    title: filled(record.title) ?? design ?? repoPath,
+    version: typeof record.version === "number" ? record.version : null,
+    previewUrl: text(record.previewUrl),
+    sourceCardId: text(record.sourceCardId),
+    updatedAt: text(record.updatedAt),
+    repo: filled(record.repo),
+    deploy: parseDeployInfo(record.deploy),
   };
 }
 
-export type DesignCard = Pick<
-  Card,
-  "id" | "title" | "previewClientSlug" | "previewVersion" | "previewUrl" | "dnaRepoPath"
->;
+export function parseDeployInfo(value: unknown): DeployInfo | null {
+  if (!isObject(value)) return null;
+  return {
+    liveUrl: filled(value.liveUrl),
+    run: filled(value.run),
+    lastDeployedAt: text(value.lastDeployedAt),
+  };
+}
 
-/** Brings published designs that the shared repository lacks into it. */
-export async function backfillDnaDesigns(_cards: readonly DesignCard[]): Promise<{
-  backfilled: number;
-  results: { cardId: string; copied: boolean; repoPath?: string; reason?: string }[];
-  /** A folder that the user has to allow first. */
-  notAllowed?: Error;
-}> {
-  return { backfilled: 0, results: [] };
+/** The designs in the shared repository, newest first, or why there are none. */
+export async function listRepoDesigns(dir = getDesignRepoDir()): Promise<RepoDesigns> {
+  const clients = join(dir, "clients");
+  const none = { designs: [], clonedAt: null };
+  if (!(await stat(clients).catch(() => null)))
+    return {
+      ...none,
+      reason:
+        "The shared design repo is not on this machine yet. It clones itself the first time a design is published, or from Settings, Resync designs.",
+    };
+  const names = await foldersIn(clients).catch(() => null);
+  if (!names) return { ...none, reason: "The design repo could not be read." };
+  const paths = await designPathsOf(dir, names);
+  const designs = await mapSideBySide(paths, FILES_AT_ONCE, (path) => readDesignAt(dir, path));
+  const stats = await stat(join(dir, ".git")).catch(() => null);
+  return {
+    designs: sortDesigns(designs.filter((design) => design !== null)),
+    clonedAt: stats?.mtime.toISOString() ?? null,
+  };
+}
+
+/** The folders of all designs, by client and name. */
+export async function designPathsOf(dir: string, clients?: readonly string[]): Promise<string[]> {
+  const names = clients ?? (await foldersIn(join(dir, "clients")).catch(() => []));
+  const paths = await mapSideBySide(names, FILES_AT_ONCE, async (client) => {
+    const designs = await foldersIn(join(dir, "clients", client)).catch(() => []);
+    return designs.map((design) => `clients/${client}/${design}`);
+  });
+  return paths.flat();
+}
+
+async function foldersIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => name)
+    .sort();
+}
+
+export function sortDesigns(designs: readonly RepoDesign[]): RepoDesign[] {
+  return [...designs].sort(
+    (a, b) =>
+      (b.updatedAt ?? "").localeCompare(a.updatedAt ?? "") ||
+      a.client.localeCompare(b.client) ||
+      a.title.localeCompare(b.title),
+  );
 }

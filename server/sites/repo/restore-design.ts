@@ -1,9 +1,42 @@
-import type { DesignServices } from "../../agents/context.js";
+import { mkdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { designOutputDir } from "../../../common/designs/slugs.js";
+import { copyDirRecursive } from "../../agents/git/copy-files.js";
+import { resolvesInside } from "../../agents/git/inside.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { wait } from "../../lib/wait.js";
+import { getDesignRepoDir } from "../../store/paths.js";
+import { isDesignRepoHere, withDesignRepo } from "./design-repo.js";
 
-/** Puts a published design back into a worktree; false when the shared repository doesn't have it. */
-export const restoreDesignFromRepo: DesignServices["restoreDesignFromRepo"] = async () => false;
+const UPDATE_LIMIT_MS = 30_000;
 
-/** Rebuilds a design in the shared repository from its published pages. */
-export const recoverDesignFromPages: DesignServices["recoverDesignFromPages"] = async () => ({
-  pushed: false,
-});
+/**
+ * Puts a published design back into a worktree; false when the shared repository doesn't have it. An agent waits for it:
+ * where the clone can't be brought up to date, what this machine has is better than an empty folder.
+ */
+export async function restoreDesignFromRepo(
+  worktree: string,
+  repoPath: string,
+  outputSlug?: string | null,
+  updateLimitMs = UPDATE_LIMIT_MS,
+): Promise<boolean> {
+  try {
+    const repo = getDesignRepoDir();
+    const source = join(repo, repoPath, "output");
+    // Without any clone there is nothing else to copy from, however long it takes.
+    const limit = (await isDesignRepoHere()) ? [wait(updateLimitMs, { unref: true })] : [];
+    await Promise.race([withDesignRepo(async () => undefined), ...limit]).catch((error: unknown) => {
+      logWarning("dna-git", `the design is restored from this machine's copy: ${errorMessage(error)}`);
+    });
+    if (!(await stat(source).catch(() => null))?.isDirectory()) return false;
+    const target = join(worktree, designOutputDir(outputSlug));
+    // The path comes from a card, and either folder may hold links.
+    if (!(await resolvesInside(repo, source)) || !(await resolvesInside(worktree, target))) return false;
+    await rm(target, { recursive: true, force: true });
+    await mkdir(target, { recursive: true });
+    await copyDirRecursive(source, target);
+    return true;
+  } catch {
+    return false;
+  }
+}

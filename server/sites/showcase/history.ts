@@ -1,18 +1,73 @@
-/** One published version. */
-export interface ShowcasePublish {
-  url: string;
-  /** The client of a design, else the project. */
-  projectSlug: string;
-  projectName: string;
-  cardId?: string;
-  cardTitle?: string;
-  version: number;
-  publishedAt: string;
-  author?: string;
-  thumbnailUrl?: string;
-  geoGrade?: string;
-  geoScore?: number;
-  type: "dna" | "site";
+import { createHash } from "node:crypto";
+import { isObject, ownEntries } from "../../../common/json.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
+import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } from "../../store/paths.js";
+import {
+  emptyHistory,
+  LONG_AGO,
+  MAX_SHOWCASE_PUBLISHES,
+  readHistory,
+  type Settled,
+  type ShowcaseHistory,
+  type ShowcasePublish,
+} from "./history-rules.js";
+
+export type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
+
+/** What this machine knows of everything that was published. Nothing for a file that can't be read. */
+export async function readShowcaseHistory(): Promise<ShowcaseHistory> {
+  return withOlderLists(readHistory(await readJsonFile(getPublishHistoryPath())) ?? emptyHistory());
 }
 
-export async function appendShowcaseEntry(_entry: ShowcasePublish): Promise<void> {}
+/** The one way to change it. A damaged file is refused, not replaced. */
+export async function changeShowcaseHistory(
+  change: (history: ShowcaseHistory) => ShowcaseHistory,
+): Promise<ShowcaseHistory> {
+  const { value } = await updateJsonFile<ShowcaseHistory>(getPublishHistoryPath(), async (current) => {
+    const known = await withOlderLists(readHistory(current) ?? emptyHistory());
+    const next = withoutRemoved(change(known));
+    return {
+      ...next,
+      updatedAt: new Date().toISOString(),
+      publishes: next.publishes.slice(0, MAX_SHOWCASE_PUBLISHES),
+    };
+  });
+  return value ?? emptyHistory();
+}
+
+export function appendShowcaseEntry(entry: ShowcasePublish): Promise<ShowcaseHistory> {
+  return changeShowcaseHistory((history) => ({ ...history, publishes: [entry, ...history.publishes] }));
+}
+
+/** Both were files of their own, and knew no time: whatever was settled since then is newer. */
+async function withOlderLists(history: ShowcaseHistory): Promise<ShowcaseHistory> {
+  const [names, keys] = await Promise.all([
+    readJsonFile<unknown>(getShowcaseAliasesPath()),
+    readJsonFile<unknown>(getShowcaseHiddenPath()),
+  ]);
+  const settled = <T>(entries: [string, T][]): Record<string, Settled<T>> =>
+    Object.fromEntries(entries.map(([key, value]) => [key.toLowerCase(), { value, at: LONG_AGO }]));
+  const aliases = ownEntries(names).flatMap(([slug, name]): [string, string][] =>
+    typeof name === "string" ? [[slug, name]] : [],
+  );
+  const hidden = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
+  if (!isObject(names) && hidden.length === 0) return history;
+  return {
+    ...history,
+    aliases: { ...settled(aliases), ...history.aliases },
+    hidden: { ...settled(hidden.map((key): [string, boolean] => [key, true])), ...history.hidden },
+  };
+}
+
+export function removalKey(url: string): string {
+  return createHash("sha256").update(withoutTrailingSlashes(url)).digest("hex");
+}
+
+/** Publishing a preview again brings it back. */
+export function withoutRemoved(history: ShowcaseHistory): ShowcaseHistory {
+  const { publishes, removed = {} } = history;
+  const isRemoved = ({ url, publishedAt }: ShowcasePublish) =>
+    (removed[removalKey(url)] ?? "") >= publishedAt;
+  return { ...history, publishes: publishes.filter((publish) => !isRemoved(publish)) };
+}

@@ -1,5 +1,23 @@
-import { RpcError } from "../../lib/rpc-error.js";
-import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
+import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
+import { cloudflareSettings } from "../../store/cloud/org-settings.js";
+import type { StoreContext } from "../../store/context.js";
+import { requirePublishBrain } from "../publish/publish-brain.js";
+import { partsOfOwnHost, showcaseAliasKey, showcaseClientOf, showcaseClients } from "./clients.js";
+import { renderPreviewsGallery } from "./gallery.js";
+import { changeShowcaseHistory, readShowcaseHistory, removalKey } from "./history.js";
+import {
+  aliasesOf,
+  hiddenClientsOf,
+  mergeShowcaseHistory,
+  newestFirst,
+  type Settled,
+  type ShowcaseHistory,
+  type ShowcasePublish,
+} from "./history-rules.js";
+import { fetchSharedHistory } from "./shared-history.js";
+import { uploadShowcase } from "./upload-showcase.js";
+
+type Context = Pick<StoreContext, "config">;
 
 /** A client that has published designs. */
 export interface ShowcaseClient {
@@ -18,24 +36,145 @@ export interface PublishedDesign {
   url: string;
   version: number;
   publishedAt: string;
-  cardId: string;
+  cardId?: string;
+}
+
+export interface ShowcaseRebuild {
+  url: string;
+  history: ShowcaseHistory;
+  /** What the other machines had published; null when they don't share it, or it could not be had. */
+  shared: ShowcaseHistory | null;
+}
+
+export function sharesShowcase({ showcase }: Context["config"]): boolean {
+  return showcase?.enabled === true && showcase.crossMachineSync === true;
+}
+
+/** Makes the gallery anew from all that is known, with a change where there is one. */
+export async function rebuildShowcase(
+  ctx: Context,
+  change: (history: ShowcaseHistory) => ShowcaseHistory = (history) => history,
+): Promise<ShowcaseRebuild> {
+  const { config } = ctx;
+  const isShared = sharesShowcase(config);
+  const shared = isShared ? await fetchSharedHistory(config) : null;
+  const history = await changeShowcaseHistory((local) =>
+    change(shared ? mergeShowcaseHistory(local, shared) : local),
+  );
+  const { designsPublicUrl, designsBucket } = cloudflareSettings(config);
+  const reviewBaseUrl = orgReviewBaseUrl(config);
+  const html = renderPreviewsGallery(history, {
+    title: config.showcase?.title || "Preview Showcase",
+    aliases: aliasesOf(history),
+    hidden: hiddenClientsOf(history),
+    ...(reviewBaseUrl && { reviewBaseUrl }),
+  });
+  const { url } = await uploadShowcase({
+    html,
+    ...(isShared && { history }),
+    ...(config.showcase?.publicUrl && { publicUrl: config.showcase.publicUrl }),
+    r2BaseUrl: designsPublicUrl,
+    r2Bucket: designsBucket,
+    ...requirePublishBrain(ctx),
+  });
+  return { url, history, shared };
+}
+
+/** Puts a publish first; one of the same address is replaced. */
+export function withPublish(history: ShowcaseHistory, publish: ShowcasePublish): ShowcaseHistory {
+  const key = removalKey(publish.url);
+  const others = history.publishes.filter(({ url }) => removalKey(url) !== key);
+  return { ...history, publishes: newestFirst([publish, ...others]) };
+}
+
+export interface ShowcaseEntry {
+  url: string;
+  version?: number;
+  name?: string;
+  type?: "dna" | "site";
+  thumbnailUrl?: string;
+}
+
+/** Lists a page that was published in another way. */
+export async function addToShowcase(
+  ctx: Context,
+  entry: ShowcaseEntry,
+): Promise<{ url: string; added: string; slug: string; version: number }> {
+  const added = entry.url.replace(/\/+$/, "");
+  const own = partsOfOwnHost(added);
+  const projectSlug = own?.slug ?? "manual";
+  const version = entry.version ?? own?.version ?? 1;
+  const publish: ShowcasePublish = {
+    projectSlug,
+    projectName: entry.name || projectSlug,
+    version,
+    url: added,
+    publishedAt: new Date().toISOString(),
+    type: entry.type ?? "dna",
+    ...(entry.thumbnailUrl && { thumbnailUrl: entry.thumbnailUrl }),
+  };
+  const { url } = await rebuildShowcase(ctx, (history) => withPublish(history, publish));
+  return { url, added, slug: projectSlug, version };
+}
+
+/** Takes previews out of the gallery, on all machines and for good, unless they are published again. */
+export async function removeFromShowcase(
+  ctx: Context,
+  urls: readonly string[],
+): Promise<{ url: string; removed: number }> {
+  const keys = new Set(urls.map(removalKey));
+  const at = new Date().toISOString();
+  let removed = 0;
+  const { url } = await rebuildShowcase(ctx, (history) => {
+    const left = history.publishes.filter((publish) => !keys.has(removalKey(publish.url)));
+    removed = history.publishes.length - left.length;
+    const sums = Object.fromEntries([...keys].map((key) => [key, at]));
+    return { ...history, publishes: left, removed: { ...history.removed, ...sums } };
+  });
+  return { url, removed };
+}
+
+/** Hides a client in the showcase, or shows it again. The page changes when it is next made. */
+export async function setShowcaseClientHidden(key: string, isHidden: boolean): Promise<void> {
+  const name = key.trim().toLowerCase();
+  if (!name) return;
+  const settled: Settled<boolean> = { value: isHidden, at: new Date().toISOString() };
+  await changeShowcaseHistory((history) => ({ ...history, hidden: { ...history.hidden, [name]: settled } }));
+}
+
+/** Lets several names stand for one client. */
+export async function addShowcaseAliases(aliases: Readonly<Record<string, string>>): Promise<void> {
+  const at = new Date().toISOString();
+  const filled = Object.entries(aliases)
+    .map(([slug, name]) => [slug.trim().toLowerCase(), name.trim()] as const)
+    .filter(([slug, name]) => slug && name)
+    .map(([slug, value]) => [slug, { value, at }]);
+  await changeShowcaseHistory((history) => ({
+    ...history,
+    aliases: { ...history.aliases, ...Object.fromEntries(filled) },
+  }));
 }
 
 export async function listShowcaseSlugs(): Promise<ShowcaseClient[]> {
-  return [];
+  const history = await readShowcaseHistory();
+  const [aliases, hidden] = [aliasesOf(history), hiddenClientsOf(history)];
+  return showcaseClients(history).map((client) => {
+    const { key, name } = showcaseAliasKey(client, aliases);
+    const hasAlias = Object.hasOwn(aliases, client.slug);
+    return { ...client, canonical: hasAlias ? name : null, key, hidden: hidden.has(key) };
+  });
 }
 
-/** By name. */
+/** The newest design of each client, by name. */
 export async function listDnas(): Promise<PublishedDesign[]> {
-  return [];
-}
-
-/** The version that a client's next design gets. */
-export async function nextClientVersion(_clientSlug: string): Promise<number> {
-  return 1;
-}
-
-/** Stands before everything that publishes a design or changes the showcase. */
-export function requireDesignPublishing(): never {
-  throw new RpcError("PRECONDITION_FAILED", ORG_NOT_SET_UP_MESSAGE);
+  const history = await readShowcaseHistory();
+  const aliases = aliasesOf(history);
+  const newest = new Map<string, PublishedDesign>();
+  for (const publish of newestFirst(history.publishes)) {
+    const { key, name } = showcaseAliasKey(showcaseClientOf(publish), aliases);
+    if (publish.type === "site" || newest.has(key)) continue;
+    const { url, version, publishedAt, cardId } = publish;
+    newest.set(key, { slug: key, name, url, version, publishedAt, ...(cardId && { cardId }) });
+  }
+  return [...newest.values()].sort((a, b) => a.name.localeCompare(b.name));
 }

@@ -1,0 +1,21 @@
+/** What a design was composed of, so that the team's next one is different. */
+export interface DnaCombination {
+  hash: string | null;
+  selections: string[];
+}
+
+/** Reads the few lines that matter of a design's `design-dna.yml`. */
+export function parseDnaCombination(text: string): DnaCombination {
+  const hash = /^\s*(?:combination_hash|dna_hash)\s*:\s*["']?([\w.-]+)/im.exec(text)?.[1] ?? null;
+  const selections = new Set<string>();
+  for (const [, value = ""] of text.matchAll(/^[ \t-]*selected[ \t]*:(.*)$/gim)) {
+    const selection = selectionIn(value);
+    if (selection && !/^(?:~|null)$/i.test(selection)) selections.add(selection);
+  }
+  return { hash, selections: [...selections] };
+}
+
+function selectionIn(text: string): string {
+  const quoted = /^\s*(["'])(.*?)\1/.exec(text)?.[2];
+  return (quoted ?? text.replace(/(?:^|\s)#.*$/, "")).trim();
+}

@@ -1,0 +1,16 @@
+/** Where a file of a published version is kept; null for a name that could lead elsewhere. */
+export function designObjectKey(slug: string, version: number, path: string): string | null {
+  const name = path.replace(/^\/+/, "");
+  const isSafe =
+    /^[a-z0-9][a-z0-9-]*$/.test(slug) &&
+    Number.isSafeInteger(version) &&
+    version >= 1 &&
+    !/[\\\0]/.test(name) &&
+    !name.split("/").some((part) => part === "." || part === "..");
+  if (!isSafe) return null;
+  return `designs/${slug}/v${version}/${name === "" || name.endsWith("/") ? `${name}index.html` : name}`;
+}
+
+export function designVersionUrl(publicUrl: string, slug: string, version: number): string {
+  return `${publicUrl.trim().replace(/\/+$/, "")}/${slug}/v${version}/`;
+}

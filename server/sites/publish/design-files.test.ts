@@ -1,0 +1,95 @@
+import { link, mkdtemp, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { filePlace } from "../../../test/bench/index.js";
+import { writeText } from "../repo/design-repo.fixture.js";
+import { listDesignRepoFiles, listPublishableFiles, publishRefusal } from "./design-files.js";
+import { resolveDesignIndex } from "./design-index.js";
+import { missingReferences } from "./missing-references.js";
+
+async function makeFolder(files: Record<string, string>): Promise<string> {
+  const folder = await mkdtemp(join(filePlace().root, "design-"));
+  for (const [path, text] of Object.entries(files)) await writeText(join(folder, path), text);
+  return folder;
+}
+
+it("publishes what a page can use, and nothing that may hold credentials unless a page names it", async () => {
+  const folder = await makeFolder({
+    "index.html": '<script src="js/app.js"></script>',
+    "js/app.js": 'fetch("secret-menu.json")',
+    "data/secret-menu.json": "{}",
+    "service_account.json": "{}",
+    "auth.json": "{}",
+    "api-key.txt": "k",
+    "data.json": "{}",
+    "package.json": "{}",
+    "tsconfig.build.json": "{}",
+    "docs/manual.docx": "",
+    "node_modules/x.js": "",
+    ".env": "",
+    "models/scene.gltf": JSON.stringify({ buffers: [{ uri: "parts/a%20b.bin?1" }, { uri: "../../x.bin" }] }),
+    "models/parts/a b.bin": "",
+    "data.bin": "",
+  });
+  await symlink("/etc", join(folder, "linked"));
+  await writeText(join(folder, "twice.png"), "");
+  await link(join(folder, "twice.png"), join(folder, "other.png"));
+  expect(await listPublishableFiles(folder)).toEqual({
+    files: [
+      "data.json",
+      "index.html",
+      "data/secret-menu.json",
+      "js/app.js",
+      "models/scene.gltf",
+      "models/parts/a b.bin",
+    ],
+    skippedEntries: 3,
+    skippedFiles: 9,
+  });
+  expect(await listDesignRepoFiles(folder)).toEqual([
+    "data.bin",
+    "data.json",
+    "index.html",
+    "docs/manual.docx",
+    "js/app.js",
+    "models/scene.gltf",
+    "models/parts/a b.bin",
+  ]);
+});
+
+it("refuses a repository, and a folder without a first page", async () => {
+  expect(await publishRefusal(await makeFolder({ "index.html": "", ".git/HEAD": "" }))).toContain(
+    "it is the top of a git repository",
+  );
+  expect(await publishRefusal(await makeFolder({ "site/index.html": "" }))).toContain("Nothing to publish");
+  expect(await publishRefusal(await makeFolder({ "index.html": "" }))).toBeNull();
+});
+
+it("names the files that pages use and publishing leaves out", async () => {
+  const folder = await makeFolder({
+    "index.html":
+      '<a href="docs/manual.docx#top">x</a><a href="gone.html">x</a><img src="a.png"><a href="../up.docx">',
+    "docs/manual.docx": "",
+    "sub/page.html": "<a href='../docs/price%20list.xlsx'>",
+    "docs/price list.xlsx": "",
+    "a.png": "",
+  });
+  const { files } = await listPublishableFiles(folder);
+  expect(await missingReferences(folder, files)).toEqual(["docs/manual.docx", "docs/price list.xlsx"]);
+});
+
+it.each([
+  [["output/acme/index.html", "index.html"], "output/acme", "client-folder", undefined],
+  [["index.html", "a/index.html"], "", "root-index", undefined],
+  [["site/dist/index.html"], "site/dist", "single-nested", ["site/dist/index.html"]],
+  [["b/c/index.html", "a/index.html"], "a", "multiple-nested-shallowest", ["a/index.html", "b/c/index.html"]],
+  [["node_modules/x/index.html"], "", "no-index-fallback", undefined],
+  [["1/2/3/4/5/6/7/index.html"], "", "no-index-fallback", undefined],
+])("finds the design among %j", async (files, dir, strategy, candidates) => {
+  const folder = await makeFolder(Object.fromEntries(files.map((file) => [file, ""])));
+  expect(await resolveDesignIndex(folder, "acme")).toEqual({
+    dir: join(folder, dir),
+    strategy,
+    ...(candidates && { candidates }),
+  });
+});

@@ -1,0 +1,69 @@
+import { designOutputDir, isClientSlug } from "../../../common/designs/slugs.js";
+import type { Card } from "../../../common/records/board.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { resolvesInside } from "../../agents/git/inside.js";
+import { cardWorktreeDir } from "../../agents/git/worktree-place.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { publishRefusal } from "./design-files.js";
+import { type DesignIndex, resolveDesignIndex } from "./design-index.js";
+
+export interface PreviewSource extends DesignIndex {
+  workspace: string;
+}
+
+interface SourceChoice {
+  slug: string;
+  project: ProjectMeta;
+  card: Readonly<Card>;
+  source?: "worktree" | "repo";
+  clientSlug?: string;
+}
+
+/** The folder of a card's design, or why there is none to publish. */
+export async function findPreviewSource(
+  ctx: Pick<AgentsContext, "getSessionManager">,
+  choice: SourceChoice,
+): Promise<PreviewSource> {
+  const { card, clientSlug } = choice;
+  const workspace = await workspaceOf(ctx, choice);
+  const named = card.dnaOutputSlug || (clientSlug && isClientSlug(clientSlug) ? clientSlug : null);
+  const found = await resolveDesignIndex(workspace, named);
+  if (card.dnaOutputSlug && found.strategy !== "client-folder") {
+    const folder = designOutputDir(card.dnaOutputSlug);
+    throw refusal(
+      `There is no ${folder}/index.html in this card's workspace yet, so there is nothing of this design to publish.`,
+    );
+  }
+  // An agent may have left a link to anything on this machine.
+  if (!(await resolvesInside(workspace, found.dir)))
+    throw refusal(`Nothing to publish: ${found.dir} leads out of the card's workspace`);
+  const reason = await publishRefusal(found.dir);
+  if (reason) throw refusal(reason);
+  return { ...found, workspace };
+}
+
+async function workspaceOf(
+  ctx: Pick<AgentsContext, "getSessionManager">,
+  { slug, project, card, source }: SourceChoice,
+): Promise<string> {
+  const { repoPath } = project;
+  if (source !== "repo") {
+    const record = await (await ctx.getSessionManager(slug)).get(card.id);
+    if (record && (await exists(record.workspacePath))) return record.workspacePath;
+    if (card.isolation === "worktree") {
+      const worktree = await cardWorktreeDir(card.id);
+      if (await exists(worktree)) return worktree;
+      throw refusal(
+        `Card ${card.id} runs in a worktree, but there is no worktree at ${worktree}, so nothing was published. Start the card's session to recreate it, or choose "Main repo" as the source to publish ${repoPath}.`,
+      );
+    }
+  }
+  if (!repoPath) throw refusal("This project has no folder on this machine.");
+  return repoPath;
+}
+
+function refusal(sentence: string): RpcError {
+  return new RpcError("PRECONDITION_FAILED", sentence);
+}

@@ -1,0 +1,199 @@
+import type { GeoResult } from "../../../common/designs/geo.js";
+import { designVersionUrl } from "../../../common/designs/object-key.js";
+import { clientSlugFromTitle, isClientSlug } from "../../../common/designs/slugs.js";
+import { type DnaSyncFailure, describeDnaSyncFailure } from "../../../common/designs/sync-failure.js";
+import type { Card } from "../../../common/records/board.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { ENDPOINTS } from "../../lib/endpoints.js";
+import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { ORG_NOT_SET_UP_MESSAGE, requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import { cloudflareSettings } from "../../store/cloud/org-settings.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { hasDesignDnaFiles } from "../repo/dna-files.js";
+import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
+import { dnaRepo } from "../repo/repo-name.js";
+import { normalizePublicUrl } from "../showcase/shared-history.js";
+import { afterPublish, type PublishedVersion } from "./after-publish.js";
+import { findGeoDetector, runGeoCheck } from "./geo-check.js";
+import { findPreviewSource, type PreviewSource } from "./preview-source.js";
+import { requirePublishBrain } from "./publish-brain.js";
+import { publishDesignToR2 } from "./publish-design.js";
+import { DnaPushBlockedError, publishWithRepoGuard } from "./repo-guard.js";
+import type { ShowcaseOutcome } from "./showcase-outcome.js";
+import { listDeployedSites, shouldPushToDnaRepo, siteRepoKind, siteRepoReadiness } from "./site-registry.js";
+import { type TakenVersion, takeVersion } from "./take-version.js";
+
+export interface PreviewRequest {
+  slug: string;
+  cardId: string;
+  previewTitle?: string;
+  mode?: "new" | "replace";
+  source?: "worktree" | "repo";
+  clientSlug?: string;
+  reviewPassword?: string | null;
+  author?: string;
+  publishWithoutRepo?: boolean;
+}
+
+/** A published preview, and what became of the places that should know of it. */
+export interface PublishedPreview extends ShowcaseOutcome {
+  url: string;
+  version: number;
+  publishedAt: string;
+  /** The folder that was published, how it was chosen, and what else could have been it. */
+  sourceDir: string;
+  workspaceRoot: string;
+  sourceStrategy: string;
+  sourceCandidates: string[];
+  /** Set when the design did not reach the shared repository. */
+  dnaSyncAlert: DnaSyncFailure | null;
+}
+
+/** Publishes a card's design: into the shared repository first, then under its address, then wherever it is listed. */
+export async function publishPreview(ctx: AgentsContext, request: PreviewRequest): Promise<PublishedPreview> {
+  const { slug, project } = await requireProjectWithSlug(ctx, request.slug);
+  const board = await ctx.getBoardManager(slug);
+  const card = await board.getCard(request.cardId);
+  if (!card) throw new RpcError("NOT_FOUND", `Card "${request.cardId}" not found`);
+  const target = publishTarget(ctx);
+  const source = await findPreviewSource(ctx, { ...request, slug, project, card });
+  const isInRepo = await belongsInDesignRepo(ctx, card, source);
+  const title = request.previewTitle?.trim() || card.previewTitle || card.title;
+  const clientSlug = request.clientSlug && isClientSlug(request.clientSlug) ? request.clientSlug : undefined;
+  const publicSlug = clientSlug ?? slug;
+  // It takes as long as the rest, and says nothing that the rest needs.
+  const geo = checkGeo(source.dir).catch(() => null);
+
+  const isReplaced = request.mode === "replace" && card.previewVersion !== undefined;
+  const numbers: TakenVersion[] = [];
+  const nextVersion = async () => {
+    const taken = await takeVersion(ctx, publicSlug);
+    numbers.push(taken);
+    return { version: taken.version, url: designVersionUrl(target.r2BaseUrl, publicSlug, taken.version) };
+  };
+  try {
+    const kept = isReplaced ? card.previewVersion : undefined;
+    const first =
+      kept === undefined
+        ? await nextVersion()
+        : { version: kept, url: designVersionUrl(target.r2BaseUrl, publicSlug, kept) };
+    const upload = (version: number) =>
+      publishDesignToR2({ ...target, sourceDir: source.dir, slug: publicSlug, version, isReplaced });
+    const repoClient = clientSlug ?? (card.previewClientSlug || clientSlugFromTitle(card.title));
+    const { uploaded, push } = await guarded(
+      isInRepo
+        ? () =>
+            pushDesignToDnaRepo(
+              { cardId: card.id, clientSlug: repoClient, title, ...first, outputDir: source.dir },
+              isReplaced ? {} : { nextVersion },
+            )
+        : null,
+      (result) => upload(result?.version ?? first.version),
+      request.publishWithoutRepo === true,
+    );
+
+    const publishedAt = new Date().toISOString();
+    const published: PublishedVersion = {
+      ...{ slug, project, card, title, clientSlug, repoClient, publishedAt, isReplaced, push },
+      ...{ url: uploaded.url, version: uploaded.version, sourceDir: source.dir, brain: target.brain },
+      ...{ author: request.author?.trim(), reviewPassword: request.reviewPassword ?? undefined },
+    };
+    await board.updateCard(card.id, cardChanges(published, request)).catch((error: unknown) => {
+      logFailure("publish", `${card.id} doesn't know of its version ${uploaded.version}`, error);
+    });
+    return {
+      ...(await afterPublish(ctx, published, geo)),
+      ...{ url: uploaded.url, version: uploaded.version, publishedAt },
+      ...{ sourceDir: source.dir, workspaceRoot: source.workspace, sourceStrategy: source.strategy },
+      sourceCandidates: source.candidates ?? [],
+      dnaSyncAlert: describeDnaSyncFailure(push, dnaRepo()),
+    };
+  } finally {
+    for (const taken of numbers) taken.release();
+  }
+}
+
+/** Where designs of the organization go, or why there is no such place yet. */
+function publishTarget(ctx: AgentsContext) {
+  requireOrgFeature("designPublishing");
+  const { designsPublicUrl, designsBucket: r2Bucket } = cloudflareSettings(ctx.config);
+  const r2BaseUrl = normalizePublicUrl(designsPublicUrl);
+  if (!r2BaseUrl) throw new RpcError("PRECONDITION_FAILED", ORG_NOT_SET_UP_MESSAGE);
+  return { r2BaseUrl, r2Bucket, ...requirePublishBrain(ctx) };
+}
+
+/** Refuses a site in a repository of its own that its source has not reached. */
+async function belongsInDesignRepo(
+  ctx: AgentsContext,
+  card: Readonly<Card>,
+  { dir }: PreviewSource,
+): Promise<boolean> {
+  const source = siteRepoKind(await registeredSite(ctx, card));
+  if (source.kind === "own-repo" && (await hasDesignDnaFiles(dir))) {
+    const reason = await siteRepoReadiness(dir);
+    if (reason) throw new RpcError("PRECONDITION_FAILED", reason);
+  }
+  return shouldPushToDnaRepo(source, dir, card);
+}
+
+async function registeredSite(ctx: AgentsContext, { siteId }: Readonly<Card>) {
+  if (!siteId || !ctx.getCloudConfig()) return null;
+  try {
+    const sites = await listDeployedSites(requireCloudConnection(ctx));
+    return sites.find(({ id }) => String(id) === siteId);
+  } catch (error) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      `This card is linked to a registered site, but the registry could not be read, so there is no way to tell where its source belongs: ${errorMessage(error)}`,
+    );
+  }
+}
+
+async function checkGeo(folder: string): Promise<GeoResult | null> {
+  const detector = await findGeoDetector();
+  return detector ? runGeoCheck(detector, folder) : null;
+}
+
+async function guarded<Uploaded>(
+  push: (() => Promise<PushedDesign>) | null,
+  upload: (push: PushedDesign | null) => Promise<Uploaded>,
+  isWithoutRepo: boolean,
+): Promise<{ uploaded: Uploaded; push: PushedDesign | null }> {
+  try {
+    if (!push) return { uploaded: await upload(null), push: null };
+    const canOverride = ({ code }: PushedDesign) => isWithoutRepo && code === "no-access";
+    return await publishWithRepoGuard({ push, upload, canOverride });
+  } catch (error) {
+    if (error instanceof RpcError) throw error;
+    if (error instanceof DnaPushBlockedError)
+      throw new RpcError("PRECONDITION_FAILED", error.message, { type: error.name, push: error.push });
+    throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Failed to publish preview");
+  }
+}
+
+/** What the card has to remember of the version, and of the way into the shared repository. */
+function cardChanges(
+  { url, version, publishedAt, push, repoClient, title }: PublishedVersion,
+  { previewTitle, clientSlug }: PreviewRequest,
+): Partial<Card> {
+  const preview: Partial<Card> = {
+    ...{ previewUrl: url, previewVersion: version, previewPublishedAt: publishedAt },
+    ...(previewTitle?.trim() && { previewTitle: previewTitle.trim() }),
+    ...(clientSlug && { previewClientSlug: clientSlug }),
+  };
+  if (!push) return preview;
+  const sync = { dnaSyncClientSlug: repoClient, dnaSyncTitle: title };
+  if (push.pushed) {
+    const repo = dnaRepo();
+    return {
+      ...{ ...preview, ...sync, dnaRepoPath: push.repoPath, dnaSyncFailure: null },
+      ...(repo && { dnaRepoUrl: `https://${ENDPOINTS.githubHost}/${repo}` }),
+    };
+  }
+  const reason = push.reason ?? "";
+  logWarning("dna-git", `design not pushed: ${reason}`);
+  const dnaSyncFailure = { code: push.code ?? "git-failed", reason, at: publishedAt };
+  return { ...preview, ...sync, dnaSyncFailure };
+}

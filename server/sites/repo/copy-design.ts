@@ -1,0 +1,84 @@
+import { copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { designPlaceOf, repoPathOf } from "../../../common/designs/repo-path.js";
+import { withoutPalette } from "../../../common/designs/slugs.js";
+import type { DnaSyncCode } from "../../../common/designs/sync-failure.js";
+import { resolvesInside } from "../../agents/git/inside.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { listDesignRepoFiles, repoRootRefusal } from "../publish/design-files.js";
+import { withWorkshop } from "./clone-git.js";
+import { findDesignDnaFile } from "./dna-files.js";
+import { mergeDnaRecord } from "./dna-record.js";
+
+/** A design on its way into the shared repository. */
+export interface DnaPushInput {
+  cardId: string;
+  clientSlug: string;
+  title: string;
+  version: number | null;
+  /** Where it is published. */
+  url: string | null;
+  /** The folder to copy; without it the card's own worktree is looked at. */
+  outputDir: string | null;
+}
+
+export interface DesignCopy {
+  repoPath: string;
+  copied: boolean;
+  reason?: string;
+  code?: DnaSyncCode;
+}
+
+export function repoPathOfInput({ clientSlug, title, cardId }: DnaPushInput): string {
+  return repoPathOf(designPlaceOf(clientSlug, title, cardId));
+}
+
+/** Replaces a design in the clone with what a folder holds. Half a copy never stands in its place. */
+export async function copyDesignIntoRepo(
+  repo: string,
+  input: DnaPushInput,
+  source: string | null,
+): Promise<DesignCopy> {
+  const repoPath = repoPathOfInput(input);
+  if (!source) return { repoPath, copied: false, reason: "no output to copy" };
+  const refusal = await repoRootRefusal(source);
+  if (refusal) return { repoPath, copied: false, reason: refusal, code: "repo-root" };
+
+  const target = join(repo, repoPath);
+  if (!(await resolvesInside(repo, target)))
+    return { repoPath, copied: false, reason: `${repoPath} leads out of the repository` };
+  await mkdir(target, { recursive: true });
+  await withWorkshop(repo, async (workshop) => {
+    const output = join(workshop, "output");
+    await mkdir(output);
+    await copyFiles(source, output, await listDesignRepoFiles(source));
+    if (await exists(join(target, "output"))) await rename(join(target, "output"), join(workshop, "old"));
+    await rename(output, join(target, "output"));
+  });
+  const dnaFile = await findDesignDnaFile(source);
+  if (dnaFile) await copyFresh(dnaFile, join(target, "design-dna.yml"));
+  const { client, design } = designPlaceOf(input.clientSlug, input.title, input.cardId);
+  await mergeDnaRecord(target, {
+    client,
+    title: withoutPalette(input.title),
+    design,
+    version: input.version,
+    previewUrl: input.url,
+    sourceCardId: input.cardId,
+    updatedAt: new Date().toISOString(),
+  });
+  return { repoPath, copied: true };
+}
+
+async function copyFiles(from: string, to: string, files: readonly string[]): Promise<void> {
+  for (const folder of new Set(files.map((file) => dirname(file))))
+    await mkdir(join(to, folder), { recursive: true });
+  await mapSideBySide(files, FILES_AT_ONCE, (file) => copyFile(join(from, file), join(to, file)));
+}
+
+/** A link that stands there is replaced, not followed. */
+async function copyFresh(from: string, to: string): Promise<void> {
+  await rm(to, { force: true });
+  await copyFile(from, to);
+}

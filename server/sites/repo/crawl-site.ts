@@ -1,0 +1,132 @@
+import { mkdir, open, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { findPageLinks, findStyleLinks } from "../../../common/html/page-links.js";
+import { fetchOutside } from "../../lib/outside-fetch.js";
+
+export interface CrawlOptions {
+  maxPages?: number;
+  maxBytes?: number;
+  /** How long the site may say nothing. */
+  timeoutMs?: number;
+}
+
+export interface Crawl {
+  pages: number;
+  assets: number;
+  bytes: number;
+  /** Something of the site is missing: a limit was reached, or a file could not be had although it is there. */
+  truncated: boolean;
+}
+
+interface Saved {
+  path: string;
+  url: string;
+  type: string;
+}
+
+/** Fetches a published version, page by page, into a folder. */
+export async function crawlPublishedSite(
+  start: string,
+  folder: string,
+  { maxPages = 50, maxBytes = 40 * 1024 * 1024, timeoutMs = 15_000 }: CrawlOptions = {},
+): Promise<Crawl> {
+  const top = topOf(start);
+  const crawl: Crawl = { pages: 0, assets: 0, bytes: 0, truncated: false };
+  const seenPages = new Set([top]);
+  const seenAssets = new Set<string>();
+
+  async function fetchAsset(url: string): Promise<void> {
+    if (seenAssets.has(url) || !url.startsWith(top)) return;
+    seenAssets.add(url);
+    const saved = await save(url);
+    if (!saved) return;
+    crawl.assets += 1;
+    if (!/\.css(?:$|\?)/i.test(url) && !saved.type.includes("css")) return;
+    for (const link of findStyleLinks(await readFile(saved.path, "utf8"), saved.url)) await fetchAsset(link);
+  }
+
+  async function save(url: string): Promise<Saved | null> {
+    const below = mirrorPath(url, top);
+    if (below === null) return null;
+    if (crawl.bytes >= maxBytes) {
+      crawl.truncated = true;
+      return null;
+    }
+    try {
+      const saved = await download(url, join(folder, below), { timeoutMs, maxBytes: maxBytes - crawl.bytes });
+      if (saved) crawl.bytes += saved.bytes;
+      return saved;
+    } catch {
+      crawl.truncated = true;
+      return null;
+    }
+  }
+
+  // Grows while it is gone through.
+  for (const page of seenPages) {
+    if (crawl.pages >= maxPages || crawl.bytes >= maxBytes) {
+      crawl.truncated = true;
+      break;
+    }
+    const saved = await save(page);
+    if (!saved) continue;
+    crawl.pages += 1;
+    const links = findPageLinks(await readFile(saved.path, "utf8"), saved.url);
+    for (const asset of links.assets) await fetchAsset(asset);
+    for (const link of links.pages) if (link.startsWith(top)) seenPages.add(link);
+  }
+  return crawl;
+}
+
+/** A host serves the versions of all clients; only what lies below this one's own address belongs to it. */
+function topOf(start: string): string {
+  const url = new URL(start);
+  url.hash = "";
+  url.search = "";
+  if (/\.html?$/i.test(url.pathname)) url.pathname = url.pathname.replace(/[^/]*$/, "");
+  else if (!url.pathname.endsWith("/")) url.pathname += "/";
+  return url.href;
+}
+
+/** The file that an address was published from; null for a name that leads elsewhere. */
+export function mirrorPath(url: string, top: string): string | null {
+  if (!url.startsWith(top)) return null;
+  const path = new URL(url).pathname.slice(new URL(top).pathname.length);
+  let name: string;
+  try {
+    name = decodeURIComponent(path);
+  } catch {
+    return null;
+  }
+  if (name === "" || name.endsWith("/")) name += "index.html";
+  else if (!/\.[^/.]+$/.test(name)) name += "/index.html";
+  const isSafe =
+    !/[\\\0]/.test(name) && name.split("/").every((part) => part && part !== "." && part !== "..");
+  return isSafe ? name : null;
+}
+
+/** Null when the host says that there is no such file. Fails for silence and for a host in trouble. */
+async function download(
+  url: string,
+  path: string,
+  { timeoutMs, maxBytes }: { timeoutMs: number; maxBytes: number },
+): Promise<(Saved & { bytes: number }) | null> {
+  await mkdir(dirname(path), { recursive: true });
+  const file = await open(path, "w");
+  let bytes = 0;
+  let isWhole = false;
+  try {
+    const take = async (piece: Uint8Array) => {
+      bytes += piece.length;
+      await file.appendFile(piece);
+    };
+    const options = { service: "the published design", silenceMs: timeoutMs, maxBytes, take };
+    const { ok, status, headers } = await fetchOutside(url, {}, options);
+    if (status >= 500) throw new Error(`HTTP ${status}`);
+    isWhole = ok;
+    return ok ? { path, url, type: headers.get("content-type") ?? "", bytes } : null;
+  } finally {
+    await file.close();
+    if (!isWhole) await rm(path, { force: true });
+  }
+}

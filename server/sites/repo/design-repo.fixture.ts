@@ -1,0 +1,54 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { git, openGitHub, openPlace } from "../../../test/bench/index.js";
+import { getDesignRepoDir } from "../../store/paths.js";
+import { forgetGitHubSignIn } from "./github.js";
+import { setDnaRepoSettings } from "./repo-name.js";
+
+export const REPO = "acme/designs";
+
+/** A machine of its own, and the repository that it shares with a colleague. */
+export async function openSharedRepo(files: Record<string, string> | null = { "README.md": "Designs\n" }) {
+  const place = openPlace({ apply: true });
+  const github = openGitHub(place);
+  const origin = await github.addRepo(REPO);
+  setDnaRepoSettings({ dnaRepo: REPO });
+  forgetGitHubSignIn();
+  const colleague = await openColleague(origin, join(place.tmpDir, "colleague"));
+  if (files) await colleague.push(files);
+  return {
+    place,
+    github,
+    origin,
+    colleague,
+    dir: getDesignRepoDir(),
+    write: (path: string, text: string) => writeText(join(getDesignRepoDir(), path), text),
+    read: (path: string) => readFile(join(getDesignRepoDir(), path), "utf8").catch(() => null),
+    /** A file as the remote has it. */
+    published: (path: string) => git(origin, "show", `main:${path}`).catch(() => null),
+    subjects: async () => (await git(origin, "log", "--format=%s", "main")).split("\n"),
+  };
+}
+
+async function openColleague(origin: string, dir: string) {
+  await git(origin, "clone", "--quiet", origin, dir);
+  return {
+    dir,
+    /** Commits these files on top of what everybody has pushed; null removes one. */
+    async push(files: Record<string, string | null>, message = "From a colleague") {
+      await git(dir, "pull", "--quiet", "--rebase", "origin", "main").catch(() => undefined);
+      for (const [path, text] of Object.entries(files)) {
+        if (text === null) await git(dir, "rm", "--quiet", path);
+        else await writeText(join(dir, path), text);
+      }
+      await git(dir, "add", "--all");
+      await git(dir, "-c", "commit.gpgSign=false", "commit", "--quiet", "-m", message);
+      await git(dir, "push", "--quiet", "origin", "HEAD:main");
+    },
+  };
+}
+
+export async function writeText(path: string, text: string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+}

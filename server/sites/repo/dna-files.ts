@@ -1,0 +1,43 @@
+import { lstat, readdir } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+
+const DNA_FILE = "design-dna.yml";
+const SKIPPED = new Set(["node_modules", ".git", ".claude", ".skerrow"]);
+
+/** The files that say what the designs below a folder are made of. */
+export async function findDesignDnaFiles(root: string, depth = 6): Promise<string[]> {
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
+  const found = entries
+    .filter((entry) => entry.isFile() && entry.name === DNA_FILE)
+    .map(() => join(root, DNA_FILE));
+  if (depth === 0) return found;
+  const folders = entries.filter((entry) => entry.isDirectory() && !SKIPPED.has(entry.name));
+  for (const { name } of folders) found.push(...(await findDesignDnaFiles(join(root, name), depth - 1)));
+  return found;
+}
+
+/** That of one design: agents write it into its folder, beside it, or somewhere below. */
+export async function findDesignDnaFile(folder: string): Promise<string | null> {
+  for (const place of [folder, dirname(folder)]) {
+    if (await isFile(join(place, DNA_FILE))) return join(place, DNA_FILE);
+  }
+  return (await findDesignDnaFiles(folder, 4))[0] ?? null;
+}
+
+/** A link may lead to anything on this machine. */
+async function isFile(path: string): Promise<boolean> {
+  return (await lstat(path).catch(() => null))?.isFile() === true;
+}
+
+/** Whether a folder, or one of the two around it, is that of a design. */
+export async function hasDesignDnaFiles(folder: string): Promise<boolean> {
+  if (!folder.trim()) return false;
+  let place = resolve(folder);
+  for (let level = 0; level < 3; level += 1) {
+    for (const name of [DNA_FILE, "dna.json"]) if (await exists(join(place, name))) return true;
+    if (dirname(place) === place) return false;
+    place = dirname(place);
+  }
+  return false;
+}

@@ -1,0 +1,31 @@
+import { getDesignRepoDir } from "../../store/paths.js";
+import { isDesignRepoHere } from "./design-repo.js";
+import { GH_LOGIN_HINT, ghAuthed, ghAvailable, ghRepoExists } from "./github.js";
+import { dnaRepo } from "./repo-name.js";
+
+export interface DnaGitStatus {
+  ghInstalled: boolean;
+  ghAuthed: boolean;
+  cloned: boolean;
+  repoDir: string;
+  loginHint: string;
+  repo?: string;
+  /** Null when nobody could be asked. */
+  repoReachable: boolean | null;
+}
+
+/** How this machine stands to the shared design repository. */
+export async function dnaGitStatus(checks = { ghAvailable, ghAuthed, ghRepoExists }): Promise<DnaGitStatus> {
+  const repo = dnaRepo();
+  const isInstalled = await checks.ghAvailable();
+  const isSignedIn = isInstalled && (await checks.ghAuthed());
+  return {
+    ghInstalled: isInstalled,
+    ghAuthed: isSignedIn,
+    cloned: await isDesignRepoHere(),
+    repoDir: getDesignRepoDir(),
+    loginHint: GH_LOGIN_HINT,
+    ...(repo && { repo }),
+    repoReachable: repo && isSignedIn ? await checks.ghRepoExists(repo) : null,
+  };
+}

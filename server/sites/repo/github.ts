@@ -1,0 +1,102 @@
+import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import { isMissing } from "../../lib/file-error.js";
+import { isGhSignedIn, isRepoToolInstalled } from "../../lib/process/repo-tools.js";
+import { runProcess } from "../../lib/process/run-process.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { networkFailure, TRANSFER_LIMIT_MS } from "./clone-git.js";
+import { DnaGitError } from "./dna-git-error.js";
+
+export const GH_LOGIN_HINT = "gh auth login";
+
+const VIEW_LIMIT_MS = 20_000;
+const KEPT_MS = 300_000;
+/** As `git -c` would set them, for the git that `gh` starts. */
+const CLONE_SETTINGS = [
+  ["core.hooksPath", "/dev/null"],
+  ["http.lowSpeedLimit", "1"],
+  ["http.lowSpeedTime", "60"],
+];
+
+export const ghAvailable = (): Promise<boolean> => isRepoToolInstalled("gh").catch(() => false);
+export const ghAuthed = (): Promise<boolean> => isGhSignedIn().catch(() => false);
+
+export async function ghRepoExists(repo: string): Promise<boolean> {
+  if (repo.startsWith("-")) return false;
+  const args = ["repo", "view", repo, "--json", "name"];
+  return (await runProcess("gh", args, { timeoutMs: VIEW_LIMIT_MS })).code === 0;
+}
+
+let wasReadyAt = Number.NEGATIVE_INFINITY;
+
+/** After a failure that a lost sign-in may explain. */
+export function forgetGitHubSignIn(): void {
+  wasReadyAt = Number.NEGATIVE_INFINITY;
+}
+
+/** A good answer holds for a while: each question starts two programs, and one of them asks GitHub. */
+export async function requireGitHub(now = Date.now()): Promise<void> {
+  if (now - wasReadyAt < KEPT_MS) return;
+  if (!(await ghAvailable()))
+    throw new DnaGitError("no-gh", "GitHub CLI (gh) is not installed. Install it, then run `gh auth login`.");
+  if (!(await ghAuthed()))
+    throw new DnaGitError(
+      "no-auth",
+      "Not signed in to GitHub. Run `gh auth login` in a terminal, then retry.",
+    );
+  wasReadyAt = now;
+}
+
+/** Clones beside the place and moves the folder there when it is whole: a part of a clone would be taken for one. */
+export async function cloneDesignRepo(repo: string | undefined, dir: string): Promise<void> {
+  if (!repo || repo.startsWith("-"))
+    throw new DnaGitError(
+      "git-failed",
+      'No DNA source repo is configured. Set dnaRepo to an "owner/name" your GitHub account can push to.',
+    );
+  const parent = dirname(dir);
+  const beside = `${dir}.cloning`;
+  await mkdir(parent, { recursive: true, mode: 0o700 });
+  await rm(beside, { recursive: true, force: true });
+  const run = await runProcess("gh", ["repo", "clone", repo, beside], {
+    cwd: parent,
+    env: { ...process.env, GIT_TERMINAL_PROMPT: "0", ...settingsInEnvironment() },
+    timeoutMs: TRANSFER_LIMIT_MS,
+  });
+  if (run.code !== 0) {
+    await rm(beside, { recursive: true, force: true });
+    forgetGitHubSignIn();
+    throw cloneFailure(repo, networkFailure({ ...run, stderr: run.stderr.trim() || run.stdout }));
+  }
+  await keepWhatIsThere(dir);
+  await rename(beside, dir);
+}
+
+function settingsInEnvironment(): Record<string, string> {
+  const settings = CLONE_SETTINGS.flatMap(([key = "", value = ""], index) => [
+    [`GIT_CONFIG_KEY_${index}`, key],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ]);
+  return { GIT_CONFIG_COUNT: String(CLONE_SETTINGS.length), ...Object.fromEntries(settings) };
+}
+
+function cloneFailure(repo: string, text: string): DnaGitError {
+  if (!/Could not resolve to a Repository/i.test(text))
+    return new DnaGitError("git-failed", `Clone failed: ${text}`);
+  return new DnaGitError(
+    "no-access",
+    `The DNA repo ${repo} was not found on GitHub for your account. Check the organization's DNA connection (the repo as owner/name), or ask for access to it.`,
+  );
+}
+
+/** Files without a repository may be somebody's work. */
+async function keepWhatIsThere(dir: string): Promise<void> {
+  const names = await readdir(dir).catch((error: unknown) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });
+  if (names === null || names.length === 0) return;
+  let aside = `${dir}.before`;
+  for (let next = 2; await exists(aside); next += 1) aside = `${dir}.before-${next}`;
+  await rename(dir, aside);
+}

@@ -1,0 +1,192 @@
+import { randomUUID } from "node:crypto";
+import { copyFile, lstat, mkdir, readlink, rename, rm, rmdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { signatureOfStats } from "../../lib/atomic-write.js";
+import { errorCode } from "../../lib/file-error.js";
+import { cloneGit, withWorkshop } from "./clone-git.js";
+import { putAside } from "./put-aside.js";
+import { changesBetween, type Entry, indexInfo, type TreeChange } from "./tree-changes.js";
+
+/** What stands under a name right now. */
+interface Found {
+  signature: string | null;
+  /** Null for what is no plain file. */
+  sha: string | null;
+}
+
+/**
+ * Brings the clone's files from one commit to another while the studio works on them. An open edit is never away, not
+ * for a moment: it is merged where others have changed the same file, and where that can't be, theirs is taken and the
+ * edit put aside. Who is killed in here does the same again.
+ */
+export async function moveFiles(dir: string, from: string, to: string, emptyTree: string): Promise<void> {
+  // Names that are no text can't be told to the file system from here. Links to other repositories have no file.
+  const changes = (await changesBetween(dir, from, to)).filter(
+    ({ path, old, next }) => !/[\n\uFFFD]/.test(path) && (next ?? old)?.mode !== "160000",
+  );
+  if (changes.length === 0) return;
+  await withWorkshop(dir, async (workshop) => {
+    const fresh = await layOut(dir, workshop, "next", changes, ({ next }) => next);
+    const move: Move = { dir, workshop, fresh, emptyTree };
+    for (let left = changes; left.length > 0; ) left = await moveOnce(move, left);
+  });
+}
+
+interface Move {
+  dir: string;
+  workshop: string;
+  /** Where the new version of a file waits. */
+  fresh(path: string): string;
+  emptyTree: string;
+}
+
+/** Gives what has to be looked at again, since it was written to meanwhile. */
+async function moveOnce(move: Move, changes: readonly TreeChange[]): Promise<TreeChange[]> {
+  const found = await lookAt(move.dir, changes);
+  const again: TreeChange[] = [];
+  const edited: TreeChange[] = [];
+  for (const change of changes) {
+    const { signature, sha } = found.get(change.path) ?? { signature: null, sha: null };
+    if (isThere(change.next, signature, sha)) continue;
+    if (signature !== null && sha !== change.old?.sha) edited.push(change);
+    else if (!(await replace(move.dir, change, signature, move.fresh(change.path)))) again.push(change);
+  }
+  if (edited.length === 0) return again;
+  return [...again, ...(await mergeEdits(move, edited, found))];
+}
+
+function isThere(next: Entry | null, signature: string | null, sha: string | null): boolean {
+  return next ? sha === next.sha : signature === null;
+}
+
+/** Puts versions of files, as they would be checked out, into a folder beside. */
+async function layOut(
+  dir: string,
+  workshop: string,
+  name: string,
+  changes: readonly TreeChange[],
+  entryOf: (change: TreeChange) => Entry | null,
+): Promise<(path: string) => string> {
+  const entries = changes.flatMap((change): [string, Entry][] => {
+    const entry = entryOf(change);
+    return entry ? [[change.path, entry]] : [];
+  });
+  await mkdir(join(workshop, name), { recursive: true });
+  const index = join(workshop, `${name}-index`);
+  await cloneGit(dir, ["read-tree", "--empty"], { index });
+  await cloneGit(dir, ["update-index", "-z", "--index-info"], { index, input: indexInfo(entries) });
+  await cloneGit(dir, ["checkout-index", "-q", "-a", `--prefix=${join(workshop, name)}/`], { index });
+  return (path) => join(workshop, name, path);
+}
+
+async function lookAt(dir: string, changes: readonly TreeChange[]): Promise<Map<string, Found>> {
+  const found = new Map<string, Found>();
+  const files: string[] = [];
+  for (const { path, old, next } of changes) {
+    const stats = await lstat(join(dir, path), { bigint: true }).catch(() => null);
+    found.set(path, { signature: stats && signatureOfStats(stats), sha: null });
+    if (stats?.isFile()) files.push(path);
+    if (stats?.isSymbolicLink() && [old, next].some((entry) => entry?.mode === "120000"))
+      found.set(path, {
+        signature: signatureOfStats(stats),
+        sha: await shaOfText(dir, await readlink(join(dir, path)).catch(() => "")),
+      });
+  }
+  for (let next = 0; next < files.length; ) {
+    const input = files.slice(next).join("\n");
+    const { stdout } = await cloneGit(dir, ["hash-object", "--stdin-paths"], { input, check: false });
+    const shas = stdout.split("\n").filter(Boolean);
+    for (const [index, sha] of shas.entries()) {
+      const entry = found.get(files[next + index] ?? "");
+      if (entry) entry.sha = sha;
+    }
+    // A file that can't be read, or went away meanwhile, ends the list.
+    next += shas.length + 1;
+  }
+  return found;
+}
+
+async function shaOfText(dir: string, text: string): Promise<string> {
+  return (await cloneGit(dir, ["hash-object", "--stdin"], { input: text })).stdout.trim();
+}
+
+/** False when the file has changed since it was looked at. */
+async function replace(
+  dir: string,
+  { path, next }: TreeChange,
+  signature: string | null,
+  fresh: string,
+): Promise<boolean> {
+  const target = join(dir, path);
+  if (next) await clearWay(dir, path);
+  const stats = await lstat(target, { bigint: true }).catch(() => null);
+  if ((stats && signatureOfStats(stats)) !== signature) return false;
+  if (next) {
+    await rename(fresh, target);
+  } else {
+    await rm(target, { recursive: true, force: true });
+    await removeEmptyFolders(dir, path);
+  }
+  return true;
+}
+
+/** Makes the folder of a file. A file or a folder that stands in its place is moved aside, not deleted. */
+async function clearWay(dir: string, path: string): Promise<void> {
+  const aside = () => join(dir, ".git", `plenara-aside-${randomUUID()}`);
+  for (let at = path.indexOf("/"); at > 0; at = path.indexOf("/", at + 1)) {
+    const folder = join(dir, path.slice(0, at));
+    const stats = await lstat(folder).catch(() => null);
+    if (stats && !stats.isDirectory()) await rename(folder, aside());
+  }
+  const stats = await lstat(join(dir, path)).catch(() => null);
+  if (stats?.isDirectory()) await rename(join(dir, path), aside());
+  await mkdir(dirname(join(dir, path)), { recursive: true });
+}
+
+async function removeEmptyFolders(dir: string, path: string): Promise<void> {
+  for (let folder = dirname(path); folder !== "."; folder = dirname(folder)) {
+    try {
+      await rmdir(join(dir, folder));
+    } catch (error) {
+      if (errorCode(error) !== "ENOENT") return;
+    }
+  }
+}
+
+async function mergeEdits(
+  { dir, workshop, fresh, emptyTree }: Move,
+  edited: readonly TreeChange[],
+  found: ReadonlyMap<string, Found>,
+): Promise<TreeChange[]> {
+  const base = await layOut(dir, workshop, `base-${randomUUID()}`, edited, ({ old }) => old);
+  const signatureOf = ({ path }: TreeChange) => found.get(path)?.signature ?? null;
+  const again: TreeChange[] = [];
+  const lost: TreeChange[] = [];
+  for (const change of edited) {
+    const [mine, path] = [join(workshop, "mine"), change.path];
+    if (!change.old || !change.next || !(await mergeFile(dir, path, mine, base(path), fresh(path))))
+      lost.push(change);
+    else if (!(await replace(dir, change, signatureOf(change), mine))) again.push(change);
+  }
+  const paths = lost.map(({ path }) => path);
+  await putAside(dir, paths, emptyTree);
+  for (const change of lost) {
+    if (!(await replace(dir, change, signatureOf(change), fresh(change.path)))) again.push(change);
+  }
+  return again;
+}
+
+async function mergeFile(
+  dir: string,
+  path: string,
+  mine: string,
+  base: string,
+  fresh: string,
+): Promise<boolean> {
+  try {
+    await copyFile(join(dir, path), mine);
+  } catch {
+    return false;
+  }
+  return (await cloneGit(dir, ["merge-file", "-q", mine, base, fresh], { check: false })).code === 0;
+}

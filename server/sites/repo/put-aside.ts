@@ -1,0 +1,38 @@
+import { join } from "node:path";
+import { cloneGit, cloneGitLine, withWorkshop } from "./clone-git.js";
+
+const NOTE = "Open edits that newer work of the team has replaced";
+
+/** Keeps what these files hold now in the clone's list of stashes, where a person finds it. */
+export async function putAside(dir: string, paths: readonly string[], emptyTree: string): Promise<void> {
+  if (paths.length > 0) {
+    await withWorkshop(dir, (workshop) => storeEdits(dir, paths, emptyTree, join(workshop, "index")));
+  }
+}
+
+async function storeEdits(
+  dir: string,
+  paths: readonly string[],
+  emptyTree: string,
+  index: string,
+): Promise<void> {
+  const head = await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false });
+  const base = head || (await commitTree(dir, emptyTree, []));
+  await cloneGit(dir, ["read-tree", base], { index });
+  const untouched = await cloneGitLine(dir, ["write-tree"], { index });
+  const input = paths.map((path) => `${path}\0`).join("");
+  await cloneGit(dir, ["update-index", "-z", "--add", "--remove", "--replace", "--stdin"], {
+    index,
+    input,
+  });
+  const edited = await cloneGitLine(dir, ["write-tree"], { index });
+  if (edited === untouched) return;
+  // The form of a stash: the files, on the commit that they were changed on and on what was staged.
+  const staged = await commitTree(dir, untouched, [base]);
+  await cloneGit(dir, ["stash", "store", "-m", NOTE, await commitTree(dir, edited, [base, staged])]);
+}
+
+function commitTree(dir: string, tree: string, parents: readonly string[]): Promise<string> {
+  const args = parents.flatMap((parent) => ["-p", parent]);
+  return cloneGitLine(dir, ["commit-tree", tree, ...args, "-m", NOTE]);
+}

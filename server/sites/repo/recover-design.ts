@@ -1,0 +1,61 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { DnaPushResult } from "../../../common/designs/sync-failure.js";
+import { getDesignRepoDir } from "../../store/paths.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { type DnaPushInput, repoPathOfInput } from "./copy-design.js";
+import { crawlPublishedSite } from "./crawl-site.js";
+import { withDesignRepo } from "./design-repo.js";
+import { failureOf, localOutputOf, pushDesignToDnaRepo, pushFolder } from "./push-design.js";
+
+const LIMITS = { maxPages: 500, maxBytes: 2 * 1024 ** 3 };
+
+export type RecoveryInput = Omit<DnaPushInput, "url" | "outputDir"> & {
+  previewUrl: string;
+  outputSlug?: string | null;
+};
+
+/**
+ * Brings a published design into the shared repository after all: from this machine where its files still lie, else from
+ * its published pages, which lack whatever only scripts load. Only a refusal of folder trust is thrown.
+ */
+export async function bringDesignIntoRepo(
+  { previewUrl, outputSlug, ...design }: RecoveryInput,
+  crawl = crawlPublishedSite,
+): Promise<DnaPushResult> {
+  const input = { ...design, url: previewUrl, outputDir: null };
+  if (await localOutputOf(input, outputSlug)) return pushDesignToDnaRepo(input, { outputSlug });
+  return recoverDesignFromPages(input, crawl);
+}
+
+/** Rebuilds a design from its published pages. */
+export async function recoverDesignFromPages(
+  input: DnaPushInput,
+  crawl = crawlPublishedSite,
+): Promise<DnaPushResult> {
+  const repoPath = repoPathOfInput(input);
+  const folder = await mkdtemp(join(tmpdir(), "dna-recover-"));
+  try {
+    const { pages, truncated } = await crawl(input.url ?? "", folder, LIMITS);
+    if (pages === 0 || !(await exists(join(folder, "index.html"))))
+      return { pushed: false, repoPath, reason: "crawl produced no pages", code: "no-output" };
+    if (truncated && (await hasOutput(repoPath)))
+      return {
+        pushed: false,
+        repoPath,
+        reason: "the published pages could not be fetched whole, and the shared repo has this design already",
+        code: "no-output",
+      };
+    return await pushFolder(input, folder, "resync", " from Pages");
+  } catch (error) {
+    return { pushed: false, repoPath, ...failureOf(error) };
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** As the team has it now, not as this machine last saw it. */
+function hasOutput(repoPath: string): Promise<boolean> {
+  return withDesignRepo(() => exists(join(getDesignRepoDir(), repoPath, "output")));
+}

@@ -1,0 +1,180 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { describe, expect, it } from "vitest";
+import { openPlace } from "../../../test/bench/index.js";
+import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } from "../../store/paths.js";
+import { openPublishing } from "../publish/publishing.fixture.js";
+import { clientSlugOfPreviewUrl, nextShowcaseVersion, showcaseClientOf } from "./clients.js";
+import { relativeTime, renderPreviewsGallery } from "./gallery.js";
+import { appendShowcaseEntry, readShowcaseHistory } from "./history.js";
+import {
+  emptyHistory,
+  mergeShowcaseHistory,
+  readHistory,
+  type ShowcaseHistory,
+  type ShowcasePublish,
+} from "./history-rules.js";
+import {
+  addShowcaseAliases,
+  addToShowcase,
+  listDnas,
+  listShowcaseSlugs,
+  rebuildShowcase,
+  removeFromShowcase,
+  setShowcaseClientHidden,
+} from "./showcase.js";
+import { thumbnailKey } from "./thumbnail.js";
+
+const publish = (more: Partial<ShowcasePublish> = {}): ShowcasePublish => ({
+  ...{ url: "https://x.test/acme/v1/", projectSlug: "acme", projectName: "Acme", version: 1 },
+  ...{ publishedAt: "2024-01-01T00:00:00.000Z", type: "dna" as const },
+  ...more,
+});
+const historyOf = (...publishes: ShowcasePublish[]): ShowcaseHistory => ({ ...emptyHistory(), publishes });
+const look = { title: "Our designs", aliases: {}, hidden: new Set<string>() };
+
+describe("addresses", () => {
+  it.each([
+    ["https://v3.Blue-Harbor.pages.dev/x", "blue-harbor"],
+    ["https://x.test/acme/v12/about/", "acme"],
+    ["https://x.test/acme/v12?x", "acme"],
+    ["https://x.test/acme/version", null],
+    ["ftp://x.test/acme/v1/", null],
+  ])("finds the client in %s", (url, slug) => {
+    expect(clientSlugOfPreviewUrl(url)).toBe(slug);
+  });
+
+  it("files older ones under the project of their host", () => {
+    const url = "https://v3.blue-harbor.pages.dev";
+    expect(showcaseClientOf({ url, projectSlug: "x", projectName: "X" })).toEqual({
+      ...{ slug: "blue-harbor", name: "Blue Harbor" },
+    });
+    expect(showcaseClientOf({ url, projectSlug: "Blue-Harbor", projectName: "BH" }).name).toBe("BH");
+  });
+
+  it.each([
+    ["Acme..Dental!", "acme.dental-"],
+    ["---", "design"],
+  ])("names the picture of %s", (slug, name) => {
+    expect(thumbnailKey(slug, 3)).toBe(`showcase-thumbnails/${name}/v3.jpg`);
+  });
+});
+
+describe("mergeShowcaseHistory", () => {
+  it("prefers pictures, then what is newer, and keeps the newest 500", () => {
+    const pictured = publish({ thumbnailUrl: "https://x.test/a.jpg", publishedAt: "2020-01-01" });
+    expect(mergeShowcaseHistory(historyOf(publish()), historyOf(pictured)).publishes).toEqual([pictured]);
+    const many = Array.from({ length: 501 }, (_, index) =>
+      publish({ url: `https://x.test/${index}`, publishedAt: String(10_000 + index) }),
+    );
+    const { publishes } = mergeShowcaseHistory(historyOf(...many), emptyHistory());
+    expect(publishes).toHaveLength(500);
+    expect(publishes[0]?.publishedAt).toBe("10500");
+  });
+
+  it("lets whoever spoke last decide", () => {
+    const said = (value: boolean, at: string) => ({ ...emptyHistory(), hidden: { acme: { value, at } } });
+    expect(mergeShowcaseHistory(said(true, "1"), said(false, "2")).hidden?.acme?.value).toBe(false);
+    expect(mergeShowcaseHistory(said(true, "3"), said(false, "2")).hidden?.acme?.value).toBe(true);
+  });
+
+  it("takes of a shared history what can be read", () => {
+    expect(readHistory({ publishes: [publish(), { url: 5 }, null], hidden: "x" })?.publishes).toHaveLength(1);
+    expect(readHistory({ publishes: {} })).toBeNull();
+  });
+
+  it("counts on from the highest version of a client", () => {
+    const known = historyOf(
+      publish({ version: 2 }),
+      publish({ version: 7 }),
+      publish({ projectSlug: "b", version: 9 }),
+    );
+    expect(nextShowcaseVersion("Acme", [known, null])).toBe(8);
+    expect(nextShowcaseVersion("new", [known])).toBe(1);
+  });
+});
+
+describe("renderPreviewsGallery", () => {
+  it("shows what anybody typed as text, and links to the web alone", () => {
+    const evil = `</script><img src=x onerror=alert(1)>"'`;
+    const page = renderPreviewsGallery(
+      historyOf(
+        publish({ cardTitle: evil, author: evil, projectName: evil, geoGrade: evil, thumbnailUrl: "data:x" }),
+        publish({ url: "javascript:alert(1)", projectSlug: evil }),
+      ),
+      { ...look, title: evil, reviewBaseUrl: "https://review.test/" },
+    );
+    expect(page).not.toContain("<img");
+    expect(page).not.toContain("javascript:");
+    expect(page.match(/<\/script>/g)).toHaveLength(2);
+    expect(page).toContain('href="https://review.test/acme/v1"');
+  });
+
+  it("counts what is shown, and leaves the authors of hidden clients in the choice", () => {
+    const history = historyOf(
+      publish({ author: "Ann" }),
+      publish({ url: "https://x.test/bolt/v1/", projectSlug: "bolt", projectName: "Bolt", author: "Bob" }),
+    );
+    const page = renderPreviewsGallery(history, { ...look, hidden: new Set(["bolt"]) });
+    expect(page).toContain("1 client · 1 revision<");
+    expect(page).not.toContain("Bolt");
+    expect(page).toContain(">Bob</option>");
+    expect(renderPreviewsGallery(emptyHistory(), look)).toContain("0 clients · 0 revisions");
+  });
+
+  it.each([
+    ["2024-03-05T12:00:00Z", "0s ago"],
+    ["2024-03-05T11:58:30Z", "1m ago"],
+    ["2024-03-05T01:00:00Z", "11h ago"],
+    ["2024-02-25T12:00:00Z", "Feb 25"],
+    ["soon", "soon"],
+  ])("tells the age of %s", (time, age) => {
+    expect(relativeTime(time, new Date("2024-03-05T12:00:00Z"))).toBe(age);
+  });
+});
+
+describe("the history", () => {
+  it("reads a damaged file as empty, and never replaces it", async () => {
+    openPlace({ apply: true });
+    await writeFile(getPublishHistoryPath(), "{");
+    expect(await readShowcaseHistory()).toEqual(emptyHistory());
+    await expect(appendShowcaseEntry(publish())).rejects.toThrow("refusing to overwrite it");
+    expect(await readFile(getPublishHistoryPath(), "utf8")).toBe("{");
+  });
+
+  it("takes over names and hidden clients from the files that once held them", async () => {
+    openPlace({ apply: true });
+    await writeFile(getShowcaseAliasesPath(), JSON.stringify({ "acme-old": "Acme" }));
+    await writeFile(getShowcaseHiddenPath(), JSON.stringify(["acme", 5]));
+    await appendShowcaseEntry(publish({ projectSlug: "acme-old", projectName: "Acme (old)" }));
+    const row = { slug: "acme-old", name: "Acme (old)", canonical: "Acme", key: "acme" };
+    expect(await listShowcaseSlugs()).toEqual([{ ...row, hidden: true }]);
+    await setShowcaseClientHidden(" Acme ", false);
+    expect(await listShowcaseSlugs()).toEqual([{ ...row, hidden: false }]);
+    await addShowcaseAliases({ "acme-old": " Acme Inc ", bolt: " " });
+    expect(await listDnas()).toMatchObject([{ slug: "acme inc", name: "Acme Inc", version: 1 }]);
+  });
+});
+
+it("keeps hidden clients and removed previews away after a colleague's next publish", async () => {
+  const { ctx, host } = await openPublishing();
+  const shown = async () => {
+    const page = await host.read("");
+    return ["acme", "bolt", "colt"].filter((client) => page?.includes(`/${client}/v1`));
+  };
+  const urls = ["acme", "bolt", "colt"].map((client) => `${host.url}/${client}/v1/`);
+  for (const [index, client] of ["acme", "bolt", "colt"].entries())
+    await appendShowcaseEntry(publish({ url: urls[index], projectSlug: client, projectName: client }));
+  const colleaguesFile = await readFile(getPublishHistoryPath(), "utf8");
+
+  await setShowcaseClientHidden("acme", true);
+  expect(await removeFromShowcase(ctx, [`${urls[1]}`.slice(0, -1)])).toEqual({ url: host.url, removed: 1 });
+  expect(await host.read("history.json")).not.toContain("/bolt/");
+
+  // The colleague's machine still lists all three by itself.
+  await writeFile(getPublishHistoryPath(), colleaguesFile);
+  await rebuildShowcase(ctx);
+  expect(await shown()).toEqual(["colt"]);
+  const added = await addToShowcase(ctx, { url: `${urls[1]}`, name: "Bolt" });
+  expect(added).toMatchObject({ slug: "manual", version: 1 });
+  expect(await shown()).toEqual(["bolt", "colt"]);
+});

@@ -1,0 +1,33 @@
+import type { CloudConnection } from "../../store/cloud/cloud-api.js";
+import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { putObject, uploadFailure } from "../publish/design-object.js";
+import type { ShowcaseHistory } from "./history-rules.js";
+
+export interface ShowcaseUpload {
+  html: string;
+  /** Only when the machines of the team share it. */
+  history?: ShowcaseHistory;
+  publicUrl?: string;
+  r2BaseUrl: string | undefined;
+  r2Bucket: string | undefined;
+  brain: CloudConnection;
+}
+
+/** Puts the gallery where everybody finds it, and gives its address. */
+export async function uploadShowcase(upload: ShowcaseUpload): Promise<{ url: string }> {
+  const { html, history, publicUrl, r2BaseUrl, r2Bucket, brain } = upload;
+  if (!r2BaseUrl?.trim()) throw new Error(ORG_NOT_SET_UP_MESSAGE);
+  if (!r2Bucket?.trim())
+    throw new Error(
+      "Showcase upload to R2 needs the designs bucket the public URL is bound to, and none was given.",
+    );
+  try {
+    if (history)
+      await putObject(brain, "showcase/history.json", new Blob([JSON.stringify(history, null, 2)]));
+    await putObject(brain, "showcase/index.html", new Blob([html]));
+  } catch (error) {
+    throw new Error(`Showcase upload to R2 failed: ${uploadFailure(error)}`);
+  }
+  return { url: publicUrl?.trim() || withoutTrailingSlashes(r2BaseUrl) };
+}

@@ -1,0 +1,104 @@
+import { listenOnLoopback } from "./cloud-http.js";
+import { filePlace } from "./place.js";
+import type { TeamCloud } from "./team-cloud.js";
+
+/** Where the team cloud keeps what is published, and everybody can read it. */
+export interface DesignHost {
+  /** The public address. */
+  url: string;
+  /** What was uploaded, by its key. */
+  files: Map<string, Uint8Array>;
+  /** A file as visitors get it; null when there is none. */
+  read(path: string): Promise<string | null>;
+  /** Called for the next request to the public address, before it is answered. */
+  beforeRead: (() => Promise<unknown>) | null;
+  /** The list of the team's sites. */
+  sites: Record<string, unknown>[];
+  /** What designs were made of, and who may review them, as it was sent. */
+  combinations: unknown[];
+  reviews: Map<string, unknown>;
+  /** Client emails that wait. */
+  emails: unknown[];
+}
+
+const TYPES: Readonly<Record<string, string>> = {
+  html: "text/html; charset=utf-8",
+  css: "text/css",
+  js: "text/javascript",
+  json: "application/json",
+  svg: "image/svg+xml",
+  png: "image/png",
+};
+
+/** Adds publishing to a team cloud, and sets it up for the organization. */
+export async function openDesignHost(cloud: TeamCloud): Promise<DesignHost> {
+  const files = new Map<string, Uint8Array>();
+  const server = await listenOnLoopback(async ({ path }) => {
+    const { beforeRead } = host;
+    host.beforeRead = null;
+    await beforeRead?.();
+    const key = keyOf(decodeURIComponent(path.slice(1)));
+    const bytes = files.get(key);
+    if (!bytes) return { status: 404, text: "Not found" };
+    return { bytes, headers: { "content-type": TYPES[key.split(".").at(-1) ?? ""] ?? "" } };
+  });
+  filePlace().onClose(server.close);
+  const host: DesignHost = {
+    url: server.url,
+    files,
+    beforeRead: null,
+    async read(path) {
+      const response = await fetch(new URL(path, `${server.url}/`));
+      return response.ok ? response.text() : null;
+    },
+    sites: [],
+    combinations: [],
+    reviews: new Map(),
+    emails: [],
+  };
+
+  cloud.handle("PUT /api/design-files/**", ({ bytes }, key = "") => {
+    files.set(key, bytes);
+    return { json: { ok: true } };
+  });
+  cloud.handle("POST /api/thumbnails", ({ body }) => {
+    const { key }: { key: string } = Object(body);
+    files.set(key, Buffer.from("picture"));
+    return { json: { url: `${server.url}/${key}`, verified: true } };
+  });
+  cloud.handle("POST /api/dna-combinations", ({ body }) => {
+    host.combinations.push(body);
+    return { json: { ok: true } };
+  });
+  cloud.handle("PUT /api/review-designs/*", ({ body }, id = "") => {
+    host.reviews.set(id, body);
+    return { json: { ok: true } };
+  });
+  cloud.handle("POST /api/client-notifications/compose", ({ body }) => {
+    host.emails.push(body);
+    return { json: { ok: true } };
+  });
+  cloud.handle("GET /api/deployed-sites", () => ({ json: { sites: host.sites } }));
+  cloud.handle("POST /api/deployed-sites", ({ body }) => {
+    const id = `site-${host.sites.length + 1}`;
+    host.sites.push({ id, ...Object(body) });
+    return { json: { id } };
+  });
+  cloud.handle("PATCH /api/deployed-sites/*", ({ body }, id) => {
+    const site = host.sites.find((entry) => entry.id === id);
+    if (!site) return { status: 404, json: { error: "No such site" } };
+    Object.assign(site, Object(body));
+    return { json: { ok: true } };
+  });
+  const config = { accountId: "acme", designsBucket: "designs", designsPublicUrl: server.url };
+  const cloudflare = { configured: true, config, secrets: {} };
+  const { connections } = cloud.orgConnections;
+  cloud.orgConnections = { upstream: "live", connections: { ...Object(connections), cloudflare } };
+  return host;
+}
+
+function keyOf(path: string): string {
+  if (path === "" || path === "history.json") return `showcase/${path || "index.html"}`;
+  if (path.startsWith("showcase-thumbnails/")) return path;
+  return `designs/${path.endsWith("/") ? `${path}index.html` : path}`;
+}
