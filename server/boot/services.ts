@@ -8,6 +8,7 @@ import { createIntegrationServices } from "../integrations/services.js";
 import { createLabServices } from "../lab/services.js";
 import { once } from "../lib/once.js";
 import { createNewDesignServices } from "../sites/designs/new-designs.js";
+import { createPlanMediaServices } from "../sites/plan-media.js";
 import { createDesignServices, createGeoServices } from "../sites/services.js";
 import type { StoreContext } from "../store/context.js";
 
@@ -36,6 +37,7 @@ export function createServices(config: AppConfig, context: () => AgentsContext) 
     newDesigns: createNewDesignServices(context),
     geo: createGeoServices(),
     mailDrafts: createMailDrafts(context),
+    planMedia: createPlanMediaServices(config),
     async syncCardToTeamwork(card: MirroredCard) {
       const { syncCardToTeamwork } = await import("../integrations/teamwork/mirror-card.js");
       return syncCardToTeamwork(card);

@@ -2,6 +2,7 @@ import type { DesignBrief } from "../../common/designs/brief.js";
 import type { GeoResult } from "../../common/designs/geo.js";
 import type { EmailDraft, MailToDraft } from "../../common/mail/email-draft.js";
 import type { AgentsContext } from "../agents/context.js";
+import type { CloudConnection } from "../store/cloud/cloud-api.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
 
@@ -14,6 +15,7 @@ export interface CoworkContext extends AgentsContext {
   newDesigns: NewDesignServices;
   geo: GeoServices;
   mailDrafts: MailDrafts;
+  planMedia: PlanMediaServices;
 }
 
 /** Designs that begin here. */
@@ -44,6 +46,30 @@ export interface MailDrafts {
   saveGmailDraft(draft: EmailDraft): Promise<{ ok: true; id: string } | { ok: false; error: string }>;
   /** What the team knows about some projects' clients, as a text for a prompt; empty when that is nothing. */
   loadCustomerKnowledge(projects: readonly string[], query: string): Promise<string>;
+}
+
+/** What makes the pictures and films of a plan, and the place where its client finds them. */
+export interface PlanMediaServices {
+  /** A way to the design studio, or what to tell the user. */
+  resolveStudio(): StudioJobs | { error: string };
+  publishPlan(cloud: CloudConnection, slug: string, html: string): Promise<{ url: string }>;
+  uploadPlanAsset(
+    cloud: CloudConnection,
+    name: string,
+    bytes: Uint8Array<ArrayBuffer>,
+    contentType: string,
+  ): Promise<{ url: string }>;
+  /** What the team cloud said to a request that it refused. */
+  brainResponseError(what: string, cloud: CloudConnection, response: Response): Promise<Error>;
+}
+
+export interface StudioJobs {
+  /** Has the studio make something, and gives its address. */
+  run(
+    cartridgeId: string,
+    args: Record<string, unknown>,
+    times: { timeoutMs: number; pollMs?: number },
+  ): Promise<string>;
 }
 
 export interface MirroredCard {

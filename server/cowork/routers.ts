@@ -30,6 +30,7 @@ import {
   restoreProject,
 } from "./items/items.js";
 import { linkedCardStatus } from "./items/linked-card-status.js";
+import { planProcedures } from "./marketing/procedures.js";
 import { runGscReview } from "./search-review/run-review.js";
 import { downloadSessionFile, sessionStatus, sessionTranscript } from "./transcript/session-procedures.js";
 
@@ -218,6 +219,8 @@ export const coworkerRouter = router({
     )
     .mutation(({ ctx, input }) => testDraftChip(ctx, input)),
   submitDraftChip: procedure.input(itemId).mutation(({ ctx, input }) => submitDraftChip(ctx, input)),
+
+  ...planProcedures,
 });
 
 export { brandRouter } from "./brand/router.js";

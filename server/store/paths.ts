@@ -49,6 +49,8 @@ export const getDocumentExportsDir = () => below("gdoc-exports");
 export const getBrandDir = () => below("brand");
 export const getCoworkerSkillsDir = () => below("coworker-skills");
 export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
+/** The look of every presentation that was built here. */
+export const getPresentationLooksPath = () => below("coworker", "presentation-dna.json");
 export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
 export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 export const getAccountUsagePath = () => below("account-usage.json");

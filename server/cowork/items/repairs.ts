@@ -1,6 +1,7 @@
 import { isObject } from "../../../common/json.js";
 import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import type { CoworkContext } from "../context.js";
+import { isPlanRequest } from "../marketing/plan-item.js";
 
 /** What the work of a server that was killed still says of an item. */
 const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null)[] = [
@@ -16,7 +17,20 @@ const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> |
     type === "marketing" && status === "working" && isObject(input) && typeof input.url === "string"
       ? { status: "failed", error: "The server restarted during this review. Start it again." }
       : null,
+  ({ type, status, input }) =>
+    type === "marketing-plan" && status === "working" && isPlanRequest(input)
+      ? { status: "failed", error: "The server restarted while this plan was being written. Start it again." }
+      : null,
+  ({ type, output }) => (type === "marketing-plan" ? failedMedia(output) : null),
 ];
+
+/** Pictures and films that a server was making do not come any more. */
+function failedMedia(output: unknown): Patch<CoworkerItem> | null {
+  if (!isObject(output)) return null;
+  const cut = ["imagesStatus", "assetStatus", "creativeStatus"].filter((key) => output[key] === "generating");
+  if (cut.length === 0) return null;
+  return { output: { ...output, ...Object.fromEntries(cut.map((key) => [key, "failed"])) } };
+}
 
 /** The page is open by now, so only items count that nobody has changed since this server started. */
 export async function repairItems(

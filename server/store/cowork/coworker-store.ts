@@ -4,7 +4,7 @@ import type { ArchivedItemRow, CoworkerItem, Patch } from "../../../common/recor
 import { planProjectRemoval, planProjectRestore } from "./project-removal.js";
 import { type PatchOf, RecordList } from "./record-list.js";
 
-type NewItem = Pick<CoworkerItem, "type" | "title" | "input" | "links"> & { status?: string };
+type NewItem = Pick<CoworkerItem, "type" | "title" | "input" | "links" | "output"> & { status?: string };
 
 /** The requests that agents work on outside of boards. */
 export class CoworkerStore {
@@ -18,7 +18,14 @@ export class CoworkerStore {
     return this.items.readAll();
   }
 
-  create({ type, title, input, status = "working", links }: NewItem): Promise<Readonly<CoworkerItem>> {
+  create({
+    type,
+    title,
+    input,
+    status = "working",
+    links,
+    output,
+  }: NewItem): Promise<Readonly<CoworkerItem>> {
     return this.items.append(({ id, createdAt, updatedAt }) => ({
       id,
       type,
@@ -26,6 +33,7 @@ export class CoworkerStore {
       input,
       status,
       links,
+      output,
       createdAt,
       updatedAt,
     }));

@@ -1,0 +1,73 @@
+/** What the user chooses for a presentation. The orders are those in which the choices are offered. */
+export const MOODS = ["editorial", "bold-deck", "minimal", "expressive", "corporate-premium"] as const;
+export const FORMATS = ["scroll", "deck", "both"] as const;
+export const DYNAMISMS = ["imagery", "motion", "full"] as const;
+export const DEPTHS = ["full", "pitch"] as const;
+
+export type Mood = (typeof MOODS)[number];
+export type Depth = (typeof DEPTHS)[number];
+
+export interface PresentationChoices {
+  mood: Mood;
+  format: (typeof FORMATS)[number];
+  dynamism: (typeof DYNAMISMS)[number];
+  depth: Depth;
+}
+
+/** The traits that make up a look. A draw indexes into these lists, so their order is part of every look. */
+export const DNA_TRAITS = {
+  typePairing: [
+    "editorial-serif",
+    "condensed-bold",
+    "modern-grotesk",
+    "warm-serif",
+    "geometric",
+    "elegant-contrast",
+    "tech-mono",
+    "humanist",
+  ],
+  palette: [
+    "ink-coral",
+    "sand-oxblood",
+    "noir-gold",
+    "forest-cream",
+    "cobalt-bone",
+    "plum-blush",
+    "slate-lime",
+    "carbon-red",
+  ],
+  colorMode: ["light-led", "dark-led", "alternating"],
+  layoutSystem: ["asymmetric-split", "centered-editorial", "full-bleed-alternating", "grid-modular"],
+  motionStyle: ["fade-up", "slide-in", "mask-wipe", "scale-in"],
+  heroTreatment: ["full-bleed-overlay", "split-hero", "typographic-hero", "image-frame"],
+  personaTreatment: ["cards", "numbered-profiles", "tiles"],
+  budgetViz: ["bar", "donut", "stacked"],
+  timelineViz: ["horizontal-track", "vertical-spine"],
+  narrativeArc: ["classic", "audience-first", "outcomes-first", "strategy-first", "proof-first"],
+} as const;
+
+export const MUTATIONS = [
+  "oversized-numerals",
+  "mono-ticker-labels",
+  "rotated-section-index",
+  "edge-bleed-rule",
+  "drop-cap",
+] as const;
+
+export type Trait = keyof typeof DNA_TRAITS;
+export type TraitValue<Name extends Trait> = (typeof DNA_TRAITS)[Name][number];
+export type Mutation = (typeof MUTATIONS)[number];
+
+/** How one presentation looks and moves. */
+export type PresentationDna = { [Name in Trait]: TraitValue<Name> } & {
+  parallax: boolean;
+  counters: boolean;
+  /** Two different ones. */
+  mutations: Mutation[];
+};
+
+/** The look of a plan's last build, and what it was built with. */
+export interface Presentation {
+  dna: PresentationDna;
+  choices: PresentationChoices;
+}

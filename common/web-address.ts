@@ -1,0 +1,14 @@
+/** An address that a page may load or embed; undefined for anything else, such as a script's. */
+export function webAddress(value: unknown): string | undefined {
+  return withScheme(value, ["http:", "https:"]);
+}
+
+/** The same for a link, which may also begin a mail or a call. */
+export function linkAddress(value: unknown): string | undefined {
+  return withScheme(value, ["http:", "https:", "mailto:", "tel:"]);
+}
+
+function withScheme(value: unknown, schemes: readonly string[]): string | undefined {
+  if (typeof value !== "string" || !URL.canParse(value)) return undefined;
+  return schemes.includes(new URL(value).protocol) ? value.trim() : undefined;
+}

@@ -1,0 +1,68 @@
+import { rename } from "node:fs/promises";
+import type { PresentationChoices, PresentationDna } from "../../../../common/cowork/plans/presentation.js";
+import { isObject, type JsonObject } from "../../../../common/json.js";
+import { KeyedQueue } from "../../../lib/keyed-queue.js";
+import { logWarning } from "../../../lib/log.js";
+import { UnreadableFileError, updateJsonFile } from "../../../store/json-file.js";
+import { getPresentationLooksPath } from "../../../store/paths.js";
+import { pickPresentationDna, traitDistance, traitsOf } from "./draw-look.js";
+
+const CANDIDATES = 16;
+/** Two decks with so many different traits look like the work of two designers. */
+const FAR_ENOUGH = 4;
+
+const choosing = new KeyedQueue();
+
+/** Draws a look that is unlike those of earlier presentations, and remembers it. */
+export function choosePresentationDna(
+  seedKey: string,
+  choices: PresentationChoices,
+): Promise<PresentationDna> {
+  const path = getPresentationLooksPath();
+  return choosing.run(path, async () => {
+    try {
+      return await chooseAndRemember(path, seedKey, choices);
+    } catch (error) {
+      if (!(error instanceof UnreadableFileError)) throw error;
+      // It only keeps decks apart: that must not cost anybody theirs.
+      const aside = `${path}.unreadable-${Date.now()}`;
+      await rename(path, aside);
+      logWarning("presentation", `${error.message} It was renamed to ${aside}.`);
+      return chooseAndRemember(path, seedKey, choices);
+    }
+  });
+}
+
+async function chooseAndRemember(
+  path: string,
+  seedKey: string,
+  choices: PresentationChoices,
+): Promise<PresentationDna> {
+  let chosen = pickPresentationDna(`${seedKey}#0`, choices);
+  await updateJsonFile<unknown[]>(path, (stored) => {
+    const earlier = stored ?? [];
+    if (!Array.isArray(earlier)) throw new UnreadableFileError(path);
+    chosen = unlikeEarlier(seedKey, choices, earlier.filter(isObject));
+    return [...earlier, chosen];
+  });
+  return chosen;
+}
+
+/** The first draw that is far enough from all earlier looks, else the one that is farthest. */
+function unlikeEarlier(
+  seedKey: string,
+  choices: PresentationChoices,
+  earlier: readonly JsonObject[],
+): PresentationDna {
+  const known = earlier.map(traitsOf);
+  let best = pickPresentationDna(`${seedKey}#0`, choices);
+  let bestDistance = -1;
+  for (let attempt = 0; attempt < CANDIDATES && bestDistance < FAR_ENOUGH; attempt += 1) {
+    const candidate = pickPresentationDna(`${seedKey}#${attempt}`, choices);
+    const traits = traitsOf(candidate);
+    let distance = Number.POSITIVE_INFINITY;
+    for (const other of known) distance = Math.min(distance, traitDistance(traits, other));
+    if (distance > bestDistance) [best, bestDistance] = [candidate, distance];
+  }
+  return best;
+}

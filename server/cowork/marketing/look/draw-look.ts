@@ -1,0 +1,143 @@
+import {
+  DNA_TRAITS,
+  type Mood,
+  MUTATIONS,
+  type Mutation,
+  type PresentationChoices,
+  type PresentationDna,
+  type Trait,
+  type TraitValue,
+} from "../../../../common/cowork/plans/presentation.js";
+import type { JsonObject } from "../../../../common/json.js";
+
+type Leaning = "typePairing" | "palette" | "colorMode" | "layoutSystem" | "motionStyle" | "heroTreatment";
+
+/** What suits each mood. The orders count, as those of the traits do. */
+const LEANINGS: Record<Mood, { [Name in Leaning]: readonly TraitValue<Name>[] }> = {
+  editorial: {
+    typePairing: ["editorial-serif", "warm-serif", "elegant-contrast"],
+    palette: ["sand-oxblood", "forest-cream", "plum-blush"],
+    colorMode: ["light-led"],
+    layoutSystem: ["centered-editorial", "asymmetric-split"],
+    motionStyle: ["fade-up", "mask-wipe"],
+    heroTreatment: ["split-hero", "image-frame", "typographic-hero"],
+  },
+  "bold-deck": {
+    typePairing: ["condensed-bold", "modern-grotesk", "geometric"],
+    palette: ["noir-gold", "carbon-red", "cobalt-bone"],
+    colorMode: ["dark-led", "alternating"],
+    layoutSystem: ["full-bleed-alternating", "grid-modular"],
+    motionStyle: ["mask-wipe", "slide-in", "scale-in"],
+    heroTreatment: ["full-bleed-overlay", "typographic-hero"],
+  },
+  minimal: {
+    typePairing: ["modern-grotesk", "geometric", "humanist"],
+    palette: ["cobalt-bone", "slate-lime", "forest-cream"],
+    colorMode: ["light-led"],
+    layoutSystem: ["centered-editorial", "grid-modular"],
+    motionStyle: ["fade-up"],
+    heroTreatment: ["typographic-hero", "image-frame"],
+  },
+  expressive: {
+    typePairing: ["humanist", "geometric", "condensed-bold"],
+    palette: ["plum-blush", "slate-lime", "carbon-red"],
+    colorMode: ["alternating", "dark-led"],
+    layoutSystem: ["asymmetric-split", "full-bleed-alternating"],
+    motionStyle: ["scale-in", "slide-in", "mask-wipe"],
+    heroTreatment: ["full-bleed-overlay", "split-hero"],
+  },
+  "corporate-premium": {
+    typePairing: ["elegant-contrast", "modern-grotesk", "warm-serif"],
+    palette: ["noir-gold", "sand-oxblood", "cobalt-bone"],
+    colorMode: ["light-led", "alternating"],
+    layoutSystem: ["asymmetric-split", "centered-editorial"],
+    motionStyle: ["fade-up", "mask-wipe"],
+    heroTreatment: ["split-hero", "image-frame"],
+  },
+};
+
+/** The look that a key and some choices give. It is the same each time. */
+export function pickPresentationDna(
+  seedKey: string,
+  { mood, dynamism }: Pick<PresentationChoices, "mood" | "dynamism">,
+): PresentationDna {
+  const random = mulberry32(seedOf(`${seedKey}|${mood}`));
+  const pick = <T>(values: readonly T[]): T => pickAt(values, random());
+  const lean = LEANINGS[mood];
+  // One draw for each, in this order.
+  const typePairing = pick(lean.typePairing);
+  const palette = pick(lean.palette);
+  const colorMode = pick(lean.colorMode);
+  const layoutSystem = pick(lean.layoutSystem);
+  const motionStyle = pick(lean.motionStyle);
+  const heroTreatment = pick(lean.heroTreatment);
+  const personaTreatment = pick(DNA_TRAITS.personaTreatment);
+  const budgetViz = pick(DNA_TRAITS.budgetViz);
+  const timelineViz = pick(DNA_TRAITS.timelineViz);
+  const narrativeArc = pick(DNA_TRAITS.narrativeArc);
+  const first = pick(MUTATIONS);
+  const second = pick(MUTATIONS.filter((mutation) => mutation !== first));
+  const moves = dynamism !== "imagery";
+  return {
+    ...{ typePairing, palette, colorMode, layoutSystem, motionStyle },
+    parallax: moves,
+    counters: moves,
+    ...{ heroTreatment, personaTreatment, budgetViz, timelineViz, narrativeArc },
+    mutations: [first, second] satisfies Mutation[],
+  };
+}
+
+function pickAt<T>(values: readonly T[], fraction: number): T {
+  const [value] = values.slice(Math.floor(fraction * values.length));
+  if (value === undefined) throw new Error("Nothing to pick from");
+  return value;
+}
+
+/** A text as 32 bits. */
+export function seedOf(text: string): number {
+  let hash = 0x6a09e667 ^ text.length;
+  for (let index = 0; index < text.length; index += 1) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 0xcc9e2d51);
+    hash = (hash << 13) | (hash >>> 19);
+  }
+  return hash >>> 0;
+}
+
+/** The published generator of that name: fractions in [0, 1). */
+export function mulberry32(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let value = Math.imul(state ^ (state >>> 15), state | 1);
+    value ^= value + Math.imul(value ^ (value >>> 7), value | 61);
+    return ((value ^ (value >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+const COMPARED: readonly Trait[] = [
+  ...(["typePairing", "palette", "colorMode", "layoutSystem", "motionStyle"] as const),
+  ...(["heroTreatment", "personaTreatment", "budgetViz", "timelineViz", "narrativeArc"] as const),
+];
+
+/**
+ * What looks are compared by. Made once for each look: sorting for each comparison would hold up everything else once
+ * there are thousands of decks.
+ */
+export function traitsOf(dna: Readonly<JsonObject>): unknown[] {
+  const { mutations } = dna;
+  return [
+    ...COMPARED.map((trait) => dna[trait]),
+    Array.isArray(mutations) ? [...mutations].sort().join("+") : "",
+  ];
+}
+
+/** How many traits differ. */
+export function traitDistance(one: readonly unknown[], other: readonly unknown[]): number {
+  let distance = 0;
+  for (let index = 0; index < one.length; index += 1) if (one[index] !== other[index]) distance += 1;
+  return distance;
+}
+
+export function dnaDistance(one: PresentationDna, other: PresentationDna): number {
+  return traitDistance(traitsOf(one), traitsOf(other));
+}

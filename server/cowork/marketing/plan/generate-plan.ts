@@ -1,0 +1,62 @@
+import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js";
+import { isObject, type JsonObject } from "../../../../common/json.js";
+import type { ClientBrand } from "../../../../common/records/brand.js";
+import { extractJson, runHeadlessClaude } from "../../../agents/agent/headless-claude.js";
+import { WRITING_MODEL } from "../../../agents/text-jobs/enhance-cowork-prompt.js";
+import { log } from "../../../lib/log.js";
+import { currentBrand } from "../../../store/brand/current-brand.js";
+import { skillRunOptions } from "../../chips/skills/run-options.js";
+import type { CoworkContext } from "../../context.js";
+import { planSystemPrompt, planUserPrompt } from "./plan-prompt.js";
+import { portalRecord } from "./portal-record.js";
+
+const ATTEMPTS = 3;
+const ATTEMPT_LIMIT_MS = 240_000;
+
+/** Has an agent write a plan; null when it gave none, or when the server stops before it could. */
+export async function generateMarketingPlan(
+  ctx: Pick<CoworkContext, "config" | "isClosing">,
+  intake: MarketingIntake,
+  profile: ClientBrand | null,
+): Promise<JsonObject | null> {
+  const { system, cwd } = await skillRunOptions(ctx.config, planSystemPrompt(currentBrand(), profile), []);
+  const prompt = planUserPrompt(intake, profile);
+  // The end of the server ends each run, which is no reason to begin another.
+  for (let attempt = 1; attempt <= ATTEMPTS && !ctx.isClosing; attempt += 1) {
+    const { stdout, stderr, exitCode } = await runHeadlessClaude(system, prompt, ATTEMPT_LIMIT_MS, {
+      isShutIn: true,
+      extraArgs: ["--model", WRITING_MODEL],
+      ...(cwd && { cwd, appSkills: true }),
+    });
+    const plan = exitCode === 0 ? extractJson(stdout) : null;
+    if (isPlan(plan)) return completed(plan, intake);
+    const reason = exitCode === 0 ? "unparseable plan JSON" : `claude exited ${exitCode}`;
+    const detail = exitCode === 0 ? "" : `: ${stderr.slice(-300)}`;
+    log("coworker.generateMarketingPlan", `${reason} (attempt ${attempt})${detail}`, "error");
+  }
+  return null;
+}
+
+function isPlan(answer: JsonObject | null): answer is JsonObject {
+  if (!answer) return false;
+  const { title, positioning, channels } = answer;
+  return typeof title === "string" && typeof positioning === "string" && isObject(channels);
+}
+
+/** What a plan is made of later. An answer that has it already would show the client what nobody here has made. */
+const NOT_THE_AGENTS = [
+  ...["portal", "presentation", "proposal", "proposalDraft", "landingUrl", "radioScript"],
+  ...["imagesStatus", "heroImageUrl", "assetStatus", "creativeStatus", "creativeAssets"],
+  ...["heroVideoUrl", "heroPosterUrl", "closeVideoUrl", "closePosterUrl"],
+  ...["publishSlug", "publishedUrl", "portalSlug", "portalUrl"],
+];
+
+function completed(answer: JsonObject, intake: MarketingIntake): JsonObject {
+  const words = Object.entries(answer).filter(([key]) => !NOT_THE_AGENTS.includes(key));
+  const portal = portalRecord(intake);
+  return {
+    ...Object.fromEntries(words),
+    brand: answer.brand || intake.businessName,
+    ...(portal && { portal }),
+  };
+}

@@ -1,0 +1,32 @@
+import type { PlanPortal } from "../../../../common/cowork/plans/marketing-plan.js";
+import { hexColor } from "../../../../common/cowork/plans/read-plan.js";
+import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js";
+import { hasIdentity, type OrgBrand } from "../../../../common/org-brand.js";
+import { currentBrand } from "../../../store/brand/current-brand.js";
+
+export const TO_CONFIRM = "[to confirm]";
+
+/** As the agency signs what it gives to clients. */
+export function agencyName(brand: Readonly<OrgBrand> = currentBrand()): string {
+  return brand.legalName?.trim() || (hasIdentity(brand) ? brand.companyName : TO_CONFIRM);
+}
+
+/** The head of the client's page; null when the intake says nothing for it. */
+export function portalRecord(intake: MarketingIntake): PlanPortal | null {
+  const { preparedByName, preparedByTitle, clientLegalName, clientContact, clientLogoUrl, clientAccent } =
+    intake;
+  const { packages = [] } = intake;
+  const facts = [preparedByName, clientLegalName, clientContact, clientLogoUrl, clientAccent];
+  if (!facts.some(Boolean) && packages.length === 0) return null;
+  const trimmed = (text: string | undefined) => text?.trim() || undefined;
+  return {
+    preparedFor: trimmed(clientLegalName) ?? intake.businessName,
+    preparedByName: trimmed(preparedByName),
+    preparedByTitle: trimmed(preparedByTitle),
+    agency: agencyName(),
+    contact: trimmed(clientContact),
+    clientLogoUrl: trimmed(clientLogoUrl),
+    accent: hexColor(clientAccent?.trim()),
+    ...(packages.length > 0 && { packages }),
+  };
+}

@@ -1,0 +1,63 @@
+import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js";
+import type { ClientBrand } from "../../../../common/records/brand.js";
+import type { CoworkerItem } from "../../../../common/records/cowork.js";
+import { errorMessage, logFailure } from "../../../lib/log.js";
+import { requireCloudConnection } from "../../../store/cloud/cloud-api.js";
+import { getBrandProfile } from "../../brand/client-brands.js";
+import type { CoworkContext } from "../../context.js";
+import { extended } from "../plan-item.js";
+import { generateMarketingPlan } from "./generate-plan.js";
+
+const NO_PLAN = "Couldn't produce the marketing plan. Try rephrasing the task.";
+
+/** Gives the item at once; the plan comes into it minutes later. */
+export async function runMarketingPlan(
+  ctx: CoworkContext,
+  intake: MarketingIntake,
+): Promise<Readonly<CoworkerItem>> {
+  const profile = await clientProfile(ctx, intake.clientSlug);
+  const item = await (await ctx.getCoworkerStore()).create({
+    type: "marketing-plan",
+    title: `Marketing plan · ${intake.businessName}`,
+    input: intake,
+  });
+  void writePlan(ctx, item.id, intake, profile).catch((error) =>
+    logFailure("coworker.runMarketingPlan", "could not keep the plan", error),
+  );
+  return item;
+}
+
+/** A plan without the client's own words is better than none. */
+async function clientProfile(ctx: CoworkContext, slug: string | undefined): Promise<ClientBrand | null> {
+  if (!slug) return null;
+  try {
+    return await getBrandProfile(requireCloudConnection(ctx), slug);
+  } catch {
+    return null;
+  }
+}
+
+async function writePlan(
+  ctx: CoworkContext,
+  itemId: string,
+  intake: MarketingIntake,
+  profile: ClientBrand | null,
+): Promise<void> {
+  const items = await ctx.getCoworkerStore();
+  const fail = (error: string) => items.update(itemId, { status: "failed", error });
+  try {
+    const plan = await generateMarketingPlan(ctx, intake, profile);
+    if (plan) {
+      await items.update(itemId, ({ output }) => ({
+        status: "ready",
+        title: `📈 ${plan.title}`,
+        output: extended(output, plan),
+      }));
+    } else if (!ctx.isClosing) {
+      await fail(NO_PLAN);
+    }
+  } catch (error) {
+    // What the end of the server has cut off did not fail: the next start says what happened.
+    if (!ctx.isClosing) await fail(errorMessage(error) || "Marketing plan run failed");
+  }
+}
