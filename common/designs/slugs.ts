@@ -48,3 +48,28 @@ export function isDesignSlug(text: string): boolean {
 export function designOutputDir(slug?: string | null): string {
   return slug && isDesignSlug(slug) ? `output/${slug}` : "output";
 }
+
+/** The folder of a design that is called like this. */
+export function designSlug(name: string): string {
+  const slug = name
+    .normalize("NFKD")
+    .replace(/\p{M}+/gu, "")
+    .toLowerCase()
+    .replaceAll("&", " and ")
+    .replace(/['\u2018\u2019]/g, "")
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-+/, "");
+  return cutSlug(slug, MAX_FOLDER_LENGTH) || "design";
+}
+
+/** The same with a number, when another design has it. */
+export function uniqueDesignSlug(slug: string, taken: ReadonlySet<string>): string {
+  let free = slug;
+  for (let count = 2; taken.has(free); count++) {
+    const ending = `-${count}`;
+    free = cutSlug(slug, MAX_FOLDER_LENGTH - ending.length) + ending;
+  }
+  return free;
+}
+
+const cutSlug = (slug: string, length: number) => slug.slice(0, length).replace(/-+$/, "");

@@ -24,6 +24,8 @@ export interface NewDesignServices {
   ensureProject(): Promise<string>;
   /** Gives the task a folder name that no other design has; nobody else chooses one until the task has ended. */
   withOutputSlug<T>(name: string, task: (outputSlug: string) => Promise<T>): Promise<T>;
+  /** What the team's recent designs were made of; empty when nobody can tell. */
+  recentSelections(): Promise<string[]>;
   /** What the agent of a new design is told. */
   sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string>;
 }

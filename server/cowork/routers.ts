@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { TEST_REQUEST_MAX_BYTES } from "../../common/cowork/build-your-own.js";
+import { BUILD_TYPES, EXAMPLE_MODES, PALETTE_INTENTS } from "../../common/designs/brief.js";
 import { isObject } from "../../common/json.js";
 import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.js";
 import { errorMessage } from "../lib/log.js";
@@ -12,6 +13,9 @@ import { testDraftChip } from "./chips/build/test-draft.js";
 import { runChip } from "./chips/run/run-chip.js";
 import type { CoworkContext } from "./context.js";
 import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery/procedures.js";
+import { geoEnhance } from "./designs/geo-enhance.js";
+import { dnaPreview, listDnaReviews } from "./designs/made-designs.js";
+import { runDna } from "./designs/run-dna.js";
 import { exportContent, pastResultDocx } from "./items/content-export.js";
 import { continueWithClaude } from "./items/continue-with-claude.js";
 import { createDevRequest, requestStatus } from "./items/dev-requests.js";
@@ -157,6 +161,35 @@ export const coworkerRouter = router({
   runGscReview: procedure
     .input(z.object({ url: name, exportsDir: z.string().optional(), focus: z.string().optional() }))
     .mutation(({ ctx, input }) => runGscReview(ctx, input)),
+
+  runDna: procedure
+    .input(
+      z
+        .object({
+          projectName: z.string().trim().min(1).max(120),
+          domain: z.string().default(""),
+          competitors: z.array(z.string()).default([]),
+          brandDescription: z.string().default(""),
+          brandVision: z.string().default(""),
+          future: z.string().optional(),
+          buildType: z.enum(BUILD_TYPES).default("website"),
+          exampleUploadId: name.optional(),
+          exampleMode: z.enum(EXAMPLE_MODES).optional(),
+          paletteIntent: z.enum(PALETTE_INTENTS).optional(),
+        })
+        .refine(
+          ({ brandDescription, exampleUploadId }) => brandDescription.trim() !== "" || exampleUploadId,
+          "Describe the brand or upload files to build from.",
+        ),
+    )
+    .mutation(({ ctx, input }) => runDna(ctx, input)),
+  listDnaReviews: procedure.query(({ ctx }) => listDnaReviews(ctx)),
+  dnaPreview: procedure
+    .input(z.object({ cardId: z.string(), outputSlug: z.string().optional() }))
+    .query(({ input }) => dnaPreview(input.cardId, input.outputSlug)),
+  geoEnhance: procedure
+    .input(z.object({ cardId: name, minGrade: z.enum(["A", "B", "C"]).default("B") }))
+    .mutation(({ ctx, input }) => geoEnhance(ctx, input)),
 
   sessionTranscript: procedure
     .input(session.extend({ offset: z.number().min(0).default(0), file: z.string().optional() }))

@@ -5,8 +5,7 @@ import { beforeAll, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { filePlace, makeRepo, openTeamCloud } from "../../test/bench/index.js";
 import { contextFor, type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
-import { designUploadDir } from "../sites/designs/design-uploads.js";
-import { getCardAssetsDir, getFocusAssetsDir } from "../store/paths.js";
+import { getCardAssetsDir, getDesignUploadsDir, getFocusAssetsDir } from "../store/paths.js";
 import { MAX_UPLOAD_BYTES } from "./read-upload.js";
 
 let server: OpenServer;
@@ -64,7 +63,7 @@ describe("cards for scripts", () => {
 });
 
 describe("uploads", () => {
-  const designUploads = () => readdir(designUploadDir()).catch(() => []);
+  const designUploads = () => readdir(getDesignUploadsDir()).catch(() => []);
 
   it("keeps a file for a card's agent, for a project and for a design", async () => {
     const workspace = await makeRepo({ files: { "b.txt": "b" } });
@@ -89,7 +88,7 @@ describe("uploads", () => {
     expect([status, design]).toEqual([200, expect.objectContaining({ filename: "Old-site.html" })]);
     const [uploadId = ""] = await designUploads();
     expect(design).toMatchObject({ uploadId });
-    expect(await readFile(join(designUploadDir(), uploadId, "Old-site.html"), "utf8")).toBe("<p>");
+    expect(await readFile(join(getDesignUploadsDir(), uploadId, "Old-site.html"), "utf8")).toBe("<p>");
   });
 
   it.each([

@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../common/records/config.js";
 import type { DesignServices } from "../agents/context.js";
 import { designSkillInstruction } from "./designs/design-skill.js";
-import { placeDesignExample, resolveStoredUpload, storeDesignUpload } from "./designs/design-uploads.js";
+import { resolveStoredUpload, storeDesignUpload } from "./designs/design-uploads.js";
 import { setDnaRepoSettings } from "./repo/repo-name.js";
 import { resolveStudioClient } from "./studio/studio-client.js";
 
@@ -13,13 +13,16 @@ export function createDesignServices(config: AppConfig): DesignServices {
   setDnaRepoSettings(config);
   return {
     designSkillInstruction,
+    // It reads archives, which few sessions need.
+    async placeDesignExample(...example) {
+      return (await import("./designs/place-example.js")).placeExampleInWorktree(...example);
+    },
     async restoreDesignFromRepo(...design) {
       return (await import("./repo/restore-design.js")).restoreDesignFromRepo(...design);
     },
     async recoverDesignFromPages(design) {
       return (await import("./repo/recover-design.js")).bringDesignIntoRepo(design);
     },
-    placeDesignExample,
     storeDesignUpload,
     resolveStoredUpload,
     copyLayoutHistory: async (folder) => (await loadHistory()).copyLayoutHistory(folder),

@@ -41,6 +41,10 @@ export const getDesktopBrowserDir = () => below("desktop-browser");
 export const getFoldersPath = () => below("folders.json");
 /** The repository of the cards that carry out what Cowork asks for. */
 export const getCoworkRepoDir = () => below(COWORK_REPO_FOLDER);
+/** The repository in whose worktrees designs are made. */
+export const getDesignDnaRepoDir = () => below("design-dna-repo");
+/** Files that designs are to follow, a folder for each upload. */
+export const getDesignUploadsDir = () => below("design-uploads");
 /** The input of chips, a folder for each run. */
 export const getChipRunsDir = () => below("chip-runs");
 /** Documents that stand in for ones that could not be made in the user's Google Drive. */

@@ -33,12 +33,17 @@ export const itemViews: Partial<Record<string, ItemView>> = {
     kind: "page",
     View: onDemand(() => import("./session/archived-chat-view.js").then((file) => file.ArchivedChatView)),
   },
+  dna: {
+    kind: "dialog",
+    View: dialogOnDemand(() =>
+      import("./designs/dna-preview-dialog.js").then((file) => file.DnaPreviewDialog),
+    ),
+  },
   marketing: taskResult,
   security: taskResult,
   ads: notYet,
   "ads-plan": notYet,
   content: notYet,
-  dna: notYet,
   email: notYet,
   "email-plan": notYet,
   "marketing-email": notYet,

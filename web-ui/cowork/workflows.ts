@@ -54,6 +54,22 @@ export const workflows: readonly Workflow[] = [
     isOffered: ({ hasFeature }) => hasFeature("marketing"),
     Dialog: dialogOnDemand(() => import("./chips/marketing-hub.js").then((file) => file.MarketingHub)),
   },
+  {
+    key: "dna",
+    label: "Vediza DAV",
+    icon: "palette",
+    isOffered: ({ hasFeature }) => hasFeature("dna"),
+    Dialog: dialogOnDemand(() =>
+      import("./designs/new-dna-design-dialog.js").then((file) => file.NewDesignWorkflow),
+    ),
+  },
+  {
+    key: "studio",
+    label: "Studio",
+    icon: "sparkles",
+    isOffered: ({ hasFeature }) => hasFeature("studio"),
+    Dialog: dialogOnDemand(() => import("./designs/studio-dialog.js").then((file) => file.StudioWorkflow)),
+  },
 ];
 
 function hasChips({ groups }: Catalog): boolean {

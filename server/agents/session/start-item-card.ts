@@ -15,6 +15,8 @@ export interface ItemCard {
 export interface ItemCardRequest {
   slug: string;
   card: Omit<CardInput, "columnId">;
+  /** What a board takes only for a card that it has. */
+  afterwards?: Partial<Card>;
   /** An item that is there already, or what a new one is made of. */
   item: string | { type: string; title: string; input: unknown };
   /** Throws for a card that the board did not keep as it was given. The card is taken back then. */
@@ -34,6 +36,7 @@ export async function createItemCard(ctx: Context, request: ItemCardRequest): Pr
   const columnId = (columns.find(({ id }) => id === BACKLOG_COLUMN) ?? columns[0])?.id ?? BACKLOG_COLUMN;
   const { id: cardId } = await board.createCard({ ...request.card, columnId });
   try {
+    if (request.afterwards) await board.updateCard(cardId, request.afterwards);
     if (request.checkStored) {
       const stored = await board.getCard(cardId);
       if (stored) request.checkStored(stored);

@@ -38,7 +38,10 @@ export async function workspaceFolder(workspace: string, name: string): Promise<
 }
 
 /** Writes a file of a workspace, but never through a link: that fails. */
-export async function writeWorkspaceFile(path: string, data: string | Uint8Array): Promise<void> {
+export async function writeWorkspaceFile(
+  path: string,
+  data: string | Uint8Array | AsyncIterable<Uint8Array>,
+): Promise<void> {
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NOFOLLOW ?? 0);
   await writeFile(path, data, { flag });
 }

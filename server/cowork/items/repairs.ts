@@ -12,6 +12,13 @@ const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> |
           error: "Plenara was restarted while this email was being drafted. Draft it again.",
         }
       : null,
+  ({ type, status }) =>
+    type === "dna" && status === "working"
+      ? {
+          status: "failed",
+          error: "Plenara was restarted while this design was being started. Start it again.",
+        }
+      : null,
   ({ links }) => (links?.exportingGdoc === true ? { links: { ...links, exportingGdoc: false } } : null),
   ({ type, status, input }) =>
     type === "marketing" && status === "working" && isObject(input) && typeof input.url === "string"

@@ -1,7 +1,61 @@
-import { RpcError } from "../../lib/rpc-error.js";
-import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
+import { SEED_PAGE } from "../../../common/designs/seed-page.js";
+import { checkoutOfBranch, DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
+import { gitApp } from "../../agents/git/run-git.js";
+import { pinBranch, seedRepository } from "../../agents/git/seed-repository.js";
+import { log, logWarning } from "../../lib/log.js";
+import { withNamedLock } from "../../store/named-lock.js";
+import { getDesignDnaRepoDir } from "../../store/paths.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+
+const SEED = { files: { "output/index.html": SEED_PAGE }, message: "seed design-dna repo" };
+const SHOWN_HASH = 8;
 
 /** Makes the repository in which this machine's designs are made, where it is missing, and gives its folder. */
-export async function prepareDesignDnaRepo(): Promise<string> {
-  throw new RpcError("PRECONDITION_FAILED", ORG_NOT_SET_UP_MESSAGE);
+export function prepareDesignDnaRepo(): Promise<string> {
+  return withNamedLock("design-dna-repo", async () => {
+    const folder = getDesignDnaRepoDir();
+    const first = await seedRepository(folder, SEED);
+    try {
+      await resetBase(folder, (await findSeed(folder)) ?? first);
+    } catch (error) {
+      if (error instanceof FolderNotTrustedError) throw error;
+      // A card then starts from what the branch holds.
+    }
+    return folder;
+  });
+}
+
+/** Each new design begins with the seed alone. Agents that may do everything can have moved the branch. */
+async function resetBase(folder: string, seed: string): Promise<void> {
+  const ref = `refs/heads/${DESIGN_BASE_BRANCH}`;
+  const { code, stdout } = await gitApp(folder, ["rev-parse", "--verify", "--quiet", ref]);
+  const current = code === 0 ? stdout.trim() : null;
+  if (current === seed) return;
+  const shown = current?.slice(0, SHOWN_HASH);
+  if (current && (await checkoutOfBranch(folder, DESIGN_BASE_BRANCH))) {
+    logWarning("dna", `${DESIGN_BASE_BRANCH} is at ${shown}, not the seed, and is checked out; left as is`);
+    return;
+  }
+  await pinBranch(folder, DESIGN_BASE_BRANCH, seed);
+  if (current)
+    log("dna", `reset ${DESIGN_BASE_BRANCH} from ${shown} to the seed ${seed.slice(0, SHOWN_HASH)}`);
+}
+
+/** Somebody may have merged a history of another beginning into the repository. */
+async function findSeed(folder: string): Promise<string | null> {
+  for (const ref of ["refs/heads/main", "HEAD"]) {
+    const args = ["log", "--max-parents=0", "--format=%H%x00%s", ref, "--"];
+    const { code, stdout } = await gitApp(folder, args);
+    const roots = stdout.split("\n").filter(Boolean);
+    if (code !== 0 || roots.length === 0) continue;
+    const seed = roots.find((line) => line.endsWith(`\0${SEED.message}`)) ?? roots.at(-1);
+    return seed?.split("\0", 1)[0] ?? null;
+  }
+  return null;
+}
+
+/** The names that designs have in what was merged into the repository. */
+export async function mergedDesigns(folder: string): Promise<string[]> {
+  const { code, stdout } = await gitApp(folder, ["ls-tree", "-d", "-z", "--name-only", "main:output"]);
+  return code === 0 ? stdout.split("\0").filter(Boolean) : [];
 }

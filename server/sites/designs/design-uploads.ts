@@ -1,27 +1,31 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { EXAMPLE_FILE_RE } from "../../../common/designs/uploads.js";
 import type { DesignServices } from "../../agents/context.js";
 import { safeUploadName } from "../../agents/session/uploads.js";
-import { getDataDir } from "../../store/paths.js";
+import { getDesignUploadsDir } from "../../store/paths.js";
 
-/** One folder for each upload, named by its id. */
-export const designUploadDir = () => join(getDataDir(), "design-uploads");
+const UPLOAD_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 export const storeDesignUpload: DesignServices["storeDesignUpload"] = async (name, bytes) => {
   const uploadId = randomUUID();
   const filename = safeUploadName(name);
-  const folder = join(designUploadDir(), uploadId);
+  const folder = join(getDesignUploadsDir(), uploadId);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFile(join(folder, filename), bytes, { mode: 0o600 });
   return { uploadId, filename };
 };
 
-/** The file behind an upload's id; null when it is gone. */
-export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async () => null;
+/** The file behind an upload's id; null when it is gone. Cards bring such ids, and anybody writes on a card. */
+export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async (uploadId) => {
+  if (!UPLOAD_ID.test(uploadId)) return null;
+  const folder = join(getDesignUploadsDir(), uploadId);
+  const names = await readdir(folder).catch(() => []);
+  const name = names.find((each) => EXAMPLE_FILE_RE.test(each));
+  return name === undefined ? null : { path: join(folder, name), name };
+};
 
-/** Puts an example where the design skill looks for it. */
-export const placeDesignExample: DesignServices["placeDesignExample"] = async () => ({
-  ok: false,
-  reason: "the uploaded file is missing",
-});
+/** Puts an example where the design skill looks for it. What reads archives is loaded by then: few sessions need it. */
+export const placeDesignExample: DesignServices["placeDesignExample"] = async (...example) =>
+  (await import("./place-example.js")).placeExampleInWorktree(...example);

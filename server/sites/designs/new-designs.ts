@@ -1,11 +1,51 @@
+import { join } from "node:path";
+import type { DesignBrief } from "../../../common/designs/brief.js";
+import { designSlug, uniqueDesignSlug } from "../../../common/designs/slugs.js";
+import type { Card } from "../../../common/records/board.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { cloudGet, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { getDesignDnaRepoDir, getDesignRepoDir } from "../../store/paths.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { mergedDesigns } from "./design-dna-repo.js";
+import { ensureDesignDnaProject } from "./design-project.js";
+import { recentDnaCombinations } from "./recent-selections.js";
+import { buildDnaSessionPrompt } from "./session-prompt.js";
+
+const choosing = new KeyedQueue();
+
+/** One choice of a design's folder at a time. */
+export function withDnaSlugLock<T>(task: () => Promise<T>): Promise<T> {
+  return choosing.run("", task);
+}
+
+/** The folders that designs have, be they under way or merged. */
+export async function takenDnaSlugs(
+  cards: readonly Pick<Card, "dnaOutputSlug">[],
+  repo: string,
+): Promise<Set<string>> {
+  const ofCards = cards.flatMap(({ dnaOutputSlug }) => dnaOutputSlug ?? []);
+  return new Set([...ofCards, ...(await mergedDesigns(repo))]);
+}
 
 /** What a new design needs: its project, a folder that is its alone, and the words for its agent. */
-export function createNewDesignServices(_context: () => AgentsContext) {
-  const notSetUp = async (): Promise<never> => {
-    throw new RpcError("PRECONDITION_FAILED", ORG_NOT_SET_UP_MESSAGE);
+export function createNewDesignServices(context: () => AgentsContext) {
+  const ensureProject = () => ensureDesignDnaProject(context().registry);
+  return {
+    ensureProject,
+    withOutputSlug<T>(name: string, task: (outputSlug: string) => Promise<T>): Promise<T> {
+      return withDnaSlugLock(async () => {
+        const board = await context().getBoardManager(await ensureProject());
+        const taken = await takenDnaSlugs(await board.getCards(), getDesignDnaRepoDir());
+        return task(uniqueDesignSlug(designSlug(name), taken));
+      });
+    },
+    recentSelections: () =>
+      recentDnaCombinations(async (path) => cloudGet(requireCloudConnection(context()), path)),
+    async sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string> {
+      const index = join(getDesignRepoDir(), "mutations", "INDEX.md");
+      const revisionLibrary = (await exists(index)) ? index : null;
+      return buildDnaSessionPrompt({ ...brief, outputSlug, revisionLibrary });
+    },
   };
-  return { ensureProject: notSetUp, withOutputSlug: notSetUp, sessionPrompt: notSetUp };
 }

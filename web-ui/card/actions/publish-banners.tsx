@@ -5,7 +5,8 @@ import { CopyButton } from "../../kit/copy-button.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { Notice, type NoticeProps } from "../../shell/cards/notice.js";
-import type { Published, Publishing } from "./use-publish.js";
+import type { PublishedDesign } from "../publish-places.js";
+import type { Publishing } from "./use-publish.js";
 
 /** What came of the last publishing, until it is closed. */
 export function PublishBanners({ publish: { news, dismiss } }: { publish: Publishing }) {
@@ -57,7 +58,7 @@ export function PublishBanners({ publish: { news, dismiss } }: { publish: Publis
   );
 }
 
-function ShowcaseLink({ url, published }: { url: string; published: Published }) {
+function ShowcaseLink({ url, published }: { url: string; published: PublishedDesign }) {
   const { syncEnabled, remoteFetchSucceeded, remoteEntries = 0 } = published;
   return (
     <>

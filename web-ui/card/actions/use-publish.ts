@@ -1,23 +1,25 @@
 import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { refreshCards } from "../../shell/cards/card-lists.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { type PublishRequest, useRepoBlockedGate } from "../publish-places.js";
+import {
+  type PublishedDesign,
+  type PublishRequest,
+  publishDesign,
+  publishName,
+  useRepoBlockedGate,
+} from "../publish-places.js";
 import type { OpenCard } from "../use-open-card.js";
 import { isUnknownRoute } from "./publish-rules.js";
-
-export type Published = RpcOutputs["board"]["publishPreview"];
 
 /** What the last publishing left to be read. */
 export interface PublishNews {
   error?: string;
   needsRestart?: boolean;
-  showcase?: Published;
-  dnaSyncAlert?: Published["dnaSyncAlert"];
+  showcase?: PublishedDesign;
+  dnaSyncAlert?: PublishedDesign["dnaSyncAlert"];
 }
 
 export type Publishing = ReturnType<typeof usePublish>;
@@ -28,7 +30,7 @@ export function usePublish({ slug, cardId, edits }: OpenCard) {
   const [news, setNews] = useState<PublishNews>({});
   const gate = useRepoBlockedGate();
   const isShown = useIsShown();
-  const name = `publish ${cardId}`;
+  const name = publishName(cardId);
 
   const takeFailure = (error: unknown) => {
     offerFolderTrust(error);
@@ -39,18 +41,12 @@ export function usePublish({ slug, cardId, edits }: OpenCard) {
     }
     if (!gate.shouldKeepDialogOpen(error)) setDialogOpen(false);
   };
-  const publish = async ({ title, author, ...request }: PublishRequest) => {
+  const publish = async (request: PublishRequest) => {
     setNews({});
     await edits.save();
-    const input = {
-      ...{ slug, cardId, ...request },
-      previewTitle: title || undefined,
-      author: author || undefined,
-    };
     try {
-      const published = await server.board.publishPreview.mutate(input, longCall);
+      const published = await publishDesign({ slug, cardId }, request);
       gate.onPublishSuccess();
-      void refreshCards();
       setDialogOpen(false);
       setNews({ showcase: published, dnaSyncAlert: published.dnaSyncAlert });
       if (!isShown()) showToast(`Published: ${published.url}`, "success");

@@ -1,0 +1,120 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace, SHIPPED_SKILLS } from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { geoEnhance } from "./geo-enhance.js";
+import { dnaPreview } from "./made-designs.js";
+
+let ctx: ServerContext;
+let worktreeDir: string;
+let coworker: ReturnType<typeof createAppCaller>["coworker"];
+beforeEach(() => {
+  ({ worktreeDir } = openPlace({ apply: true }));
+  ctx = createServerContext(defaultConfig());
+  coworker = createAppCaller(ctx).coworker;
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+});
+
+async function write(path: string, text: string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+}
+
+it("designs nothing without words or files to build from", async () => {
+  await expect(coworker.runDna({ projectName: "Bakery", brandDescription: " " })).rejects.toThrow(
+    "Describe the brand or upload files to build from.",
+  );
+  expect(await coworker.listItems()).toEqual([]);
+});
+
+it("takes a design's card back when the team's board did not keep its folder", async () => {
+  const getBoard = ctx.getBoardManager;
+  ctx.getBoardManager = async (slug) => {
+    const board = await getBoard(slug);
+    const forgetful = Object.create(board);
+    forgetful.updateCard = (id: string) => board.updateCard(id, {});
+    return forgetful;
+  };
+  const item = await coworker.runDna({
+    projectName: " Bakery ",
+    brandDescription: "Bread",
+    buildType: "email",
+  });
+  expect(item).toMatchObject({
+    ...{ type: "dna", title: "\u{1F3A8} Bakery (email)", status: "failed" },
+    error: expect.stringMatching(/^The team board did not store this design's folder\./),
+  });
+  expect(await (await getBoard("vediza-dav")).getCards()).toEqual([]);
+});
+
+it("asks the user about a folder that has to be allowed, and leaves the item to say why", async () => {
+  const refusal = new FolderNotTrustedError({ root: "/designs", displayName: "Designs" }, "all");
+  ctx.newDesigns = { ...ctx.newDesigns, ensureProject: () => Promise.reject(refusal) };
+  await expect(coworker.runDna({ projectName: "Bakery", brandDescription: "Bread" })).rejects.toThrow(
+    refusal.message,
+  );
+  expect(await coworker.listItems()).toMatchObject([{ status: "failed", error: refusal.message }]);
+});
+
+it("shows the pages that an agent has written so far", async () => {
+  const output = join(worktreeDir, "a1b2", "output");
+  const notReady = { ready: false, pages: [], base: "" };
+  expect(await dnaPreview("a1b2", "bakery")).toEqual(notReady);
+  await write(join(output, "bakery/our-bread.html"), "");
+  expect(await dnaPreview("a1b2", "bakery")).toEqual(notReady);
+  await write(join(output, "bakery/index.html"), "");
+  await write(join(output, "bakery/notes.md"), "");
+  const pages = [
+    { file: "index.html", name: "Home" },
+    { file: "our-bread.html", name: "Our Bread" },
+  ];
+  expect(await dnaPreview("a1b2", "bakery")).toEqual({ ready: true, pages, base: "bakery/" });
+  await write(join(output, "index.html"), "");
+  expect(await dnaPreview("a1b2", "../x")).toMatchObject({ ready: true, base: "" });
+  expect(await dnaPreview("../trees/a1b2")).toEqual(notReady);
+});
+
+it("lists what clients have said of designs", async () => {
+  const slug = await ctx.newDesigns.ensureProject();
+  const board = await ctx.getBoardManager(slug);
+  const { id: columnId } = await board.addColumn("Client feedback", 9);
+  const card = { title: "Bigger logo", prompt: "", columnId, isolation: "worktree", baseRef: "" } as const;
+  const first = await board.createCard(card);
+  const notes = { feedbackId: "f1", designLink: { designCardId: "d1", version: 2 } };
+  await board.updateCard(first.id, { notes: `${JSON.stringify(notes)}\n\nCalled back.` });
+  const second = await board.createCard(card);
+  expect(columnId).toBe("client-feedback");
+  const { reviews } = await coworker.listDnaReviews();
+  expect(reviews.map(({ updatedAt: _, ...review }) => review)).toEqual([
+    { cardId: first.id, title: "Bigger logo", ...notes },
+    { cardId: second.id, title: "Bigger logo" },
+  ]);
+});
+
+it("lets an agent mend a site that AI answer engines can't read, and no other", async () => {
+  const page = join(worktreeDir, "a1b2/output/index.html");
+  const enhance = () => coworker.geoEnhance({ cardId: "a1b2" });
+  await expect(enhance()).rejects.toThrow("No generated site for that card.");
+  await write(page, "<p>Bread</p>");
+  await expect(enhance()).rejects.toThrow("GEO detector not found (dna skill not installed).");
+  vi.stubEnv("PLENARA_HARNESS_DIR", SHIPPED_SKILLS);
+  const edit = vi.fn(async () => {
+    await writeFile(page, `${await readFile(page, "utf8")}<meta name="description">`);
+    return { stdout: "", stderr: "", exitCode: 0 };
+  });
+  const run = () => geoEnhance(ctx, { cardId: "a1b2", minGrade: "B" }, edit);
+  expect(await run()).toMatchObject({ applied: true, before: { grade: "D" }, after: { grade: "A" } });
+  expect(await run()).toMatchObject({ applied: false, before: { grade: "A" } });
+  expect(edit).toHaveBeenCalledOnce();
+  expect(edit.mock.lastCall).toMatchObject([
+    expect.any(String),
+    expect.stringContaining("- [warn] meta (Description): Add a meta description."),
+    180_000,
+    { cwd: dirname(page) },
+  ]);
+});

@@ -1,0 +1,47 @@
+import { join } from "node:path";
+import { type GeoResult, geoEditorPrompt, meetsGeoGrade } from "../../../common/designs/geo.js";
+import { runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import type { CoworkContext } from "../context.js";
+
+const EDITOR_LIMIT_MS = 180_000;
+/** In the site's folder alone: what its pages say may come from strangers. */
+const EDITOR_TOOLS = ["Read", "Write", "Edit", "Glob"].map((tool) => `${tool}(./**)`);
+
+export interface GeoEnhancement {
+  /** False when the site was good enough already. */
+  applied: boolean;
+  before: GeoResult;
+  after: GeoResult;
+}
+
+/** Lets an agent add what AI answer engines miss in a site that a card has built. */
+export async function geoEnhance(
+  ctx: CoworkContext,
+  { cardId, minGrade }: { cardId: string; minGrade: string },
+  edit = runHeadlessClaude,
+): Promise<GeoEnhancement> {
+  const site = await siteOf(ctx, cardId);
+  if (!site) throw new RpcError("BAD_REQUEST", "No generated site for that card.");
+  const detector = await ctx.geo.findDetector();
+  if (!detector)
+    throw new RpcError("PRECONDITION_FAILED", "GEO detector not found (dna skill not installed).");
+  const before = await ctx.geo.check(detector, site);
+  if (!before) throw new RpcError("INTERNAL_SERVER_ERROR", "Could not score the site.");
+  if (meetsGeoGrade(before, minGrade)) return { applied: false, before, after: before };
+  const { system, user } = geoEditorPrompt(before, site);
+  await edit(system, user, EDITOR_LIMIT_MS, { cwd: site, tools: EDITOR_TOOLS });
+  return { applied: true, before, after: (await ctx.geo.check(detector, site)) ?? before };
+}
+
+/** The folder with the design's first page; null where there is none. */
+async function siteOf(ctx: CoworkContext, cardId: string): Promise<string | null> {
+  const board = await ctx.getBoardManager(await ctx.newDesigns.ensureProject());
+  const slug = (await board.getCard(cardId))?.dnaOutputSlug;
+  const folder = await cardDesignOutputPath(cardId, slug).catch(() => null);
+  if (!folder) return null;
+  const site = await ctx.geo.siteFolder(folder, slug);
+  return (await exists(join(site, "index.html"))) ? site : null;
+}

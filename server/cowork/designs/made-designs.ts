@@ -1,0 +1,50 @@
+import { readdir } from "node:fs/promises";
+import { cardDesignLink, type DesignLink, notesData } from "../../../common/design-link.js";
+import { type DesignPage, designPages } from "../../../common/designs/pages.js";
+import { isDesignSlug } from "../../../common/designs/slugs.js";
+import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
+import type { CoworkContext } from "../context.js";
+
+const FEEDBACK_COLUMN = "client-feedback";
+
+/** The pages that a design's agent has written so far. */
+export interface DnaPreview {
+  ready: boolean;
+  pages: DesignPage[];
+  /** Where they lie below the card's address of previews. */
+  base: string;
+}
+
+export async function dnaPreview(cardId: string, outputSlug?: string): Promise<DnaPreview> {
+  const folder = await cardDesignOutputPath(cardId, outputSlug).catch(() => null);
+  const files = folder ? await readdir(folder).catch(() => []) : [];
+  if (!files.includes("index.html")) return { ready: false, pages: [], base: "" };
+  const base = outputSlug && isDesignSlug(outputSlug) ? `${outputSlug}/` : "";
+  return { ready: true, pages: designPages(files), base };
+}
+
+interface FeedbackCard {
+  cardId: string;
+  title: string;
+  updatedAt: string;
+  feedbackId?: string;
+  designLink?: DesignLink;
+}
+
+/** What clients have said of designs, and nobody has worked on yet. */
+export async function listDnaReviews(ctx: CoworkContext): Promise<{ slug: string; reviews: FeedbackCard[] }> {
+  const slug = await ctx.newDesigns.ensureProject();
+  const cards = await (await ctx.getBoardManager(slug)).getCards(FEEDBACK_COLUMN);
+  const reviews = cards.map((card) => {
+    const { feedbackId } = notesData(card.notes);
+    const designLink = cardDesignLink(card);
+    return {
+      cardId: card.id,
+      title: card.title,
+      updatedAt: card.updatedAt,
+      ...(typeof feedbackId === "string" && { feedbackId }),
+      ...(designLink && { designLink }),
+    };
+  });
+  return { slug, reviews };
+}

@@ -1,0 +1,93 @@
+import type { BuildType, DesignBrief, ExampleMode, PaletteIntent } from "../../../common/designs/brief.js";
+import { BRIEF_FILE_RE } from "../../../common/designs/uploads.js";
+import type { CoworkerItem } from "../../../common/records/cowork.js";
+import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
+import { createItemCard, type ItemCard } from "../../agents/session/start-item-card.js";
+import { startSession } from "../../agents/session/start-session.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import type { CoworkContext } from "../context.js";
+
+export interface DnaRequest {
+  projectName: string;
+  domain: string;
+  competitors: string[];
+  brandDescription: string;
+  brandVision: string;
+  future?: string | undefined;
+  buildType: BuildType;
+  paletteIntent?: PaletteIntent | undefined;
+  exampleUploadId?: string | undefined;
+  exampleMode?: ExampleMode | undefined;
+}
+
+/** Lets an agent design something for a brand. What goes wrong is told on the item. */
+export async function runDna(ctx: CoworkContext, request: DnaRequest): Promise<Readonly<CoworkerItem>> {
+  const { projectName, buildType } = request;
+  const type = buildType === "website" ? "" : ` (${buildType})`;
+  const title = `\u{1F3A8} ${projectName}${type}`;
+  const items = await ctx.getCoworkerStore();
+  const item = await items.create({ type: "dna", title, input: request });
+  try {
+    await startSession(ctx, await createDesignCard(ctx, request, item));
+    return (await items.get(item.id)) ?? item;
+  } catch (error) {
+    const reason = errorMessage(error);
+    logWarning("coworker.runDna", `failed: ${reason}`);
+    const failure = { status: "failed", error: reason || "Could not start the design session" };
+    const failed = await items.update(item.id, failure);
+    // The user has to be asked.
+    if (error instanceof FolderNotTrustedError) throw error;
+    return failed;
+  }
+}
+
+async function createDesignCard(
+  ctx: CoworkContext,
+  request: DnaRequest,
+  { id, title }: Readonly<CoworkerItem>,
+): Promise<ItemCard> {
+  const { newDesigns } = ctx;
+  const slug = await newDesigns.ensureProject();
+  const brief = await briefOf(ctx, request);
+  return newDesigns.withOutputSlug(request.projectName, async (outputSlug) =>
+    createItemCard(ctx, {
+      slug,
+      card: {
+        title,
+        prompt: await newDesigns.sessionPrompt(brief, outputSlug),
+        isolation: "worktree",
+        baseRef: DESIGN_BASE_BRANCH,
+        model: "opus",
+        effort: "high",
+        skills: ["dna"],
+        dangerouslySkipPermissions: true,
+        autoCommit: true,
+      },
+      afterwards: { dnaOutputSlug: outputSlug, dnaExampleUploadId: request.exampleUploadId },
+      item: id,
+      checkStored(card) {
+        if (card.dnaOutputSlug === outputSlug) return;
+        throw new RpcError(
+          "PRECONDITION_FAILED",
+          "The team board did not store this design's folder. Run the dna_output_slug migration and redeploy the team Worker, then try again.",
+        );
+      },
+    }),
+  );
+}
+
+async function briefOf(ctx: CoworkContext, request: DnaRequest): Promise<DesignBrief> {
+  const { projectName: _, exampleUploadId, ...brief } = request;
+  const [upload, recentSelections] = await Promise.all([
+    exampleUploadId ? ctx.designs.resolveStoredUpload(exampleUploadId) : null,
+    ctx.newDesigns.recentSelections(),
+  ]);
+  return {
+    ...brief,
+    hasExample: exampleUploadId !== undefined,
+    hasBrief: upload !== null && BRIEF_FILE_RE.test(upload.name),
+    recentSelections,
+  };
+}

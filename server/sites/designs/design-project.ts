@@ -1,0 +1,22 @@
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
+import { withNamedLock } from "../../store/named-lock.js";
+import type { ProjectRegistry } from "../../store/projects/project-registry.js";
+import { prepareDesignDnaRepo } from "./design-dna-repo.js";
+
+/** Gives the slug of the project in which designs are made, and makes it with its repository when needed. */
+export function ensureDesignDnaProject(registry: ProjectRegistry): Promise<string> {
+  return withNamedLock("design-dna-project", async () => {
+    const folder = await prepareDesignDnaRepo();
+    const projects = await registry.listWithSlugs();
+    const known = projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
+    if (known) {
+      // One that came from the team's cloud has none on this machine yet.
+      if (!known.repoPath) await registry.setRepoPath(known.slug, folder);
+      return known.slug;
+    }
+    const { id } = await registry.add(folder, DESIGN_DNA_PROJECT_NAME);
+    const slug = await registry.resolveSlug(id);
+    if (!slug) throw new Error("Could not resolve Vediza DAV project slug");
+    return slug;
+  });
+}

@@ -1,0 +1,131 @@
+import { existsSync, readdirSync } from "node:fs";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { strToU8, zipSync } from "fflate";
+import { expect, it, vi } from "vitest";
+import { makeDocx, openPlace } from "../../../test/bench/index.js";
+import { resolveStoredUpload, storeDesignUpload } from "./design-uploads.js";
+import { extractArchiveSafely } from "./extract-archive.js";
+import { placeExampleInWorktree } from "./place-example.js";
+
+type Files = Record<string, string>;
+
+const zipOf = (files: Files) =>
+  zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])));
+
+async function openFolder() {
+  const { root } = openPlace({ apply: true });
+  const worktree = join(root, "worktree");
+  await mkdir(worktree);
+  return { root, worktree, example: join(worktree, "example") };
+}
+
+async function place(worktree: string, name: string, bytes: Uint8Array) {
+  const { uploadId } = await storeDesignUpload(name, bytes);
+  const upload = await resolveStoredUpload(uploadId);
+  if (!upload) throw new Error("not stored");
+  return placeExampleInWorktree(worktree, upload.path);
+}
+
+const listed = (folder: string) => readdirSync(folder, { recursive: true }).sort();
+
+it("unpacks what Windows has packed, and leaves a repository in there out", async () => {
+  const { worktree, example } = await openFolder();
+  const files = {
+    "site\\index.html": "<p>",
+    "site/img/": "",
+    "site/.git/config": "[core]",
+    "a..b.css": "b{}",
+  };
+  expect(await place(worktree, "Site.ZIP", zipOf(files))).toEqual({ ok: true });
+  expect(listed(example)).toEqual(["a..b.css", "site", "site/img", "site/index.html"]);
+});
+
+it.each<[string, Files]>([
+  ["unsafe path in archive: ../x", { "a.html": "a", "../x": "x" }],
+  ["unsafe path in archive: a\\..\\..\\x", { "a\\..\\..\\x": "x" }],
+  ["unsafe path in archive: /etc/x", { "/etc/x": "x" }],
+  ["unsafe path in archive: C:\\x", { "C:\\x": "x" }],
+  [
+    "too many files (2001, limit 2000)",
+    Object.fromEntries(Array.from({ length: 2001 }, (_, n) => [`${n}`, ""])),
+  ],
+])("refuses an archive whole: %s", async (reason, files) => {
+  const lines = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { root, worktree, example } = await openFolder();
+  expect(await place(worktree, "site.zip", zipOf(files))).toEqual({ ok: false, reason });
+  expect(listed(example)).toEqual([]);
+  expect(existsSync(join(root, "x"))).toBe(false);
+  expect(lines.mock.lastCall).toEqual([`[dna-example] example zip refused: ${reason}`]);
+});
+
+it("takes back what it has written when an archive grows too large, or is cut off", async () => {
+  const { root, example } = await openFolder();
+  const archive = join(root, "site.zip");
+  const bytes = zipOf({ "a/1.txt": "12345", "a/2.txt": "67890" });
+  await writeFile(archive, bytes);
+  const limits = { maxBytes: 9, maxEntries: 10 };
+  const tooLarge = { ok: false, reason: "too large (over 9 bytes unpacked)" };
+  expect(await extractArchiveSafely(archive, example, limits)).toEqual(tooLarge);
+  expect(existsSync(example)).toBe(false);
+  await mkdir(example);
+  await writeFile(join(example, "mine.txt"), "");
+  expect(await extractArchiveSafely(archive, example, limits)).toEqual(tooLarge);
+  expect(listed(example).filter((name) => String(name).endsWith(".txt"))).toEqual(["mine.txt"]);
+  expect(await extractArchiveSafely(archive, example, { ...limits, maxBytes: 10 })).toEqual({
+    ok: true,
+    files: 2,
+  });
+
+  await writeFile(archive, bytes.subarray(0, 40));
+  expect(await extractArchiveSafely(archive, example)).toMatchObject({
+    ok: false,
+    reason: expect.stringMatching(/^the archive could not be read \(/),
+  });
+});
+
+it("writes through no link of a repository", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { root, worktree, example } = await openFolder();
+  const away = join(root, "away");
+  await mkdir(away);
+  await mkdir(example);
+  await symlink(away, join(example, "img"));
+  await symlink(join(away, "new.html"), join(example, "index.html"));
+  expect(await place(worktree, "site.zip", zipOf({ "img/a.png": "a" }))).toEqual({
+    ok: false,
+    reason: "unsafe path in archive: img/a.png",
+  });
+  expect(await place(worktree, "page.htm", strToU8("<p>"))).toMatchObject({ ok: false });
+  expect(listed(away)).toEqual([]);
+});
+
+it.each([
+  ["Old Site.HTM", ["index.html"]],
+  ["answers.yaml", ["discovery-brief.yml"]],
+  ["Logo.SVG", ["Logo.svg"]],
+])("lays %s where the skill looks for it", async (name, files) => {
+  const { worktree, example } = await openFolder();
+  expect(await place(worktree, name, strToU8("text"))).toEqual({ ok: true });
+  expect(listed(example)).toEqual(files);
+});
+
+it("lays a Word document's text and pictures beside it", async () => {
+  const { worktree, example } = await openFolder();
+  const docx = zipOf({
+    "word/document.xml": "<w:document><w:p><w:t>Warm &amp; calm</w:t></w:p></w:document>",
+    "word/media/image1.png": "png",
+  });
+  expect(await place(worktree, "Brief.docx", docx)).toEqual({ ok: true });
+  expect(listed(example)).toEqual(["Brief.docx", "Brief.txt", "media", "media/image1.png"]);
+  expect(await readFile(join(example, "Brief.txt"), "utf8")).toBe("Warm & calm");
+  expect(await place(worktree, "Plain.docx", makeDocx(["Text"]))).toEqual({ ok: true });
+});
+
+it("finds an upload by its own id alone", async () => {
+  const { root } = await openFolder();
+  const { uploadId } = await storeDesignUpload("a.txt", strToU8("a"));
+  expect(await resolveStoredUpload(uploadId)).toBeNull();
+  await writeFile(join(root, "secret.pdf"), "");
+  for (const id of ["..", "../..", root, ""]) expect(await resolveStoredUpload(id)).toBeNull();
+});

@@ -1,0 +1,115 @@
+import { lstat, mkdir, rm } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from "yauzl";
+import { resolvesInside } from "../../agents/git/inside.js";
+import { writeWorkspaceFile } from "../../agents/session/workspace-files.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+
+export interface ArchiveLimits {
+  /** Unpacked, all files together. */
+  maxBytes: number;
+  /** Files and folders. */
+  maxEntries: number;
+}
+
+const LIMITS: ArchiveLimits = { maxBytes: 200 * 1024 * 1024, maxEntries: 2000 };
+
+export type Extraction = { ok: true; files: number } | { ok: false; reason: string };
+
+/** Its message is for whoever gave us the archive. */
+class Refusal extends Error {}
+
+interface NamedEntry {
+  name: string;
+  entry: Entry;
+}
+
+/** Unpacks a ZIP archive of strangers. When it refuses one, it leaves nothing behind. */
+export async function extractArchiveSafely(
+  archive: string,
+  target: string,
+  limits: ArchiveLimits = LIMITS,
+): Promise<Extraction> {
+  const written: string[] = [];
+  let zip: ZipFile | undefined;
+  let isNew = false;
+  try {
+    // The names as they are stored: the reader would mend some of them, and refuse others in words of its own.
+    zip = await openPromise(archive, { decodeStrings: false, autoClose: false }).catch(refuseUnreadable);
+    const entries = await listEntries(zip, limits).catch(refuseUnreadable);
+    isNew = (await lstat(target).catch(() => null)) === null;
+    await mkdir(target, { recursive: true });
+    await unpack(zip, entries, { target, limits, written });
+    return { ok: true, files: written.length };
+  } catch (error) {
+    for (const path of isNew ? [target] : written) {
+      await rm(path, { recursive: true, force: true }).catch((failed: unknown) => {
+        logWarning("unzip", `could not remove partial extraction: ${errorMessage(failed)}`);
+      });
+    }
+    const reason = errorMessage(error);
+    return { ok: false, reason: error instanceof Refusal ? reason : `unpacking failed (${reason})` };
+  } finally {
+    zip?.close();
+  }
+}
+
+function refuseUnreadable(error: unknown): never {
+  if (error instanceof Refusal) throw error;
+  throw new Refusal(`the archive could not be read (${errorMessage(error)})`);
+}
+
+async function listEntries(zip: ZipFile, { maxEntries }: ArchiveLimits): Promise<NamedEntry[]> {
+  const entries: NamedEntry[] = [];
+  for await (const entry of zip.eachEntry()) {
+    entries.push({ name: safeName(entry), entry });
+    if (entries.length > maxEntries)
+      throw new Refusal(`too many files (${zip.entryCount}, limit ${maxEntries})`);
+  }
+  return entries;
+}
+
+function safeName({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry): string {
+  const stored = getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, true);
+  // Old programs for Windows put it between the parts of a path.
+  const name = stored.replaceAll("\\", "/");
+  if (/^(?:\/|[a-z]:)|\0/i.test(name) || name.split("/").includes("..")) throw unsafePath(stored);
+  return name;
+}
+
+const unsafePath = (name: string) => new Refusal(`unsafe path in archive: ${name}`);
+
+interface Unpacking {
+  target: string;
+  limits: ArchiveLimits;
+  /** Gets each file before it is begun. */
+  written: string[];
+}
+
+async function unpack(
+  zip: ZipFile,
+  entries: readonly NamedEntry[],
+  { target, limits, written }: Unpacking,
+): Promise<void> {
+  let total = 0;
+  async function* counted(content: AsyncIterable<Uint8Array>) {
+    for await (const chunk of content) {
+      total += chunk.length;
+      if (total > limits.maxBytes) throw new Refusal(`too large (over ${limits.maxBytes} bytes unpacked)`);
+      yield chunk;
+    }
+  }
+  for (const { name, entry } of entries) {
+    // Git would run the programs that the settings of a repository in there name.
+    if (name.toLowerCase().split("/").includes(".git")) continue;
+    const path = resolve(target, name);
+    const folder = name.endsWith("/") ? path : dirname(path);
+    // The target may be a stranger's as well, and hold links to anywhere.
+    if (!(await resolvesInside(target, folder))) throw unsafePath(name);
+    await mkdir(folder, { recursive: true });
+    if (folder === path) continue;
+    const content = await zip.openReadStreamPromise(entry);
+    written.push(path);
+    await writeWorkspaceFile(path, counted(content));
+  }
+}

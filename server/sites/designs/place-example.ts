@@ -1,0 +1,65 @@
+import { createReadStream } from "node:fs";
+import { readdir, readFile, rename, rm } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import type { DesignServices } from "../../agents/context.js";
+import { workspaceFolder, writeWorkspaceFile } from "../../agents/session/workspace-files.js";
+import { docxText } from "../../lib/documents/document-text.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { extractArchiveSafely } from "./extract-archive.js";
+
+const AS_THEY_ARE = new Set([".png", ".jpg", ".jpeg", ".webp", ".gif", ".svg", ".pdf", ".docx"]);
+const FIXED_NAMES: ReadonlyMap<string, string> = new Map([
+  [".html", "index.html"],
+  [".htm", "index.html"],
+  [".yml", "discovery-brief.yml"],
+  [".yaml", "discovery-brief.yml"],
+]);
+
+/** Puts a file that a design is to follow where its agent looks for it. */
+export const placeExampleInWorktree: DesignServices["placeDesignExample"] = async (worktree, file) => {
+  const ending = extname(file).toLowerCase();
+  const name = FIXED_NAMES.get(ending) ?? (AS_THEY_ARE.has(ending) ? basename(file) : null);
+  if (!name && ending !== ".zip")
+    return { ok: false, reason: "this file type is not a supported design example" };
+  try {
+    const example = await workspaceFolder(worktree, "example");
+    if (!name) {
+      const unpacked = await extractArchiveSafely(file, example);
+      if (unpacked.ok) return { ok: true };
+      logWarning("dna-example", `example zip refused: ${unpacked.reason}`);
+      return unpacked;
+    }
+    await writeWorkspaceFile(join(example, name), createReadStream(file));
+    if (ending === ".docx") await unpackDocxExample(file, example);
+    return { ok: true };
+  } catch (error) {
+    const reason = errorMessage(error);
+    logWarning("dna-example", `could not place example: ${reason}`);
+    return { ok: false, reason: `the file could not be placed (${reason})` };
+  }
+};
+
+/** Lays a Word document's text and pictures beside it, since agents can't open such a document. */
+async function unpackDocxExample(document: string, example: string): Promise<void> {
+  const unpacked = join(example, ".docx-unpack");
+  try {
+    const { ok, ...refused } = await extractArchiveSafely(document, unpacked);
+    if (!ok) {
+      logWarning("dna-example", `docx not unpacked: ${"reason" in refused ? refused.reason : ""}`);
+      return;
+    }
+    if (await exists(join(unpacked, "word", "document.xml"))) {
+      const text = await docxText(await readFile(document));
+      await writeWorkspaceFile(join(example, `${basename(document, extname(document))}.txt`), text);
+    }
+    const media = join(unpacked, "word", "media");
+    const pictures = await readdir(media, { withFileTypes: true }).catch(() => []);
+    if (pictures.length === 0) return;
+    const folder = await workspaceFolder(example, "media");
+    for (const { name } of pictures.filter((entry) => entry.isFile()))
+      await rename(join(media, name), join(folder, name));
+  } finally {
+    await rm(unpacked, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,110 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { Select } from "../../kit/select.js";
+import { FileChoice } from "../file-choice.js";
+import { PromptInput } from "./prompt-input.js";
+import {
+  argOf,
+  type Cartridge,
+  type CartridgeInput,
+  inputLabel,
+  readPicture,
+  type StudioArgs,
+} from "./studio-form.js";
+import { changeArg, chooseCartridge } from "./studio-work.js";
+
+interface CartridgeFormProps {
+  cartridges: readonly Cartridge[];
+  cartridge: Cartridge | undefined;
+  args: StudioArgs;
+}
+
+/** What can be made, and what the chosen one needs to know. */
+export function CartridgeForm({ cartridges, cartridge, args }: CartridgeFormProps) {
+  return (
+    <div className="flex flex-col gap-4 pb-2">
+      <Field label="Cartridge">
+        <Select value={cartridge?.id ?? ""} onChange={({ target }) => chooseCartridge(target.value)}>
+          <option value="" disabled>
+            Choose a cartridge…
+          </option>
+          {cartridges.map(({ id, label }) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      {cartridge?.inputs.map((input) => (
+        <ArgumentField key={`${cartridge.id} ${input.name}`} input={input} value={argOf(args, input.name)} />
+      ))}
+    </div>
+  );
+}
+
+function ArgumentField({ input, value }: { input: CartridgeInput; value: string }) {
+  const { name, kind, placeholder } = input;
+  if (kind === "asset") return <PictureInput input={input} value={value} />;
+  if (name === "prompt") return <PromptInput input={input} value={value} />;
+  return (
+    <Field label={inputLabel(name)}>
+      <Input
+        value={value}
+        placeholder={placeholder}
+        onChange={({ target }) => changeArg(name, target.value)}
+      />
+    </Field>
+  );
+}
+
+function PictureInput({ input: { name, placeholder }, value }: { input: CartridgeInput; value: string }) {
+  const [failure, setFailure] = useState("");
+  const label = inputLabel(name);
+  const take = async (file: File | undefined) => {
+    setFailure("");
+    if (!file) return;
+    try {
+      changeArg(name, await readPicture(file));
+    } catch (error) {
+      setFailure(errorSentence(error));
+    }
+  };
+  return (
+    <fieldset className="flex min-w-0 flex-col gap-2">
+      <legend className="mb-1.5 text-label font-medium text-muted">{label}</legend>
+      <div className="flex flex-wrap items-center gap-2">
+        <FileChoice label="Upload image" accept="image/*" onFiles={([file]) => void take(file)} />
+        <span className="text-label text-muted">or paste a URL</span>
+        <Input
+          type="url"
+          aria-label={`${label}: address`}
+          value={value.startsWith("data:") ? "" : value}
+          placeholder={placeholder || "https://images.example/photo.jpg (image URL)"}
+          onChange={({ target }) => changeArg(name, target.value)}
+          className="w-auto! min-w-48 flex-1"
+        />
+      </div>
+      {value && (
+        <div className="flex items-center gap-2">
+          <img src={value} alt="Selected input" className="size-16 rounded-control object-cover" />
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            onClick={() => {
+              changeArg(name, "");
+              setFailure("");
+            }}
+          >
+            Clear
+          </Button>
+        </div>
+      )}
+      <Failure>{failure}</Failure>
+    </fieldset>
+  );
+}

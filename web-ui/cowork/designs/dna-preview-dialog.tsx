@@ -1,0 +1,187 @@
+import { skipToken } from "@tanstack/react-query";
+import { useState } from "react";
+import { linkedCard } from "../../../common/cowork/linked-card.js";
+import { Button } from "../../kit/button.js";
+import { CopyButton } from "../../kit/copy-button.js";
+import { ExternalLink, openExternalLink } from "../../kit/external-link.js";
+import { Failure } from "../../kit/failure.js";
+import { Modal } from "../../kit/modal.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { PublishPreviewDialog } from "../../shell/publish/publish-preview-dialog.js";
+import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
+import { useDesignPublish } from "./use-design-publish.js";
+
+const POLL_MS = 4_000;
+const GATES_FRESH_MS = 60_000;
+
+/** All that a page may do but take the place of this one. It lies on an origin of its own. */
+const SANDBOX =
+  "allow-downloads allow-forms allow-popups allow-popups-to-escape-sandbox allow-same-origin allow-scripts";
+
+type DesignCard = NonNullable<RpcOutputs["board"]["getCard"]>;
+
+interface DnaPreviewDialogProps {
+  item: CoworkItem;
+  onClose: () => void;
+}
+
+/** What an agent has designed so far, and where the world sees it. */
+export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
+  const place = linkedCard(item.links);
+  const card = rpc.board.getCard.useQuery(place ?? skipToken).data;
+  return (
+    <Modal open size="xl" title={item.title || "Design preview"} onClose={onClose}>
+      {place && card ? (
+        <Preview place={place} card={card} title={item.title} />
+      ) : item.status === "failed" ? (
+        <Failure>{item.error}</Failure>
+      ) : (
+        <NothingYet />
+      )}
+    </Modal>
+  );
+}
+
+function NothingYet() {
+  return (
+    <p className="text-muted">
+      This design is still generating (or has no output yet). Open the session to watch it build.
+    </p>
+  );
+}
+
+interface PreviewProps {
+  place: { slug: string; cardId: string };
+  card: DesignCard;
+  title: string;
+}
+
+function Preview({ place, card, title }: PreviewProps) {
+  const { cardId } = place;
+  const [chosen, setChosen] = useState("index.html");
+  /** A new number loads the page anew, also at the same address. */
+  const [visit, setVisit] = useState(0);
+  const listing = rpc.coworker.dnaPreview.useQuery(
+    { cardId, outputSlug: card.dnaOutputSlug },
+    { refetchInterval: POLL_MS },
+  );
+  const publishing = useFeatureGate("designPublishing");
+  const publish = useDesignPublish(place);
+  if (!listing.data?.ready) return <NothingYet />;
+
+  const { pages, base } = listing.data;
+  const page = shownPage(pages, chosen);
+  const address = previewAddress(cardId, base, page);
+  return (
+    <div className="flex flex-col gap-3">
+      <div className="flex flex-wrap items-center gap-2">
+        {pages.map(({ file, name }) => (
+          <Button
+            key={file}
+            type="button"
+            size="sm"
+            aria-pressed={file === page}
+            onClick={() => setChosen(file)}
+          >
+            {name}
+          </Button>
+        ))}
+        <span className="ml-auto flex flex-wrap items-center gap-2">
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            onClick={() => {
+              void listing.refetch();
+              setVisit(visit + 1);
+            }}
+          >
+            Refresh
+          </Button>
+          <Button type="button" size="sm" variant="ghost" onClick={() => void openExternalLink(address)}>
+            Open in new tab
+          </Button>
+          <Button
+            type="button"
+            size="sm"
+            variant="primary"
+            disabled={publish.isPublishing || !publishing.on}
+            onClick={publish.openDialog}
+          >
+            {publish.isPublishing ? "Publishing..." : card.previewUrl ? "Re-publish" : "Publish"}
+          </Button>
+        </span>
+      </div>
+      <FeatureGateReason reason={publishing.reason} />
+      <Failure>{publish.failure}</Failure>
+      <PublishedAt card={card} />
+      <iframe
+        key={`${address} ${visit}`}
+        title="Design preview"
+        src={address}
+        sandbox={SANDBOX}
+        referrerPolicy="no-referrer"
+        className="h-[70vh] w-full rounded-control border border-hairline bg-paper"
+      />
+      {publish.isDialogOpen && (
+        <PublishPreviewDialog
+          showClientFields
+          defaultTitle={card.previewTitle || card.title || title}
+          currentVersion={card.previewVersion}
+          publishedClientSlug={card.previewClientSlug || card.dnaSyncClientSlug}
+          isPending={publish.isPublishing}
+          repoBlockedReason={publish.gate.repoBlocked}
+          canOverride={publish.gate.repoBlockedCanOverride}
+          onConfirm={publish.publish}
+          onCancel={publish.closeDialog}
+        />
+      )}
+    </div>
+  );
+}
+
+/** The public address, and the one under which a client leaves comments. */
+function PublishedAt({ card }: { card: DesignCard }) {
+  const reviews = useFeatureGate("reviewLinks");
+  const gates = rpc.connections.gates.useQuery(undefined, { staleTime: GATES_FRESH_MS }).data;
+  const reviewLink = reviewLinkOf(gates?.reviewBaseUrl, card);
+  if (!card.previewUrl && !reviewLink && !reviews.reason) return null;
+  return (
+    <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-3 gap-y-1">
+      {card.previewUrl && (
+        <>
+          <dt className="text-muted">Published:</dt>
+          <dd className="min-w-0 wrap-anywhere">
+            <ExternalLink href={card.previewUrl} className="text-accent hover:underline">
+              {card.previewUrl}
+            </ExternalLink>
+          </dd>
+        </>
+      )}
+      {reviewLink ? (
+        <>
+          <dt className="text-muted">Client review link:</dt>
+          <dd className="min-w-0 wrap-anywhere">
+            <ExternalLink href={reviewLink} className="text-accent hover:underline">
+              {reviewLink}
+            </ExternalLink>
+            <CopyButton text={reviewLink} label="Copy" size="sm" className="ml-2" />
+            <span className="block text-label text-muted">
+              Send this to the client. Password-gated with markup; a blank password makes it public +
+              view-only.
+            </span>
+          </dd>
+        </>
+      ) : (
+        reviews.reason && (
+          <>
+            <dt className="text-muted">Client review link:</dt>
+            <dd className="text-muted">{reviews.reason}</dd>
+          </>
+        )
+      )}
+    </dl>
+  );
+}

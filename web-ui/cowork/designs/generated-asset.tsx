@@ -1,0 +1,29 @@
+import { ExternalLink } from "../../kit/external-link.js";
+
+interface GeneratedAssetProps {
+  url: string;
+  /** Of its file. */
+  ending: string | undefined;
+}
+
+export function GeneratedAsset({ url, ending }: GeneratedAssetProps) {
+  return (
+    <div className="flex flex-col items-start gap-3">
+      {(ending === "jpg" || ending === "png") && (
+        <img src={url} alt="Generated asset" className="w-full rounded-control" />
+      )}
+      {ending === "mp4" && (
+        // biome-ignore lint/a11y/useMediaCaption: nobody speaks in it.
+        <video src={url} controls className="w-full rounded-control" />
+      )}
+      {ending === "glb" && (
+        <a href={url} download className="text-accent hover:underline">
+          Download asset
+        </a>
+      )}
+      <ExternalLink href={url} className="text-accent hover:underline">
+        Open asset
+      </ExternalLink>
+    </div>
+  );
+}

@@ -1,0 +1,204 @@
+import type { BuildType } from "../../../common/designs/brief.js";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Icon } from "../../kit/icon.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { Spinner } from "../../kit/loading.js";
+import { Modal } from "../../kit/modal.js";
+import { Select } from "../../kit/select.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { ClientSlugPicker } from "../../shell/publish/client-slug-picker.js";
+import type { WorkflowProps } from "../workflows.js";
+import {
+  changeDesign,
+  chooseClient,
+  dropDesign,
+  enhanceTexts,
+  startDesign,
+  useDesignDraft,
+} from "./design-draft.js";
+import { ExampleFields } from "./example-fields.js";
+import { isComplete, type NewDesign } from "./new-design.js";
+
+const BUILD_TYPES: Record<BuildType, string> = {
+  website: "Full website (multi-page)",
+  landing: "Landing page (single page)",
+  presentation: "Presentation / pitch deck",
+  styleguide: "Brand style guide",
+  email: "Campaign Email",
+};
+
+interface NewDnaDesignDialogProps {
+  onClose: () => void;
+  /** Makes a picture for the brand instead, from these words. */
+  onGenerateAsset?: (text: string) => void;
+}
+
+/** Asks for all that an agent needs to know before it designs. */
+export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDialogProps) {
+  const { design, isUploading, isEnhancing, isStarting } = useDesignDraft();
+  const isShown = useIsShown();
+  const start = async () => {
+    if ((await startDesign()) && isShown()) onClose();
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title="New design (DNA)"
+      onClose={onClose}
+      footer={
+        <>
+          <Button
+            type="button"
+            variant="ghost"
+            onClick={() => {
+              dropDesign();
+              onClose();
+            }}
+          >
+            Cancel
+          </Button>
+          {onGenerateAsset && (
+            <Button
+              type="button"
+              disabled={!design.brandDescription.trim()}
+              onClick={() => onGenerateAsset(`${design.brandDescription} ${design.brandVision}`.trim())}
+            >
+              Generate assets
+            </Button>
+          )}
+          <Button
+            type="button"
+            variant="primary"
+            disabled={!isComplete(design) || isStarting || isUploading}
+            onClick={() => void start()}
+          >
+            {isStarting ? "Starting..." : "Generate design"}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-5 pb-2">
+        <fieldset aria-describedby="design-client-hint" className="min-w-0">
+          <legend className="mb-1.5 text-label font-medium text-muted">Client (optional)</legend>
+          <ClientSlugPicker value={design.clientSlug} onChange={(slug) => void chooseClient(slug)} />
+          <p id="design-client-hint" className="mt-1.5 text-label text-faint">
+            Pick an existing client to pre-fill their brand profile, or add a new one.
+          </p>
+        </fieldset>
+        <Field
+          label="Project name"
+          hint="Names this design. Its files go in their own folder, named from this."
+        >
+          <Input
+            value={design.projectName}
+            maxLength={120}
+            placeholder="Joe's Café & Bar"
+            onChange={({ target }) => changeDesign({ projectName: target.value })}
+          />
+        </Field>
+        <BuildTypeField value={design.buildType} />
+        <Field label="Domain (optional)">
+          <Input
+            value={design.domain}
+            placeholder="joes-cafe.example (leave blank if the client has no domain yet)"
+            autoCapitalize="none"
+            spellCheck={false}
+            onChange={({ target }) => changeDesign({ domain: target.value })}
+          />
+        </Field>
+        <ExampleFields design={design} isUploading={isUploading} />
+        <Field label="Competitors (optional, one URL per line)">
+          <Textarea
+            rows={3}
+            value={design.competitors}
+            placeholder="https://other-cafe.example"
+            spellCheck={false}
+            onChange={({ target }) => changeDesign({ competitors: target.value })}
+          />
+        </Field>
+        <BrandFields design={design} isEnhancing={isEnhancing} />
+      </div>
+    </Modal>
+  );
+}
+
+export function NewDesignWorkflow({ onClose, onOpenWorkflow }: WorkflowProps) {
+  return <NewDnaDesignDialog onClose={onClose} onGenerateAsset={(text) => onOpenWorkflow("studio", text)} />;
+}
+
+function BuildTypeField({ value }: { value: BuildType }) {
+  const types = Object.entries(BUILD_TYPES);
+  return (
+    <Field label="What are you building?" hint="This tunes the design session to what you are creating.">
+      <Select
+        value={value}
+        onChange={({ target }) => {
+          const buildType = isBuildType(target.value) ? target.value : value;
+          changeDesign({ buildType });
+        }}
+      >
+        {types.map(([type, label]) => (
+          <option key={type} value={type}>
+            {label}
+          </option>
+        ))}
+      </Select>
+    </Field>
+  );
+}
+
+const isBuildType = (text: string): text is BuildType => Object.hasOwn(BUILD_TYPES, text);
+
+function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: boolean }) {
+  const { brandDescription, brandVision, before } = design;
+  return (
+    <section aria-labelledby="brand-texts" className="flex flex-col gap-3">
+      <div className="flex flex-wrap items-center justify-between gap-x-2">
+        <h3 id="brand-texts" className="font-medium">
+          Brand description, vision & future
+        </h3>
+        <span className="flex items-center gap-1">
+          {before && (
+            <Button
+              type="button"
+              size="sm"
+              variant="ghost"
+              onClick={() => changeDesign({ ...before, before: null })}
+            >
+              Undo
+            </Button>
+          )}
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            title="Enhance the brand description, vision, and future: turns a rough brief into a richer, differentiated one. Use Undo to revert."
+            disabled={!brandDescription.trim() || !brandVision.trim() || isEnhancing}
+            onClick={() => void enhanceTexts()}
+          >
+            {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
+            {isEnhancing ? "Enhancing..." : "Enhance"}
+          </Button>
+        </span>
+      </div>
+      <Field label="Brand description">
+        <Textarea
+          rows={3}
+          value={brandDescription}
+          placeholder="What the brand does, who it serves, its tone."
+          onChange={({ target }) => changeDesign({ brandDescription: target.value })}
+        />
+      </Field>
+      <Field label="Brand vision and future">
+        <Textarea
+          rows={3}
+          value={brandVision}
+          placeholder="Where the brand is headed, and the feeling the site should convey. Growth plans, new markets, repositioning."
+          onChange={({ target }) => changeDesign({ brandVision: target.value })}
+        />
+      </Field>
+    </section>
+  );
+}

@@ -1,0 +1,80 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { Field } from "../../kit/field.js";
+import { Icon } from "../../kit/icon.js";
+import { Textarea } from "../../kit/input.js";
+import { Spinner } from "../../kit/loading.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
+import { FileChoice } from "../file-choice.js";
+import { type CartridgeInput, inputLabel, readBlog } from "./studio-form.js";
+import { changeArg } from "./studio-work.js";
+
+const BLOG = "studio: blog";
+const BLOG_FILES = ".txt,.md,.markdown,.docx,text/plain,text/markdown";
+
+/** The words for a picture, typed or made from a text that it is to go with. */
+export function PromptInput({ input, value }: { input: CartridgeInput; value: string }) {
+  const { name, placeholder } = input;
+  const blog = useUnsentText(BLOG);
+  const [failure, setFailure] = useState("");
+  const derive = useAction(rpc.studio.derivePrompt, {
+    trpc: longCall,
+    onDone: ({ prompt }) => changeArg(name, prompt),
+    onFailed: (error) => setFailure(errorSentence(error)),
+  });
+  const read = async (file: File | undefined) => {
+    setFailure("");
+    if (!file) return;
+    try {
+      keepUnsentText(BLOG, await readBlog(file));
+    } catch (error) {
+      setFailure(errorSentence(error));
+    }
+  };
+  return (
+    <>
+      <fieldset className="flex min-w-0 flex-col gap-2 rounded-card border border-hairline px-3 pt-1 pb-3">
+        <legend className="px-1 text-label font-medium text-muted">Build the prompt from a blog</legend>
+        <Textarea
+          rows={3}
+          aria-label="Blog text"
+          value={blog}
+          placeholder="Paste blog text, or upload a file below…"
+          onChange={({ target }) => keepUnsentText(BLOG, target.value)}
+        />
+        <div className="flex flex-wrap items-center gap-2">
+          <FileChoice
+            label="Upload blog (.txt, .md, .docx)"
+            accept={BLOG_FILES}
+            onFiles={([file]) => void read(file)}
+          />
+          <Button
+            type="button"
+            size="sm"
+            disabled={!blog.trim() || derive.isBusy}
+            onClick={() => {
+              setFailure("");
+              derive.run({ blog });
+            }}
+          >
+            {derive.isBusy ? <Spinner /> : <Icon name="sparkles" />}
+            Build prompt from blog
+          </Button>
+        </div>
+        <Failure>{failure}</Failure>
+      </fieldset>
+      <Field label={inputLabel(name)}>
+        <Textarea
+          rows={3}
+          value={value}
+          placeholder={placeholder}
+          onChange={({ target }) => changeArg(name, target.value)}
+        />
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,102 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+import { Modal } from "../../kit/modal.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import type { WorkflowProps } from "../workflows.js";
+import { CartridgeForm } from "./cartridge-form.js";
+import { GeneratedAsset } from "./generated-asset.js";
+import { canGenerate, type StudioArgs } from "./studio-form.js";
+import { generateAnother, generateAsset, openStudioWork, studioWork } from "./studio-work.js";
+
+interface StudioDialogProps {
+  onClose: () => void;
+  initialCartridgeId?: string;
+  initialArgs?: StudioArgs;
+}
+
+export function StudioWorkflow({ opened, onClose }: WorkflowProps) {
+  const preset = opened ? { initialCartridgeId: "image", initialArgs: { prompt: opened } } : {};
+  return <StudioDialog onClose={onClose} {...preset} />;
+}
+
+/** Has the organization's design studio make a picture, a video or a model. */
+export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: StudioDialogProps) {
+  useState(() => initialCartridgeId && openStudioWork(initialCartridgeId, initialArgs ?? {}));
+  const { at, cartridgeId, args } = useKeptState(studioWork, (work) => work);
+  const manifest = rpc.studio.manifest.useQuery(undefined, cloudRead);
+  const gate = useFeatureGate("fennick");
+  const cartridges = manifest.data?.cartridges;
+  const cartridge = cartridges?.find(({ id }) => id === cartridgeId);
+  const isOver = at.stage === "done" || at.stage === "error";
+  const close = () => {
+    // The user has seen it.
+    if (isOver) generateAnother();
+    onClose();
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title="Studio"
+      onClose={close}
+      footer={
+        <>
+          <Button type="button" variant="ghost" onClick={close}>
+            Close
+          </Button>
+          {cartridges && at.stage === "form" && (
+            <Button
+              type="button"
+              variant="primary"
+              disabled={!canGenerate(cartridge, args)}
+              onClick={() => void generateAsset()}
+            >
+              <Icon name="sparkles" />
+              Generate
+            </Button>
+          )}
+          {isOver && (
+            <Button type="button" onClick={generateAnother}>
+              Generate another
+            </Button>
+          )}
+        </>
+      }
+    >
+      {at.stage === "working" ? (
+        <Busy text={`Generating… ${at.status}`} />
+      ) : at.stage === "done" ? (
+        at.assetUrl && <GeneratedAsset url={at.assetUrl} ending={cartridge?.outExt} />
+      ) : at.stage === "error" ? (
+        <p role="alert" className="rounded-control bg-blocked/10 px-3 py-2 text-blocked wrap-anywhere">
+          {at.sentence}
+        </p>
+      ) : cartridges ? (
+        <CartridgeForm cartridges={cartridges} cartridge={cartridge} args={args} />
+      ) : manifest.isPending ? (
+        <Busy text="Loading cartridges…" />
+      ) : gate.reason ? (
+        <FeatureGateReason reason={gate.reason} />
+      ) : (
+        <div role="alert" className="flex flex-col gap-1">
+          <p>Fennick is not configured. Set the studio base URL and token in Settings.</p>
+          <p className="text-label text-muted wrap-anywhere">{errorSentence(manifest.error)}</p>
+        </div>
+      )}
+    </Modal>
+  );
+}
+
+function Busy({ text }: { text: string }) {
+  return (
+    <p aria-live="polite" className="flex items-center gap-2 py-4 text-muted">
+      <Spinner />
+      {text}
+    </p>
+  );
+}

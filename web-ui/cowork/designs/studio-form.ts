@@ -1,0 +1,44 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+export type Cartridge = RpcOutputs["studio"]["manifest"]["cartridges"][number];
+export type CartridgeInput = Cartridge["inputs"][number];
+
+/** By the names of the inputs. */
+export type StudioArgs = Readonly<Record<string, string>>;
+
+const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
+
+/** The name of an input as people write it: "Aspect ratio" for "aspect_ratio". */
+export function inputLabel(name: string): string {
+  const words = name.replace(/([a-z])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ");
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+export const argOf = (args: StudioArgs, name: string) =>
+  Object.hasOwn(args, name) ? (args[name] ?? "") : "";
+
+export function canGenerate(cartridge: Cartridge | undefined, args: StudioArgs): boolean {
+  return cartridge?.inputs.every(({ name, required }) => !required || argOf(args, name).trim()) ?? false;
+}
+
+/** A picture as an address that holds all of it. */
+export async function readPicture(file: File): Promise<string> {
+  if (file.size > MAX_IMAGE_BYTES) throw new Error("Image is too large (max 10MB).");
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(new Error("Could not read that file."));
+    reader.readAsDataURL(file);
+  });
+}
+
+/** The text of a blog post. What reads Word files is fetched when one comes. */
+export async function readBlog(file: File): Promise<string> {
+  try {
+    if (!/\.docx$/i.test(file.name)) return (await file.text()).trim();
+    const { readDocxText } = await import("../../shell/read-docx.js");
+    return (await readDocxText(file)).trim();
+  } catch {
+    throw new Error("Could not read that file.");
+  }
+}
