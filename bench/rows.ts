@@ -13,6 +13,7 @@ import type { Row } from "./measure.js";
 import { memoryFileRows } from "./memory-files.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
+import { redirectRows } from "./redirects.js";
 import { snapshotRows } from "./snapshots.js";
 import { terminalRows } from "./terminal.js";
 import { ticketRow } from "./ticket.js";
@@ -31,6 +32,7 @@ export const rows: readonly Row[] = [
   mailRow,
   ...chipRows,
   inboxRow,
+  ...redirectRows,
   ...snapshotRows,
   ...terminalRows,
   ...pageRows,

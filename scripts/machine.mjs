@@ -12,6 +12,7 @@ const TOOLS = [
   { package: "openbox", isThere: () => isOnPath("openbox"), onLinuxAlone: true },
   { package: "xdotool", isThere: () => isOnPath("xdotool"), onLinuxAlone: true },
   { package: "wmctrl", isThere: () => isOnPath("wmctrl"), onLinuxAlone: true },
+  { package: "python3", isThere: () => isOnPath("python3") },
   { package: "procps", isThere: () => isOnPath("ps") },
   { package: "lsof", isThere: () => isOnPath("lsof") },
   { package: "fonts-noto-core", isThere: () => hasFont("NotoSans-Regular.ttf") },

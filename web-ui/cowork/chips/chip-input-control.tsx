@@ -3,6 +3,8 @@ import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { optionsOf, Select } from "../../kit/select.js";
+import { Checkbox } from "../../shell/time/checkbox.js";
+import { FileChoice } from "../file-choice.js";
 import type { ChipInput } from "./chip-routes.js";
 import { CUSTOM_RANGE, type TypedRange, type TypedValue } from "./form-values.js";
 
@@ -68,17 +70,13 @@ function SingleControl({ input, value, file, onChange, onFile }: ControlProps) {
 function Choices({ input, value, onChange }: ControlProps) {
   const chosen = Array.isArray(value) ? value : [];
   return (input.options ?? []).map((option) => (
-    <label key={option} className="flex items-center gap-2">
-      <input
-        type="checkbox"
-        className="accent-accent"
-        checked={chosen.includes(option)}
-        onChange={({ target }) =>
-          onChange(target.checked ? [...chosen, option] : chosen.filter((other) => other !== option))
-        }
-      />
+    <Checkbox
+      key={option}
+      checked={chosen.includes(option)}
+      onChange={(isOn) => onChange(isOn ? [...chosen, option] : chosen.filter((other) => other !== option))}
+    >
       {option}
-    </label>
+    </Checkbox>
   ));
 }
 
@@ -109,7 +107,7 @@ function RangeControl({ input, value, onChange }: Pick<ControlProps, "input" | "
   );
 }
 
-/** A file field of the browser can't be given back what was chosen, so the name stands beside it. */
+/** A file field of the browser can't be given back what was chosen. */
 function FileControl({ file, onFile }: Pick<ControlProps, "file" | "onFile">) {
   if (file) {
     return (
@@ -121,5 +119,9 @@ function FileControl({ file, onFile }: Pick<ControlProps, "file" | "onFile">) {
       </div>
     );
   }
-  return <Input type="file" onChange={({ target }) => onFile(target.files?.[0])} />;
+  return (
+    <div>
+      <FileChoice label="Choose a file" accept="" onFiles={([chosen]) => onFile(chosen)} />
+    </div>
+  );
 }

@@ -1,0 +1,82 @@
+import { spawn } from "node:child_process";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { AppRouter } from "../server/api/app-router.js";
+import { runRedirectScript } from "../server/cowork/seo/scripts/scripts.js";
+import { openClientSite } from "../test/bench/client-site.js";
+import { startWatchedServer } from "./loop-stops.js";
+import { type Measured, type Row, sideBySide } from "./measure.js";
+import { withSite } from "./site.js";
+
+const RULES = 50_000;
+const PAGES = 400;
+
+const map = (count: number, destination: (index: number) => string) =>
+  [
+    "id,source,matching,destination,type,category,status,ignore",
+    ...Array.from(
+      { length: count },
+      (_, index) => `${index + 1},old/page-${index},exact,${destination(index)},301,,active,`,
+    ),
+  ].join("\n");
+
+/** Terminals go on while a large map is read. */
+function analysis(): Promise<Measured> {
+  return withSite(async ({ place }) => {
+    const server = await startWatchedServer(place);
+    const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+    const analyse = (text: string) => api.seo.analyse.mutate({ files: [{ name: "map.csv", text }] });
+    await analyse(map(10, () => "/new"));
+    const since = Date.now();
+    await analyse(map(RULES, (index) => `https://shop.example/new/page-${index}/`));
+    return server.longestStops(since);
+  });
+}
+
+function run(command: string, args: readonly string[], input: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { stdio: ["pipe", "ignore", "ignore"] });
+    child.on("error", reject);
+    child.on("exit", () => resolve());
+    child.stdin.end(input);
+  });
+}
+
+/** Each page takes its time, as on a real site. */
+function destinations(): Promise<Measured> {
+  return withSite(async () => {
+    const site = await openClientSite();
+    for (let index = 0; index < PAGES; index += 1) {
+      site.pages[`/new/${index}`] = (response) => setTimeout(() => response.end("Page"), 50);
+    }
+    const urls = Array.from({ length: PAGES }, (_, index) => `${site.url}/new/${index}`);
+    const config = urls.map((url) => `url = ${url}\noutput = /dev/null\n`).join("");
+    const csv = ["source,destination,type", ...urls.map((url, index) => `/old/${index},${url},301`)].join(
+      "\n",
+    );
+    return sideBySide(
+      3,
+      () => run("curl", ["--silent", "--parallel", "--parallel-max", "6", "--config", "-"], config),
+      async () => {
+        const { error } = await runRedirectScript("validate_destinations", csv, ["--workers", "6"]);
+        if (error) throw new Error(error);
+      },
+    );
+  });
+}
+
+export const redirectRows: Row[] = [
+  {
+    path: `longest stop while ${RULES.toLocaleString("en")} redirects are read`,
+    tool: "an idle process",
+    unit: "ms",
+    aim: { atMost: 50 },
+    measure: analysis,
+  },
+  {
+    path: `checking ${PAGES} destinations`,
+    tool: "curl with six at a time",
+    unit: "ms",
+    aim: { times: 1.2 },
+    measure: destinations,
+  },
+];

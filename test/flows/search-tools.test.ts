@@ -1,0 +1,92 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { openClientSite, openPage } from "../bench/index.js";
+import { openCowork } from "./cowork-page.js";
+
+const EXPORT = [
+  "id,source,matching,destination,type,category,status,ignore",
+  "1,a/,exact,/mid/,301,,active,",
+  "2,mid,exact,/new/,301,,active,",
+  "3,two,exact,/x,301,,active,",
+  "4,two,exact,/y,301,,active,",
+  "5,blue-lamp-2000,exact,/shop/blue-lamp,301,,active,",
+  "6,blue-lamp-2000,exact,/shop/red-lamp,301,,active,",
+  "7,three,exact,/p,301,,active,",
+  "8,three,exact,/q,301,,active,",
+].join("\n");
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+
+async function openChip(page: Page, category: string | null, name: RegExp): Promise<void> {
+  await button(page, "Marketing").first().click();
+  if (category) await page.getByRole("button", { name: category }).last().click();
+  await page.getByRole("button", { name }).last().click();
+}
+
+it("repairs a map by keyboard, keeps it over Escape, and takes it up again", async () => {
+  const { place, own, cloud, serve } = await openCowork();
+  const site = await openClientSite({
+    "/": "Home",
+    "/new/": "Page",
+    "/new": "Page",
+    "/shop/blue-lamp": "Lamp",
+  });
+  const chip = (id: string, label: string) => ({
+    ...{ id, label, family: "marketing", groupId: "seo", version: 1, enabled: true, hasSkill: false },
+    description: `What ${label} does`,
+  });
+  cloud.registry.chips.push(chip("redirects", "Redirects"), chip("classify-pages", "Rewrite or reindex"));
+  const server = await serve();
+  await server.api.project.add.mutate({ repoPath: own, name: "Shop" });
+  const file = join(place.home, "export.csv");
+  writeFileSync(file, EXPORT);
+
+  const page = await openPage(server.url);
+  await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
+  await page.reload();
+  await openChip(page, "SEO & Content", /^Redirects/);
+  await page.getByText("Which project are these redirects for?").click();
+  await page.getByRole("option", { name: "Shop" }).click();
+  await page.getByLabel("Site URL").fill(site.url);
+  await page.locator("input[type=file][multiple]").setInputFiles(file);
+  await page.getByLabel("Or paste one").fill("Redirect 301 /z /new/");
+  await button(page, "Read the map").click();
+  await page.getByText("3 of 3 still need a decision").waitFor();
+
+  await page.getByRole("button", { name: "Use this: /shop/blue-lamp" }).press("Enter");
+  await page.getByText("2 of 3 still need a decision").waitFor();
+  const typed = page.getByRole("article", { name: "/two" }).getByLabel("Another destination");
+  await typed.fill("/typed");
+  await typed.press("Enter");
+  await page.getByText("1 of 3 still need a decision").waitFor();
+  await page
+    .getByRole("article", { name: "/three" })
+    .getByRole("button", { name: "Mark as gone (410)" })
+    .press("Enter");
+  await page.getByText("Every conflict is decided.").waitFor();
+
+  await page.keyboard.press("Escape");
+  await openChip(page, "SEO & Content", /^Redirects/);
+  const download = page.waitForEvent("download");
+  await button(page, "Export the corrected map").click();
+  expect((await download).suggestedFilename()).toMatch(/^redirects-corrected-.*\.csv$/);
+  await page.getByText(/3 decided/).waitFor();
+
+  await button(page, "Check destinations are live").click();
+  await page.getByText("Checking destinations.").waitFor();
+  await page
+    .getByRole("button", { name: /^Destinations · / })
+    .first()
+    .click();
+  await page.getByText("destinations not returning 200").waitFor();
+
+  await page.reload();
+  await openChip(page, "SEO & Content", /^Redirects/);
+  await page.getByText("Which project are these redirects for?").click();
+  await page.getByRole("option", { name: "Shop" }).click();
+  await page.getByText(/^Pick up where you left off — 8 rules from/).waitFor();
+  await button(page, "Use it").click();
+  await page.getByText("Every conflict is decided.").waitFor();
+});
