@@ -6,6 +6,7 @@ import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
 import { inboxRow } from "./inbox.js";
+import { keptEditsRow } from "./kept-edits.js";
 import { labRows } from "./lab.js";
 import { labCanvasRows } from "./lab-canvas.js";
 import { mailRow } from "./mail.js";
@@ -27,6 +28,7 @@ export const rows: readonly Row[] = [
   ...focusFolderRows,
   ...gitRows,
   ...labRows,
+  keptEditsRow,
   brainLoadRow,
   ...memoryFileRows,
   mailRow,

@@ -50,6 +50,7 @@ const answers: Record<string, ProcedureAnswer> = {
   "coworker.listItems": () => [],
   "inbox.unreadCount": () => 0,
   "review.inbox": () => [],
+  "studio.editorBase": () => ({ base: null, source: null }),
   "teamwork.getMe": () => null,
 };
 

@@ -102,7 +102,7 @@ describe("links", () => {
   it("open a design, and follow the studio", async () => {
     const { url } = await serveFrame();
     const page = await openPage(`${url}/#/studio/one`);
-    await heading(page, "Studio (Alpha)").waitFor();
+    await heading(page, "Plenara · Studio (Alpha)").waitFor();
     await page.evaluate(() => {
       location.hash = "#/studio/two";
     });

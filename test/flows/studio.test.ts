@@ -1,8 +1,10 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import { createTRPCClient, httpLink } from "@trpc/client";
 import { describe, expect, it, vi } from "vitest";
+import type { AppRouter } from "../../server/api/app-router.js";
 import {
+  makeRepo,
   openFennick,
   openMcpClient,
   openPage,
@@ -15,24 +17,9 @@ import {
   startServer,
 } from "../bench/index.js";
 import { serveFrame } from "./frame-page.js";
+import { editorOf } from "./studio-page.js";
 
 vi.setConfig({ testTimeout: 120_000 });
-
-/** The editor's page in its frame: what it heard, and what it can be made to say. */
-function editorOf(page: Page) {
-  const frame = page.frameLocator('iframe[title="Fennick editor"]');
-  return {
-    shows: (designId: string) => frame.getByRole("heading", { name: designId, exact: true }).waitFor(),
-    heard: async (type: string): Promise<Record<string, unknown>[]> => {
-      const texts = await frame.locator("li").allTextContents();
-      return texts.map((text) => JSON.parse(text)).filter((message) => message.type === type);
-    },
-    async say(type: string, fields: object = {}) {
-      await frame.getByRole("textbox").fill(JSON.stringify(fields));
-      await frame.getByRole("button", { name: type, exact: true }).click();
-    },
-  };
-}
 
 async function openStudio(answers: Record<string, ProcedureAnswer> = {}) {
   const base = await openStudioBuild();
@@ -142,31 +129,31 @@ it("serves the studio beside the terminals, and pictures to agents", async () =>
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
   await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
   const server = await startServer(place, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
-  const cardId = "1a2b3c4d";
+  const repo = await makeRepo({ place });
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  await api.project.add.mutate({ repoPath: repo, name: "Shop" });
+  const input = { title: "Acme", prompt: "Draw it", columnId: "backlog", baseRef: "main" };
+  const { id: cardId } = await api.board.createCard.mutate({ slug: "shop", ...input, isolation: "worktree" });
   const folder = join(place.env.PLENARA_WORKTREE_DIR ?? "", cardId);
   mkdirSync(join(folder, "output"), { recursive: true });
   writeFileSync(join(folder, "output/index.html"), "<h1>Acme</h1>");
 
-  const page = await openPage(`${server.url}/#/studio/${cardId}`);
+  const page = await openPage(`${server.url}/?openCard=shop/${cardId}`);
+  await page.getByRole("button", { name: "More ▾" }).click();
+  await page.getByRole("menuitem", { name: "Open in Studio" }).click();
   await editorOf(page).shows(cardId);
-  const { base } = await ask("studio.editorBase");
+  const { base } = await api.studio.editorBase.query();
   let isComputing = true;
   const computed = fetch(`${base}/compute?ms=3000`).then(() => {
     isComputing = false;
   });
-  for (let i = 0; i < 5; i++) await ask("project.list");
+  for (let i = 0; i < 5; i++) await api.project.list.query();
   expect(isComputing).toBe(true);
   await computed;
 
-  await ask("connections.gates");
   const agent = await openMcpClient(place, ["studio-mcp", "--url", server.url, "--worktree", folder]);
   const picture = { cartridgeId: "image", args: { prompt: "Bread" }, out: "output/assets/bread.png" };
   expect(await agent.callTool("studio_generate", picture)).toMatchObject({ isError: false });
   expect(readFileSync(join(folder, picture.out))).toEqual(fennick.picture);
   await agent.end();
-
-  async function ask(procedure: string) {
-    const answer = await fetch(`${server.url}/trpc/${procedure}`);
-    return (await answer.json()).result.data;
-  }
 });

@@ -31,9 +31,9 @@ const PROBE_LIMIT_MS = 5_000;
 /** Numbers that are being published right now, by slug. */
 const taken = new Map<string, Set<number>>();
 
-/** Holds the number until the publish has ended. */
-export async function takeVersion(ctx: Context, slug: string): Promise<TakenVersion> {
-  const known = await nextKnownVersion(ctx, slug);
+/** Holds the number until the publish has ended. `highest` is what a list of the caller's own has. */
+export async function takeVersion(ctx: Context, slug: string, highest = 0): Promise<TakenVersion> {
+  const known = Math.max(await nextKnownVersion(ctx, slug), highest + 1);
   const numbers = taken.get(slug) ?? new Set();
   taken.set(slug, numbers);
   const first = Math.max(known, ...[...numbers].map((number) => number + 1));

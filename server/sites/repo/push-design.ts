@@ -77,7 +77,7 @@ export async function pushFolder(
         };
         await commit();
         await repo.push();
-        while (nextVersion && version !== null && (await isTaken(repo, place, version))) {
+        while (nextVersion && version !== null && (await isVersionTaken(repo, place, version))) {
           ({ version, url } = await nextVersion());
           await mergeDnaRecord(join(repo.dir, repoPath), { version, previewUrl: url });
           await commit();
@@ -104,7 +104,7 @@ export function failureOf(error: unknown): Required<Pick<DnaPushResult, "reason"
 }
 
 /** Whoever pushes second sees the other's design, and gives way. */
-async function isTaken(
+export async function isVersionTaken(
   { dir }: DesignRepo,
   { client, design }: DesignPlace,
   version: number,

@@ -7,7 +7,7 @@ import { requirePublishBrain } from "../publish/publish-brain.js";
 import { publishDesignToR2 } from "../publish/publish-design.js";
 import { takeVersion } from "../publish/take-version.js";
 import { checkStudioExport, type StudioExport, studioExportsRoot } from "./studio-exports.js";
-import { addStudioPublish } from "./studio-records.js";
+import { addStudioPublish, readStudioPublishes } from "./studio-records.js";
 
 /** Puts an export of the studio under a public address of its own. */
 export async function publishExport(
@@ -19,7 +19,8 @@ export async function publishExport(
   const { dir } = await checkedExport(ctx, folder, designId);
   const slug = studioPublishSlug(designId);
   const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);
-  const taken = await takeVersion(ctx, slug);
+  const highest = Math.max(0, ...(await readStudioPublishes(designId)).map(({ version }) => version));
+  const taken = await takeVersion(ctx, slug, highest);
   try {
     const { url, version } = await publishDesignToR2({
       sourceDir: dir,

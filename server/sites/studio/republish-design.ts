@@ -1,16 +1,11 @@
 import { join } from "node:path";
-import {
-  type DesignPlace,
-  placeOfRepoPath,
-  placeOfStudioId,
-  repoPathOf,
-} from "../../../common/designs/repo-path.js";
+import { designVersionUrl } from "../../../common/designs/object-key.js";
+import { type DesignPlace, placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
 import { publishDesignToR2 } from "../publish/publish-design.js";
@@ -18,7 +13,8 @@ import { type TakenVersion, takeVersion } from "../publish/take-version.js";
 import { commitOpenEdits, withDesignRepo } from "../repo/design-repo.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
-import { dnaRepoDir, listRepoDesigns } from "../repo/repo-designs.js";
+import { isVersionTaken } from "../repo/push-design.js";
+import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
 import { appendShowcaseEntry } from "../showcase/history.js";
 
 /** Publishes a design of the shared repository, as the studio has left it, under its client's next number. */
@@ -83,38 +79,36 @@ async function claimVersion(
   publicUrl: string,
 ): Promise<TakenVersion> {
   const repoPath = repoPathOf(place);
+  const record = `${repoPath}/dna.json`;
   const name = `${place.client}/${place.design}`;
-  let taken: TakenVersion | undefined;
+  let taken = await takeVersion(ctx, place.client);
   try {
     await commitOpenEdits([repoPath], `studio edit ${name}`);
-    for (;;) {
-      taken = await takeVersion(ctx, place.client);
-      const { version } = taken;
-      await withDesignRepo(async (repo) => {
-        await mergeDnaRecord(join(repo.dir, repoPath), {
-          version,
-          previewUrl: `${withoutTrailingSlashes(publicUrl)}/${place.client}/v${version}/`,
-          updatedAt: new Date().toISOString(),
-        });
-        await repo.commit([repoPath], `publish ${name} v${version}`);
-      });
-      if (!(await isTakenByOther(place, version))) return taken;
-      taken.release();
-    }
+    await withDesignRepo(async (repo) => {
+      try {
+        for (;;) {
+          const { version } = taken;
+          const previewUrl = designVersionUrl(publicUrl, place.client, version);
+          const updatedAt = new Date().toISOString();
+          await mergeDnaRecord(join(repo.dir, repoPath), { version, previewUrl, updatedAt });
+          await repo.commit([record], `publish ${name} v${version}`);
+          await repo.push();
+          if (!(await isVersionTaken(repo, place, version))) return;
+          taken.release();
+          taken = await takeVersion(ctx, place.client, version);
+        }
+      } catch (error) {
+        await repo.withdraw(record);
+        throw error;
+      }
+    });
+    return taken;
   } catch (error) {
-    taken?.release();
+    taken.release();
     if (!(error instanceof DnaGitError)) throw error;
     const code = error.code === "behind" ? "CONFLICT" : "INTERNAL_SERVER_ERROR";
     throw new RpcError(code, `not published, since the shared repo was not updated: ${error.message}`);
   }
-}
-
-async function isTakenByOther({ client, design }: DesignPlace, version: number): Promise<boolean> {
-  const { designs } = await listRepoDesigns();
-  return designs.some((other) => {
-    const place = placeOfRepoPath(other.repoPath);
-    return place?.client === client && place.design !== design && other.version === version;
-  });
 }
 
 async function noteInShowcase(
@@ -123,8 +117,7 @@ async function noteInShowcase(
   url: string,
   version: number,
 ): Promise<void> {
-  const { designs } = await listRepoDesigns();
-  const known = designs.find(({ repoPath }) => repoPath === repoPathOf({ client, design }));
+  const known = await readDesignAt(dnaRepoDir(), repoPathOf({ client, design }));
   await appendShowcaseEntry({
     projectSlug: client,
     projectName: client,

@@ -1,0 +1,97 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { createAppCaller } from "../../api/app-router.js";
+import { getStudioPublishesPath } from "../../store/paths.js";
+import { openPublishing } from "../publish/publishing.fixture.js";
+import { writeText } from "../repo/design-repo.fixture.js";
+import { withDesignRepo } from "../repo/design-repo.js";
+import { readShowcaseHistory } from "../showcase/history.js";
+
+const folder = "clients/acme/site-1a2b3c";
+const designId = "acme__site-1a2b3c";
+const page = `${folder}/output/index.html`;
+const recordOf = (version: number) => JSON.stringify({ title: "Site", version, sourceCardId: "1a2b3c4d" });
+
+/** A machine that has the team's clone with one design, which clients have seen as version 2. */
+async function openStudioSite() {
+  const site = await openPublishing();
+  await site.shared.colleague.push({
+    [`${folder}/dna.json`]: recordOf(2),
+    [page]: "<h1>Bread</h1>\n",
+  });
+  await withDesignRepo(async () => undefined);
+  return { ...site, app: createAppCaller(site.ctx) };
+}
+
+it("republishes a design with what is open in it, under a number that no colleague has", async () => {
+  const { shared, host, app } = await openStudioSite();
+  await shared.write(page, "<h1>Cake</h1>\n");
+  // Somebody else publishes for the same client, between our number and our push.
+  host.beforeRead = () => shared.colleague.push({ "clients/acme/shop-9/dna.json": recordOf(3) });
+  expect(await app.studio.republishDesign({ designId })).toEqual({
+    url: `${host.url}/acme/v4/`,
+    version: 4,
+    committed: true,
+  });
+  expect(await host.read("acme/v4/")).toBe("<h1>Cake</h1>\n");
+  expect(await host.read("acme/v3/")).toBeNull();
+  expect(JSON.parse((await shared.published(`${folder}/dna.json`)) ?? "")).toMatchObject({
+    title: "Site",
+    version: 4,
+    previewUrl: `${host.url}/acme/v4/`,
+  });
+  const { publishes } = await readShowcaseHistory();
+  expect(publishes).toMatchObject([
+    { projectSlug: "acme", cardId: "1a2b3c4d", cardTitle: "Site", version: 4, type: "dna" },
+  ]);
+});
+
+it("publishes nothing while the team can't have it", async () => {
+  const { shared, host, app } = await openStudioSite();
+  await shared.write(page, "<h1>Cake</h1>\n");
+  shared.github.declineFilesAbove("acme/designs", 1);
+  await expect(app.studio.republishDesign({ designId })).rejects.toThrow(/^not published, since .*GH001/s);
+  expect(host.files.size).toBe(0);
+  expect(await shared.read(page)).toBe("<h1>Cake</h1>\n");
+  expect(await shared.read(`${folder}/dna.json`)).toBe(recordOf(2));
+  for (const id of ["__a", "card1", "acme__gone"]) {
+    await expect(app.studio.republishDesign({ designId: id })).rejects.toMatchObject({
+      code: id === "acme__gone" ? "PRECONDITION_FAILED" : "BAD_REQUEST",
+    });
+  }
+});
+
+it("keeps an edit of the editor, and tells whose change was first", async () => {
+  const { shared, app } = await openStudioSite();
+  const keep = () => app.studio.commitPageEdit({ designId, selector: "h1", files: ["index.html"] });
+  expect(await keep()).toEqual({ committed: false });
+  await shared.write(page, "<h1>Cake</h1>\n");
+  expect(await keep()).toEqual({ committed: true });
+  expect((await shared.subjects())[0]).toBe("studio edit acme/site-1a2b3c: h1");
+  await shared.colleague.push({ [page]: "<h1>Pie</h1>\n" });
+  await shared.write(page, "<h1>Tart</h1>\n");
+  expect(await keep()).toEqual({
+    committed: false,
+    reason: expect.stringMatching(/^someone else changed this design/),
+  });
+});
+
+it("publishes each export under a number of its own, also when the list of them is lost", async () => {
+  const { shared, host, app } = await openStudioSite();
+  const publish = async (day: number) => {
+    const dir = join(shared.place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
+    await writeText(join(dir, "index.html"), `day ${day}`);
+    await writeText(join(dir, "studio-engine.js"), "");
+    await writeText(`${dir}.json`, JSON.stringify({ designId }));
+    return app.studio.publishExport({ designId, dir });
+  };
+  const slug = "studio-acme-site-1a2b3c";
+  expect(await publish(1)).toEqual({ url: `${host.url}/${slug}/v1/`, version: 1 });
+  expect(await publish(2)).toMatchObject({ version: 2 });
+  await rm(getStudioPublishesPath());
+  expect(await publish(3)).toMatchObject({ version: 3 });
+  expect(await host.read(`${slug}/v1/`)).toBe("day 1");
+  const elsewhere = app.studio.publishExport({ designId, dir: shared.place.home });
+  await expect(elsewhere).rejects.toMatchObject({ code: "BAD_REQUEST" });
+});
