@@ -75,6 +75,7 @@ export function CoworkerView(props: CoworkerViewProps) {
               {!isSession && (
                 <WorkflowsDrawer
                   isSomethingOpen={dialog !== null || pageItem?.type === "chat"}
+                  isCovered={dialog !== null}
                   onPick={ways.openWorkflow}
                 />
               )}

@@ -9,11 +9,13 @@ const STORED_KEY = "vintrel:coworkChipsOpen";
 interface WorkflowsDrawerProps {
   /** It makes room then, unless the user has decided otherwise. */
   isSomethingOpen: boolean;
+  /** A dialog lies over it. */
+  isCovered: boolean;
   onPick: (key: string) => void;
 }
 
 /** The buttons of all workflows, above whatever the middle shows. */
-export function WorkflowsDrawer({ isSomethingOpen, onPick }: WorkflowsDrawerProps) {
+export function WorkflowsDrawer({ isSomethingOpen, isCovered, onPick }: WorkflowsDrawerProps) {
   const [choice, setChoice] = useState(() => readStored(STORED_KEY));
   const isOpen = areWorkflowsOpen(choice, isSomethingOpen);
   const toggle = () => {
@@ -33,8 +35,8 @@ export function WorkflowsDrawer({ isSomethingOpen, onPick }: WorkflowsDrawerProp
           Workflows <Icon name={isOpen ? "chevron-up" : "chevron-down"} className="size-2.5" />
         </button>
       )}
-      {/* Folded, its buttons are still there for the dialog that gives the focus back to one of them. */}
-      <div hidden={!isOpen}>
+      {/* The dialog gives the focus back to the button that opened it, which therefore must not go. */}
+      <div hidden={!isOpen && !isCovered} className={isOpen ? undefined : "sr-only"}>
         <WorkflowPicker
           onPick={onPick}
           className="grid-cols-[repeat(auto-fill,minmax(min(9rem,100%),1fr))]"
