@@ -53,7 +53,11 @@ describe("an answer", () => {
   it("is written by an agent that can do nothing else, and whose arguments hold no mail", async () => {
     box.receive("t", "ann@client.example", "Shall we?");
     answer(draft);
-    await generateEmailDraft(box.ctx, { ...reply, messageId: "t", customerContext: "Pays late" });
+    const chips = {
+      ...box.ctx.chips,
+      appSkillRunOptions: async (system: string) => ({ system, tools: [] }),
+    };
+    await generateEmailDraft({ chips }, { ...reply, messageId: "t", customerContext: "Pays late" });
     const args = JSON.stringify(startOf()?.args);
     expect(args).toContain('"--tools","","--strict-mcp-config","--disable-slash-commands"');
     expect(args).toContain('"--model","claude-opus-4-8"');

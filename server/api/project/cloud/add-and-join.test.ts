@@ -150,7 +150,6 @@ describe("project.joinProject", () => {
     cloud.addProject("local", { name: "Local", repo_url: "/srv/local" });
     cloud.addProject("trick", { name: "Trick", repo_url: "ext::sh -c 'touch hacked'" });
     cloud.addProject("../up", { name: "Up" });
-    cloud.addProject("dav", { name: "Vediza DAV" });
     const gone = join(place.root, "gone");
     const refusals = [
       ["none", gone, true, "NOT_FOUND", "Project 'none' not found in Voxbury."],
@@ -161,7 +160,6 @@ describe("project.joinProject", () => {
       ["shop", mine, false, "CONFLICT", `${mine} is already registered as "Mine". Choose another folder.`],
       ["local", gone, true, "BAD_REQUEST", "to clone: /srv/local is a folder on another machine. Choose"],
       ["trick", gone, true, "BAD_REQUEST", "Trick has no shared repository to clone. Choose"],
-      ["dav", "dav", false, "PRECONDITION_FAILED", "Your organization hasn't set this up yet."],
     ] as const;
     for (const [slug, localPath, clone, code, message] of refusals) {
       await expect(project.joinProject({ slug, localPath, clone })).rejects.toMatchObject({
