@@ -188,6 +188,11 @@ export interface DesignServices {
     previewUrl: string;
     outputSlug?: string;
   }): Promise<{ pushed: boolean; repoPath?: string }>;
+  /**
+   * Sees to it that the branch of a card which updates a client's website begins with that site. Called before the
+   * card's worktree is made; refuses when the site can't be had.
+   */
+  prepareSiteBranch(repo: string, card: Readonly<Card>, cloud: CloudAccess | null): Promise<void>;
   placeDesignExample(
     folder: string,
     uploadPath: string,

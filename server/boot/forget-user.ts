@@ -9,6 +9,7 @@ import { forgetAppSkills } from "../cowork/chips/skills/run-options.js";
 import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
 import { forgetCardColumns } from "../cowork/items/linked-card-status.js";
 import { forgetMailAccount } from "../integrations/inbox/forget-account.js";
+import { forgetSites } from "../sites/wordpress/site-connections.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetWriteBack } from "../store/brand/write-back.js";
 import { forgetOrgConnections, ORG_CONNECTIONS_FILE } from "../store/cloud/org-connections.js";
@@ -33,6 +34,7 @@ export async function forgetUser(): Promise<void> {
   forgetReviewStatuses();
   forgetAppSkills();
   forgetMailAccount();
+  forgetSites();
   clearCurrentBrand();
   forgetWriteBack();
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });

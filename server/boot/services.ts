@@ -7,6 +7,8 @@ import { createMailDrafts } from "../integrations/drafting/mail-drafts.js";
 import { createIntegrationServices } from "../integrations/services.js";
 import { createLabServices } from "../lab/services.js";
 import { once } from "../lib/once.js";
+import { createClientSiteServices } from "../sites/client-sites.js";
+import type { SitesContext } from "../sites/context.js";
 import { createNewDesignServices } from "../sites/designs/new-designs.js";
 import { createPlanMediaServices } from "../sites/plan-media.js";
 import { createDesignServices, createGeoServices } from "../sites/services.js";
@@ -19,7 +21,7 @@ type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" 
  * The members of the context whose bodies lie in the feature rooms. Nothing is read or started here, and what
  * costs time to load is loaded when somebody asks for it.
  */
-export function createServices(config: AppConfig, context: () => AgentsContext) {
+export function createServices(config: AppConfig, context: () => SitesContext) {
   const getBlueprintStore = once(async () => {
     const { BlueprintStore } = await import("../lab/store/blueprint-store.js");
     return new BlueprintStore();
@@ -38,6 +40,7 @@ export function createServices(config: AppConfig, context: () => AgentsContext) 
     geo: createGeoServices(),
     mailDrafts: createMailDrafts(context),
     planMedia: createPlanMediaServices(config),
+    clientSites: createClientSiteServices(context),
     async syncCardToTeamwork(card: MirroredCard) {
       const { syncCardToTeamwork } = await import("../integrations/teamwork/mirror-card.js");
       return syncCardToTeamwork(card);

@@ -1,6 +1,9 @@
 import type { DesignBrief } from "../../common/designs/brief.js";
 import type { GeoResult } from "../../common/designs/geo.js";
 import type { EmailDraft, MailToDraft } from "../../common/mail/email-draft.js";
+import type { Card } from "../../common/records/board.js";
+import type { DeployedSite } from "../../common/records/deployed-site.js";
+import type { WordpressConnection } from "../../common/records/wordpress-site.js";
 import type { AgentsContext } from "../agents/context.js";
 import type { CloudConnection } from "../store/cloud/cloud-api.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
@@ -16,6 +19,7 @@ export interface CoworkContext extends AgentsContext {
   geo: GeoServices;
   mailDrafts: MailDrafts;
   planMedia: PlanMediaServices;
+  clientSites: ClientSiteServices;
 }
 
 /** Designs that begin here. */
@@ -28,6 +32,50 @@ export interface NewDesignServices {
   recentSelections(): Promise<string[]>;
   /** What the agent of a new design is told. */
   sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string>;
+}
+
+/** An install of WordPress comes with what keeps this machine's agents from it, if anything does. */
+export type ListedSite = DeployedSite & { connection?: WordpressConnection };
+
+/** A request that an agent carries out; without a card it could not be started, and the item says why. */
+export interface StartedItem {
+  itemId: string;
+  cardId?: string;
+  slug?: string;
+}
+
+export interface DesignDeploy {
+  dnaSlug: string;
+  dnaName: string;
+  /** Where the design is published. */
+  dnaUrl: string;
+  wpSiteId: string;
+  mode: "deploy" | "update";
+}
+
+/** The websites of the organization's clients. */
+export interface ClientSiteServices {
+  /** Fails without a team cloud. */
+  list(): Promise<DeployedSite[]>;
+  listWithConnections(): Promise<ListedSite[]>;
+  /** The slug of the project in which designs are brought to WordPress. */
+  ensureDeployProject(): Promise<string>;
+  deployDesign(request: DesignDeploy): Promise<StartedItem>;
+  /** Makes a card whose worktree has the site as it is now. Nothing is left of one that could not be made. */
+  createUpdateCard(site: DeployedSite, request: SiteUpdateRequest): Promise<SiteUpdateCard>;
+}
+
+export interface SiteUpdateRequest {
+  title: string;
+  /** What the client asks for. */
+  instructions: string;
+  /** Puts the client's documents into the worktree, and gives their paths there. */
+  bringDocuments(worktree: string): Promise<string[]>;
+}
+
+export interface SiteUpdateCard {
+  slug: string;
+  card: Readonly<Card>;
 }
 
 /** How well AI answer engines can read a static site. */

@@ -36,6 +36,7 @@ import {
 import { linkedCardStatus } from "./items/linked-card-status.js";
 import { planProcedures } from "./marketing/procedures.js";
 import { runGscReview } from "./search-review/run-review.js";
+import { startSiteUpdate } from "./sites/start-site-update.js";
 import { downloadSessionFile, sessionStatus, sessionTranscript } from "./transcript/session-procedures.js";
 
 const { router, procedure } = createProcedureKit<CoworkContext>();
@@ -190,6 +191,25 @@ export const coworkerRouter = router({
   geoEnhance: procedure
     .input(z.object({ cardId: name, minGrade: z.enum(["A", "B", "C"]).default("B") }))
     .mutation(({ ctx, input }) => geoEnhance(ctx, input)),
+
+  listDeployedSites: procedure.query(({ ctx }) => ctx.clientSites.listWithConnections()),
+  startSiteUpdate: procedure
+    .input(z.object({ siteId: name, instructions: name, uploadIds: z.array(z.string()).default([]) }))
+    .mutation(({ ctx, input }) => startSiteUpdate(ctx, input)),
+  ensureWpDeployProject: procedure.mutation(async ({ ctx }) => ({
+    slug: await ctx.clientSites.ensureDeployProject(),
+  })),
+  runWpDeploy: procedure
+    .input(
+      z.object({
+        dnaSlug: z.string(),
+        dnaName: z.string(),
+        dnaUrl: z.string(),
+        wpSiteId: z.string(),
+        mode: z.enum(["deploy", "update"]),
+      }),
+    )
+    .mutation(({ ctx, input }) => ctx.clientSites.deployDesign(input)),
 
   sessionTranscript: procedure
     .input(session.extend({ offset: z.number().min(0).default(0), file: z.string().optional() }))

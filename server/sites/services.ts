@@ -23,6 +23,9 @@ export function createDesignServices(config: AppConfig): DesignServices {
     async recoverDesignFromPages(design) {
       return (await import("./repo/recover-design.js")).bringDesignIntoRepo(design);
     },
+    async prepareSiteBranch(...site) {
+      return (await import("./updates/site-branch.js")).prepareSiteBranch(...site);
+    },
     storeDesignUpload,
     resolveStoredUpload,
     copyLayoutHistory: async (folder) => (await loadHistory()).copyLayoutHistory(folder),

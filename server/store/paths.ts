@@ -68,6 +68,12 @@ export const getLayoutHistoryDir = () => below("dna-history");
 export const getStudioDataDir = () => below("studio");
 export const getStudioPublishesPath = () => below("studio-publishes.json");
 export const getStudioDeploysPath = () => below("studio-deploys.json");
+/** The WordPress sites of a machine whose team shares no list of them. */
+export const getWordpressSitesPath = () => below("sites.json");
+/** The repository of the cards that bring designs to WordPress. */
+export const getWordpressDeploysRepoDir = () => below("wordpress-deploys-repo");
+/** What those cards' agents log in with, a file for each. */
+export const getDeployCredentialsDir = () => below("wp-deploy-creds");
 
 export const getSkerrowMigrationPath = () => below("skerrow-migration.json");
 export const getSkerrowBackupDir = (slug: string, time: string) =>

@@ -13,11 +13,13 @@ const NEW_FILE_MODE = 0o644;
  * Changes a JSON file that the agent and its user write as well. A link stays a link, the mode stays, and what the
  * file got meanwhile from somebody else is not lost. A file that does not parse is left alone: that fails.
  *
- * `change` gets null when there is no file, and gives the whole new text, or null to leave everything as it is.
+ * `change` gets null when there is no file, and gives the whole new text, or null to leave everything as it is. A
+ * file with secrets gets a mode of its own.
  */
 export function changeForeignJson(
   path: string,
   change: (current: JsonObject | null) => string | null,
+  options: { mode?: number } = {},
 ): Promise<void> {
   return queue.run(path, async () => {
     const target = await realpath(path).catch(() => path);
@@ -26,7 +28,8 @@ export function changeForeignJson(
       if (value !== null && !isObject(value)) throw new UnreadableFileError(path);
       const text = change(value);
       if (text === null) return;
-      const mode = signature === null ? NEW_FILE_MODE : (await stat(target)).mode & 0o777;
+      const known = signature === null ? NEW_FILE_MODE : (await stat(target)).mode & 0o777;
+      const mode = options.mode ?? known;
       const isUnchanged = async () => (await signatureOf(target)) === signature;
       if (await replaceFile(target, text, { mode, mayRename: isUnchanged })) return;
     }

@@ -1,6 +1,6 @@
 import type { Card } from "../../../common/records/board.js";
 import { assertPlainName } from "../../lib/plain-name.js";
-import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
+import { hasNothingToLand } from "../../store/cowork/cowork-cards.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
@@ -128,7 +128,7 @@ async function land(
 ): Promise<Blocked | Landing> {
   const { cardId, project, sessions } = place;
   // Its base is what the next run begins with, so nothing may land there, and the worktree is all there is of it.
-  if (isCoworkCard(project, card)) return {};
+  if (hasNothingToLand(project, card)) return {};
   const work = await cardWorkOf(project, card, workspace);
   if (!work) return {};
   if (!options.isMemorySynced) await syncBrainAtCompletion(ctx, place, work.workspace);

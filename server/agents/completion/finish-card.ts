@@ -3,7 +3,7 @@ import { errorMessage } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { recordAudit } from "../../store/cloud/audit.js";
-import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
+import { hasNothingToLand } from "../../store/cowork/cowork-cards.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
@@ -53,7 +53,7 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
   await assertDesignCardClosable(ctx, slug, cardId);
   const { workspacePath } = record;
   const card = await board.getCard(cardId).catch(() => null);
-  if (isCoworkCard(project, card)) {
+  if (hasNothingToLand(project, card)) {
     return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published: NOTHING };
   }
   const work = await cardWorkOf(project, card, workspacePath);

@@ -5,6 +5,7 @@ import { sweepStaleEmulators } from "../../agents/session/emulator.js";
 import { listAllCards } from "../../agents/session/list-all-cards.js";
 import type { ServerContext } from "../../api/context.js";
 import { sweepStaleChipRuns } from "../../cowork/chip-files.js";
+import { sweepDeployCredentials } from "../../sites/wordpress/deploy-credentials.js";
 import { isTrashedForGood, listAllProjects, readOwnCards } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
@@ -17,7 +18,7 @@ interface Work {
 export async function sweepLeftOvers({ ctx, signal }: Pass): Promise<void> {
   const work = await readAllWork(ctx);
   if (!work || signal.aborted) return;
-  await Promise.all([sweepEmulators(work), pruneChipArtifacts(ctx, work)]);
+  await Promise.all([sweepEmulators(work), pruneFilesOfCards(ctx, work)]);
 }
 
 /** Null as long as one of the projects can't say which cards it has. */
@@ -47,7 +48,7 @@ async function sweepEmulators({ cards, sessions }: Work): Promise<void> {
   await sweepStaleEmulators(sessions.map(({ taskId }) => taskId).filter((id) => open.has(id)));
 }
 
-async function pruneChipArtifacts(ctx: ServerContext, { sessions }: Work): Promise<void> {
+async function pruneFilesOfCards(ctx: ServerContext, { sessions }: Work): Promise<void> {
   const now = Date.now();
   const atWork = new Set(
     sessions.filter(({ state }) => state !== "completed" && state !== "failed").map(({ taskId }) => taskId),
@@ -57,5 +58,6 @@ async function pruneChipArtifacts(ctx: ServerContext, { sessions }: Work): Promi
     atWork.has(card.id) ||
     ctx.terminalManager.isAlive(card.id) ||
     (card.columnId === TRASH_COLUMN && !isTrashedForGood(card, now));
-  await sweepStaleChipRuns((await listAllCards(ctx)).filter(isLive));
+  const live = (await listAllCards(ctx)).filter(isLive);
+  await Promise.all([sweepStaleChipRuns(live), sweepDeployCredentials(live)]);
 }

@@ -4,6 +4,7 @@ import { readPrefs } from "../../api/machine/claude-update/prefs.js";
 import { getStatus } from "../../api/machine/claude-update/status.js";
 import { clearLostEnhancements } from "../../integrations/task-sources/enhance-cards.js";
 import { wait } from "../../lib/wait.js";
+import { settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
 import { importProjectFeedback } from "./feedback/import-project-feedback.js";
 import { followLandedWork } from "./follow-landed-work.js";
 import { sweepLeftOvers } from "./left-overs.js";
@@ -15,11 +16,13 @@ import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 const FULL_PASS_EVERY_TICKS = 60;
 const LANDED_CHECK_EVERY_TICKS = 60;
 const FEEDBACK_EVERY_TICKS = 6;
+const DEPLOYS_EVERY_TICKS = 6;
 
 const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "buffers", run: saveBuffers },
   { name: "focus", run: followFocusSessions },
   { name: "left-overs", every: FULL_PASS_EVERY_TICKS, run: sweepLeftOvers },
+  { name: "deploys", every: DEPLOYS_EVERY_TICKS, run: ({ ctx }) => settleStudioDeploys(ctx) },
   { name: "worktrees", run: tidyWorktrees },
   { name: "agent-update", run: checkForAgentUpdate },
   { name: "account-usage", run: () => accountUsage.refresh() },

@@ -4,6 +4,7 @@ import { pinBranch, seedRepository } from "../../agents/git/seed-repository.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getCoworkRepoDir } from "../../store/paths.js";
+import { registerOwnProject } from "../../store/projects/own-project.js";
 import type { ProjectRegistry } from "../../store/projects/project-registry.js";
 
 const SEED = {
@@ -26,22 +27,12 @@ export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> 
     await pinBranch(folder, COWORK_BASE_REF, first);
     // Without them a run only shows a few files too many.
     await addExcludeEntries(folder, EXCLUDED).catch(() => undefined);
-    return (await findProject(registry)) ?? register(registry, folder);
+    const own = { folder, name: COWORK_PROJECT_NAME, slug: "cowork" };
+    return (await findProject(registry)) ?? registerOwnProject(registry, own);
   });
 }
 
 async function findProject(registry: ProjectRegistry): Promise<string | null> {
   const projects = await registry.listWithSlugs();
   return projects.find(({ repoPath }) => isCoworkRepo(repoPath))?.slug ?? null;
-}
-
-/** The user may have a project of that name. */
-async function register(registry: ProjectRegistry, folder: string): Promise<string> {
-  const taken = new Set(registry.slugsInUse().map((slug) => slug.toLowerCase()));
-  let slug = "cowork";
-  for (let count = 2; taken.has(slug); count++) slug = `cowork-${count}`;
-  const { id } = await registry.add(folder, COWORK_PROJECT_NAME, null, slug);
-  const made = await registry.resolveSlug(id);
-  if (!made) throw new Error("Could not resolve Cowork project slug");
-  return made;
 }

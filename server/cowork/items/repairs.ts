@@ -19,6 +19,20 @@ const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> |
           error: "Plenara was restarted while this design was being started. Start it again.",
         }
       : null,
+  ({ type, status }) =>
+    type === "site-update" && status === "working"
+      ? {
+          status: "failed",
+          error: "Plenara was restarted while this site update was being started. Start it again.",
+        }
+      : null,
+  ({ type, status }) =>
+    type === "wpdeploy" && status === "working"
+      ? {
+          status: "failed",
+          error: "Plenara was restarted while this deploy was being started. Start it again.",
+        }
+      : null,
   ({ links }) => (links?.exportingGdoc === true ? { links: { ...links, exportingGdoc: false } } : null),
   ({ type, status, input }) =>
     type === "marketing" && status === "working" && isObject(input) && typeof input.url === "string"

@@ -5,6 +5,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { registryProcedures } from "../registry/router.js";
 import { type DesignBatch, pushDesignBatch } from "./backfill-designs.js";
 import { withDesignRepo } from "./design-repo.js";
 import { DnaGitError } from "./dna-git-error.js";
@@ -57,4 +58,5 @@ export const dnaGitRouter = router({
   backfill: procedure
     .input(z.object({ cardIds: z.array(z.string()).min(1) }))
     .mutation(({ ctx, input }) => backfill(ctx, input)),
+  ...registryProcedures,
 });

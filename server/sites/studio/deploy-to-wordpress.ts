@@ -1,15 +1,16 @@
 import { dirname, join } from "node:path";
 import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
-import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { FolderNotTrustedError } from "../../store/trust/trust-errors.js";
+import type { SitesContext } from "../context.js";
 import { withDesignRepo } from "../repo/design-repo.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
-import { type StudioDeploySource, startWordpressDeploySession } from "../wordpress/deploy-session.js";
+import { startWordpressDeploySession } from "../wordpress/deploy-session.js";
+import type { StudioDeploySource } from "../wordpress/deploy-target.js";
 import { checkedExport } from "./publish-export.js";
 import { changedBundleAssets, changedExportPages, type StudioBundle } from "./studio-exports.js";
 import {
@@ -39,7 +40,7 @@ const refuse = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentenc
 
 /** Has an agent build a published export on a client's WordPress site, or bring there what has changed since. */
 export async function deployToWordpress(
-  ctx: AgentsContext,
+  ctx: SitesContext,
   input: DeployInput,
   startSession = startWordpressDeploySession,
 ): Promise<StartedDeploy> {

@@ -1,9 +1,15 @@
 import type { AgentsContext } from "../../agents/context.js";
+import { hasLivingAgent } from "../../agents/session/adopt-session.js";
 import { logFailure } from "../../lib/log.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
 import { runLiveCheck } from "../live-check/live-check.js";
 import { deployedPageLinks, settleWordpressDeploy } from "../wordpress/settle-deploy.js";
-import { readStudioDeploys, type StudioDeploy, updateStudioDeploy } from "./studio-records.js";
+import {
+  readAllStudioDeploys,
+  readStudioDeploys,
+  type StudioDeploy,
+  updateStudioDeploy,
+} from "./studio-records.js";
 
 /** The cards whose sites are looked at right now. A check that an earlier process began starts anew. */
 const liveChecksInFlight = new Set<string>();
@@ -22,15 +28,24 @@ export async function studioDeploys(
   return toCheck.length > 0 ? readStudioDeploys(designId) : deploys;
 }
 
+/** Settles the deploys of all designs, whether or not anybody looks at them. */
+export async function settleStudioDeploys(ctx: AgentsContext): Promise<void> {
+  for (const [designId, deploys] of Object.entries(await readAllStudioDeploys()))
+    for (const deploy of deploys) await settle(ctx, designId, deploy);
+}
+
 async function settle(ctx: AgentsContext, designId: string, deploy: StudioDeploy): Promise<boolean> {
   if (deploy.state !== "running") return false;
   const { boardSlug, cardId } = deploy;
-  const session = await ctx
+  const found = await ctx
     .getSessionManager(boardSlug)
-    .then((sessions) => sessions.get(cardId))
-    .catch(() => undefined);
+    .then(async (sessions) => ({ sessions, session: await sessions.get(cardId) }))
+    .catch(() => null);
   // Unreadable is not gone.
-  const result = session === undefined ? null : await settleWordpressDeploy(deploy, session);
+  if (!found) return false;
+  const { sessions, session } = found;
+  const isAlive = () => hasLivingAgent(ctx, { cardId, sessions });
+  const result = await settleWordpressDeploy({ ...deploy, designId }, { session, isAlive });
   if (result) await updateStudioDeploy(designId, cardId, result);
   return result !== null;
 }

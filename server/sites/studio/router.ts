@@ -1,6 +1,6 @@
 import { z } from "zod";
-import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
+import type { SitesContext } from "../context.js";
 import { cardForDesign, designIdForCard, reviewIdentity } from "./card-design.js";
 import { deployToWordpress } from "./deploy-to-wordpress.js";
 import { studioDeploys } from "./follow-deploys.js";
@@ -11,7 +11,7 @@ import { agentRequestSchema, askStudioAgent } from "./studio-agent.js";
 import { derivePrompt, requireStudio } from "./studio-client.js";
 import { editorBase, studioStatus } from "./studio-status.js";
 
-const { router, procedure } = createProcedureKit<AgentsContext>();
+const { router, procedure } = createProcedureKit<SitesContext>();
 
 const text = z.string().min(1);
 const design = z.object({ designId: text });

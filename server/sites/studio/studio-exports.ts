@@ -5,7 +5,14 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { errorMessage } from "../../lib/log.js";
 import { getStudioDataDir } from "../../store/paths.js";
 
-const bundleSchema = z.looseObject({ sha256: z.record(z.string(), z.string()).default({}) });
+const bundleSchema = z.looseObject({
+  files: z.array(z.string()).optional(),
+  sha256: z.record(z.string(), z.string()).default({}),
+  /** What mounts the design's scene on its page. */
+  mountScript: z.string().default(""),
+  /** The stylesheets as pages of another system load them. */
+  scoped: z.object({ scope: z.string(), stylesheets: z.record(z.string(), z.string()) }).optional(),
+});
 const manifestSchema = z.looseObject({
   designId: z.unknown(),
   designDir: z.string().default(""),

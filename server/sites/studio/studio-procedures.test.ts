@@ -134,7 +134,12 @@ describe("a deploy to WordPress", () => {
     const board = await ctx.getBoardManager(slug);
     cardId = (await board.createCard(newCard)).id;
     workspace = join(place.root, "work");
-    start.mockReset().mockResolvedValue({ cardId, slug, site: { siteUrl: "https://acme.example" } });
+    const site = {
+      siteUrl: "https://acme.example",
+      authMethod: "ssh-alias" as const,
+      rirorazProfile: "acme",
+    };
+    start.mockReset().mockResolvedValue({ itemId: "item", cardId, slug, site });
   });
 
   it("needs a published export, and a site", async () => {
@@ -193,10 +198,8 @@ describe("a deploy to WordPress", () => {
     );
     await publish(3, "two", "2");
     await deployToWordpress(ctx, update, start);
-    expect(start.mock.lastCall?.[1].source.update).toEqual({
-      record,
-      changedPages: ["index.html"],
-      changedAssets: ["studio-engine.js"],
+    expect(start.mock.lastCall?.[1].source).toMatchObject({
+      update: { record, changedPages: ["index.html"], changedAssets: ["studio-engine.js"] },
     });
   });
 });

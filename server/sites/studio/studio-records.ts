@@ -46,6 +46,7 @@ const deploys = listFile<StudioDeploy>(getStudioDeploysPath, "deploys");
 export const readStudioPublishes = publishes.read;
 export const addStudioPublish = publishes.add;
 export const readStudioDeploys = deploys.read;
+export const readAllStudioDeploys = deploys.readAll;
 export const addStudioDeploy = deploys.add;
 
 export function updateStudioDeploy(
@@ -85,12 +86,12 @@ function listFile<Entry>(path: () => string, member: string) {
     });
   }
 
+  const readAll = async () => listsOf((await readStateFile<File>(path())).value);
+
   return {
     change,
-    async read(designId: string): Promise<Entry[]> {
-      const { value } = await readStateFile<File>(path());
-      return ownValue(listsOf(value), designId) ?? [];
-    },
+    readAll,
+    read: async (designId: string): Promise<Entry[]> => ownValue(await readAll(), designId) ?? [],
     add: (designId: string, entry: Entry) => change(designId, (list) => [entry, ...list]),
   };
 }

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { parseJson } from "../../../common/json.js";
+import { siteHost } from "./riroraz.js";
 
 const filled = z.string().min(1);
 const id = z.number().int().positive();
@@ -19,15 +20,26 @@ const recordSchema = z.looseObject({
 export type WpDeployRecord = z.infer<typeof recordSchema>;
 
 /** The record, or what is wrong with it: of several faults the first one. */
-export function validateDeployRecord(text: string): WpDeployRecord | string {
+export function validateDeployRecord(text: string, deploy: RecordedDeploy): WpDeployRecord | string {
   const json = parseJson(text);
   if (json === undefined) return "deploy-record.json is not JSON";
   const { data, error } = recordSchema.safeParse(Object(json));
-  if (data) return data;
+  if (data) return isOf(data, deploy) ? data : "deploy-record.json is of another deploy";
   const broken = error.issues.map(({ path }) => path);
   const field = Object.keys(recordSchema.shape).find((name) => broken.some(([first]) => first === name));
   const isInEntry = broken.some(([first, entry]) => first === field && entry !== undefined);
   return `deploy-record.json ${faultOf(field ?? "", isInEntry)}`;
+}
+
+/** What was to be built, and where. */
+export interface RecordedDeploy {
+  designId: string;
+  siteUrl: string;
+}
+
+/** A worktree may hold what another deploy has left, and its pages would be taken for those of this client. */
+function isOf(record: WpDeployRecord, { designId, siteUrl }: RecordedDeploy): boolean {
+  return record.designId === designId && siteHost(record.siteUrl) === siteHost(siteUrl);
 }
 
 function faultOf(field: string, isInEntry: boolean): string {

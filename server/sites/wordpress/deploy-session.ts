@@ -1,19 +1,17 @@
-import type { AgentsContext } from "../../agents/context.js";
-import type { StudioBundle } from "../studio/studio-exports.js";
-import type { WpDeployRecord } from "./deploy-record.js";
-
-/** What a site is built from: an export of the studio, which the agent pulls from its public address. */
-export interface StudioDeploySource {
-  kind: "studio";
-  designId: string;
-  publishUrl: string;
-  designDir: string;
-  /** The design's `design-dna.yml`. */
-  dnaFile: string | null;
-  bundle: StudioBundle;
-  /** What the site has, and what differs from it. */
-  update?: { record: WpDeployRecord; changedPages: string[]; changedAssets: string[] };
-}
+import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { sshPromptLine } from "../../agents/session/secrets/index.js";
+import { createItemCard } from "../../agents/session/start-item-card.js";
+import { startSession } from "../../agents/session/start-session.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import type { SitesContext } from "../context.js";
+import { writeWpDeployCredentials } from "./deploy-credentials.js";
+import { ensureWordpressDeploysProject } from "./deploy-project.js";
+import { wordpressDeployPrompt } from "./deploy-prompt.js";
+import { type DeploySource, type DeployTarget, deployTargetOf } from "./deploy-target.js";
+import { profileRefusal } from "./riroraz.js";
+import { changeRirorazConfig } from "./riroraz-file.js";
+import { listWordpressSites } from "./wordpress-sites.js";
 
 export interface DeployRequest {
   type: "wpdeploy";
@@ -21,15 +19,73 @@ export interface DeployRequest {
   input: unknown;
   wpSiteId: string;
   mode: "deploy" | "update";
-  source: StudioDeploySource;
+  source: DeploySource;
 }
 
-export type DeploySession = { cardId: string; slug: string; site: { siteUrl: string } } | { error: string };
+export type DeploySession = { itemId: string } & (
+  | { cardId: string; slug: string; site: DeployTarget }
+  | { error: string }
+);
 
-/** Starts the agent that builds a WordPress site. No site is registered before the registry is there. */
+/** Starts the agent that builds a client's WordPress site. What goes wrong is told on the item. */
 export async function startWordpressDeploySession(
-  _ctx: AgentsContext,
-  _request: DeployRequest,
+  ctx: SitesContext,
+  request: DeployRequest,
 ): Promise<DeploySession> {
-  return { error: "WordPress site not found in the registry." };
+  const sites = await listWordpressSites(ctx.config);
+  const items = await ctx.getCoworkerStore();
+  const { type, title, input } = request;
+  const { id: itemId } = await items.create({ type, title, input });
+  try {
+    const site = sites.find(({ id }) => id === request.wpSiteId);
+    if (!site) throw new Error("WordPress site not found in the registry.");
+    const refusal = profileRefusal(site, sites);
+    if (refusal) throw new Error(refusal);
+    // The agent goes where the profile leads, and that may be where the site was last month.
+    await changeRirorazConfig([site]);
+    const card = await createDeployCard(ctx, request, site, itemId);
+    await startSession(ctx, card);
+    return { itemId, ...card, site: deployTargetOf(site) };
+  } catch (error) {
+    const reason = errorMessage(error) || "Could not start the WordPress deploy session";
+    logWarning("wp-deploy", `failed: ${reason}`);
+    await items.update(itemId, { status: "failed", error: reason });
+    // The user has to be asked.
+    if (error instanceof FolderNotTrustedError) throw error;
+    return { itemId, error: reason };
+  }
+}
+
+async function createDeployCard(
+  ctx: SitesContext,
+  { title, mode, source }: DeployRequest,
+  site: WordpressSiteEntry,
+  item: string,
+): Promise<{ slug: string; cardId: string }> {
+  const slug = await ensureWordpressDeploysProject(ctx.registry);
+  const target = deployTargetOf(site);
+  const sshHint = site.authMethod === "ssh-alias" ? ((await sshPromptLine(slug)) ?? "") : "";
+  const promptWith = (credsPath?: string) =>
+    wordpressDeployPrompt({ source, mode, site: target, sshHint, credsPath });
+  const { cardId } = await createItemCard(ctx, {
+    slug,
+    card: {
+      title,
+      prompt: promptWith(),
+      isolation: "worktree",
+      baseRef: "main",
+      model: "opus",
+      effort: "high",
+      skills: ["riroraz"],
+      dangerouslySkipPermissions: true,
+      autoCommit: false,
+    },
+    item,
+  });
+  if (site.authMethod === "password" && site.password) {
+    // Its name is the card's.
+    const prompt = promptWith(await writeWpDeployCredentials(cardId, site));
+    await (await ctx.getBoardManager(slug)).updateCard(cardId, { prompt });
+  }
+  return { slug, cardId };
 }

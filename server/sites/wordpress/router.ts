@@ -1,14 +1,28 @@
+import { z } from "zod";
+import { wordpressSiteSchema } from "../../../common/records/wordpress-site.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
+import { cloudSitesTarget } from "./sites-target.js";
+import {
+  listForPage,
+  removeWordpressSite,
+  rirorazStatus,
+  saveWordpressSite,
+  syncRiroraz,
+} from "./wordpress-sites.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
-/** A client's WordPress site that designs can be deployed to. */
-export interface WordpressSite {
-  id: string;
-  name: string;
-}
-
 export const sitesRouter = router({
-  list: procedure.query(async (): Promise<WordpressSite[]> => []),
+  /** Whether the team shares the list, or this machine has one of its own. */
+  backend: procedure.query(({ ctx }) => ({ cloud: cloudSitesTarget(ctx.config) !== null })),
+  list: procedure.query(({ ctx }) => listForPage(ctx.config)),
+  upsert: procedure
+    .input(wordpressSiteSchema)
+    .mutation(({ ctx, input }) => saveWordpressSite(ctx.config, input)),
+  remove: procedure
+    .input(z.object({ id: z.string() }))
+    .mutation(({ ctx, input }) => removeWordpressSite(ctx.config, input.id)),
+  rirorazStatus: procedure.query(({ ctx }) => rirorazStatus(ctx.config)),
+  syncRiroraz: procedure.mutation(({ ctx }) => syncRiroraz(ctx.config)),
 });

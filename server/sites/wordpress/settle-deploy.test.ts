@@ -19,6 +19,8 @@ const record = {
   note: "kept",
 };
 
+const deploy = { designId: record.designId, siteUrl: record.siteUrl };
+
 describe("validateDeployRecord", () => {
   it.each([
     ["{", "is not JSON"],
@@ -28,13 +30,16 @@ describe("validateDeployRecord", () => {
     [{ ...record, pages: [{ source: "a", slug: "a", id: 0 }] }, "has pages without a source, slug and id"],
     [{ ...record, snippets: {} }, "has snippets without a slug and id"],
     [{ ...record, assets: { a: 1 } }, "has no assets"],
+    [{ ...record, designId: "other" }, "is of another deploy"],
+    [{ ...record, siteUrl: "https://shop.acme.example" }, "is of another deploy"],
   ])("refuses %j", (value, fault) => {
     const text = typeof value === "string" ? value : JSON.stringify(value);
-    expect(validateDeployRecord(text)).toBe(`deploy-record.json ${fault}`);
+    expect(validateDeployRecord(text, deploy)).toBe(`deploy-record.json ${fault}`);
   });
 
   it("keeps what it doesn't know", () => {
-    expect(validateDeployRecord(JSON.stringify(record))).toEqual(record);
+    const siteUrl = "https://www.acme.example/";
+    expect(validateDeployRecord(JSON.stringify(record), { ...deploy, siteUrl })).toEqual(record);
   });
 });
 
@@ -42,28 +47,36 @@ describe("settleWordpressDeploy", () => {
   const workspacePath = filePlace().root;
   const now = () => new Date(0);
   const finishedAt = "1970-01-01T00:00:00.000Z";
-  const settle = (state: "running" | "review" | "failed") =>
-    settleWordpressDeploy({ state: "running" }, { state, workspacePath }, now);
+  const settle = (state: "running" | "review" | "failed", isAlive = false) =>
+    settleWordpressDeploy(
+      { ...deploy, state: "running" },
+      { session: { state, workspacePath }, isAlive: async () => isAlive },
+      now,
+    );
 
   it("waits for the agent, then goes by what it wrote", async () => {
-    expect(await settleWordpressDeploy({ state: "done" }, null, now)).toBeNull();
-    expect(await settleWordpressDeploy({ state: "running" }, null, now)).toMatchObject({
+    const gone = { session: null, isAlive: async () => false };
+    expect(await settleWordpressDeploy({ ...deploy, state: "done" }, gone, now)).toBeNull();
+    expect(await settleWordpressDeploy({ ...deploy, state: "running" }, gone, now)).toMatchObject({
       state: "failed",
       error: "The deploy's session is gone, so its result is unknown. Deploy again.",
     });
     expect(await settle("running")).toBeNull();
+    // It has asked something.
+    expect(await settle("review", true)).toBeNull();
     expect(await settle("review")).toMatchObject({
       error: "The deploy finished without writing deploy-record.json. Open its card to see what happened.",
     });
     const path = join(workspacePath, "deploy-record.json");
-    writeFileSync(path, "{}");
+    writeFileSync(path, "{");
+    expect(await settle("review", true)).toBeNull();
     expect(await settle("review")).toEqual({
       state: "failed",
-      error:
-        "The deploy finished, but deploy-record.json has no siteUrl. Open its card to see what happened.",
+      error: "The deploy finished, but deploy-record.json is not JSON. Open its card to see what happened.",
       finishedAt,
     });
     writeFileSync(path, JSON.stringify(record));
+    expect(await settle("review", true)).toEqual({ state: "done", record, finishedAt });
     expect(await settle("failed")).toEqual({ state: "done", record, finishedAt });
   });
 });

@@ -3,17 +3,26 @@ import type { SessionRecord, SessionState } from "../../../common/records/sessio
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 import type { StudioDeploy } from "../studio/studio-records.js";
-import { validateDeployRecord } from "./deploy-record.js";
+import { type RecordedDeploy, validateDeployRecord } from "./deploy-record.js";
 
 const AT_REST: readonly SessionState[] = ["review", "paused", "completed", "failed"];
 const SEE_CARD = "Open its card to see what happened.";
 
 export type SettledDeploy = Pick<StudioDeploy, "state" | "error" | "record" | "finishedAt">;
 
-/** What became of a deploy whose agent has come to rest; null while there is nothing to say. */
+interface DeployAgent {
+  session: Pick<SessionRecord, "state" | "workspacePath"> | null;
+  /** Asked only where it matters. */
+  isAlive(): Promise<boolean>;
+}
+
+/**
+ * What became of a deploy whose agent has come to rest; null while there is nothing to say. An agent rests after each
+ * turn, also when it has only asked something: as long as it lives, the record may still come.
+ */
 export async function settleWordpressDeploy(
-  deploy: Pick<StudioDeploy, "state">,
-  session: Pick<SessionRecord, "state" | "workspacePath"> | null,
+  deploy: Pick<StudioDeploy, "state"> & RecordedDeploy,
+  { session, isAlive }: DeployAgent,
   now: () => Date = () => new Date(),
 ): Promise<SettledDeploy | null> {
   if (deploy.state !== "running") return null;
@@ -25,10 +34,11 @@ export async function settleWordpressDeploy(
   if (!session) return failed("The deploy's session is gone, so its result is unknown. Deploy again.");
   if (!AT_REST.includes(session.state)) return null;
   const text = session.workspacePath && (await readRecord(session.workspacePath));
-  if (!text) return failed(`The deploy finished without writing deploy-record.json. ${SEE_CARD}`);
-  const record = validateDeployRecord(text);
-  if (typeof record === "string") return failed(`The deploy finished, but ${record}. ${SEE_CARD}`);
-  return { state: "done", record, finishedAt: now().toISOString() };
+  const record = text ? validateDeployRecord(text, deploy) : null;
+  if (record && typeof record !== "string") return { state: "done", record, finishedAt: now().toISOString() };
+  if (await isAlive()) return null;
+  if (!record) return failed(`The deploy finished without writing deploy-record.json. ${SEE_CARD}`);
+  return failed(`The deploy finished, but ${record}. ${SEE_CARD}`);
 }
 
 async function readRecord(workspace: string): Promise<string | null> {

@@ -1,7 +1,7 @@
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
-import { getCoworkRepoDir } from "../paths.js";
+import { getCoworkRepoDir, getWordpressDeploysRepoDir } from "../paths.js";
 
 /** Whether a project's folder is the repository that Cowork keeps for itself, whatever the project is called. */
 export function isCoworkRepo(repoPath: string): boolean {
@@ -14,4 +14,17 @@ export function isCoworkCard(
   card: Pick<Card, "baseRef"> | null,
 ): boolean {
   return isCoworkRepo(repoPath) && card?.baseRef === COWORK_BASE_REF;
+}
+
+/** Whether cards of a project work on a client's WordPress. Their folder only holds notes about it. */
+export function isWordpressDeploysRepo(repoPath: string): boolean {
+  return repoPath === getWordpressDeploysRepoDir();
+}
+
+/** Whether what a card leaves in its worktree belongs nowhere else. */
+export function hasNothingToLand(
+  project: Pick<ProjectMeta, "repoPath">,
+  card: Pick<Card, "baseRef"> | null,
+): boolean {
+  return isCoworkCard(project, card) || isWordpressDeploysRepo(project.repoPath);
 }

@@ -8,7 +8,7 @@ import { removeCompletedWorktree } from "../../../agents/git/worktrees.js";
 import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
 import type { ServerContext } from "../../../api/context.js";
 import { log, logWarning } from "../../../lib/log.js";
-import { isCoworkRepo } from "../../../store/cowork/cowork-cards.js";
+import { isCoworkRepo, isWordpressDeploysRepo } from "../../../store/cowork/cowork-cards.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import { findRepository, resolveGitEntry } from "../../../store/trust/git-scan/git-folders.js";
@@ -70,7 +70,7 @@ async function tidy(
     const path = pathOf(name);
     const isFirstTry = !retryAt.has(path);
     retryAt.set(path, Date.now() + RETRY_MS);
-    if (kind === "completed" && (await isKeptForCowork(ctx, owners, cardId))) return;
+    if (kind === "completed" && (await isKeptForCard(ctx, owners, cardId))) return;
     const isStray = kind === "orphan" ? isOrphaned : isStillCompleted;
     if ((await isStray(ctx, owners, cardId)) && !signal.aborted) await remove(owners, stray, isFirstTry);
   });
@@ -91,13 +91,14 @@ async function isOnBoard(
   return false;
 }
 
-/** What Cowork made lies in its worktree alone, and is shown for as long as its card is there. */
-async function isKeptForCowork(
+/** What Cowork or a deploy made lies in its worktree alone, and is kept for as long as its card is there. */
+async function isKeptForCard(
   ctx: ServerContext,
   owners: readonly ProjectWithSlug[],
   cardId: string,
 ): Promise<boolean> {
-  return owners.some(({ repoPath }) => isCoworkRepo(repoPath)) && isOnBoard(ctx, owners, cardId);
+  const isKept = owners.some(({ repoPath }) => isCoworkRepo(repoPath) || isWordpressDeploysRepo(repoPath));
+  return isKept && isOnBoard(ctx, owners, cardId);
 }
 
 async function isOrphaned(

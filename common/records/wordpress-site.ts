@@ -1,0 +1,37 @@
+import { z } from "zod";
+
+const text = z.string().optional();
+
+/** A WordPress install that designs are deployed to, and how to reach it. */
+export const wordpressSiteSchema = z.object({
+  id: text,
+  name: z.string().trim().min(1, "name is required").max(100),
+  siteUrl: z.url(),
+  authMethod: z.enum(["ssh-alias", "password"]),
+  sshAlias: text,
+  host: text,
+  port: z.number().int().positive().optional(),
+  username: text,
+  /** Absent keeps the stored one, empty removes it. The same holds for `wpAppPassword`. */
+  password: text,
+  wpcliAlias: text,
+  description: text,
+  projectSlug: text,
+  wpUsername: z.string().trim().max(100).optional(),
+  wpAppPassword: text,
+  wpMode: z.enum(["full", "readonly"]).optional(),
+});
+
+export type WordpressSiteInput = z.infer<typeof wordpressSiteSchema>;
+export type WordpressSiteEntry = WordpressSiteInput & { id: string; updatedAt?: string };
+
+/** What the page gets to see. */
+export type ListedWordpressSite = Omit<WordpressSiteEntry, "password" | "wpAppPassword">;
+
+/** Whether agents of this machine can work on an install right now. */
+export interface WordpressConnection {
+  state: "not-registered" | "no-credentials" | "not-synced" | "unreachable" | "connected";
+  /** What to do about it. */
+  remedy?: string;
+  reason?: string;
+}

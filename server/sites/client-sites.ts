@@ -1,0 +1,64 @@
+import type { Card } from "../../common/records/board.js";
+import type { DeployedSite } from "../../common/records/deployed-site.js";
+import { requireCloudConnection } from "../store/cloud/cloud-api.js";
+import type { SitesContext } from "./context.js";
+import { deployedSites } from "./registry/deployed-sites.js";
+
+/** What Cowork has an agent bring to WordPress. */
+interface DesignDeploy {
+  dnaName: string;
+  dnaUrl: string;
+  wpSiteId: string;
+  mode: "deploy" | "update";
+}
+
+interface UpdateRequest {
+  title: string;
+  instructions: string;
+  bringDocuments(worktree: string): Promise<string[]>;
+}
+
+/**
+ * What Cowork needs of the clients' websites. Each command makes these services, so the work itself is loaded when
+ * somebody asks for it.
+ */
+export function createClientSiteServices(context: () => SitesContext) {
+  const list = async () => deployedSites(requireCloudConnection(context())).list();
+  return {
+    list,
+    async listWithConnections() {
+      const { withConnections } = await import("./wordpress/site-connections.js");
+      return withConnections(context().config, list());
+    },
+    async ensureDeployProject() {
+      const { ensureWordpressDeploysProject } = await import("./wordpress/deploy-project.js");
+      return ensureWordpressDeploysProject(context().registry);
+    },
+    async deployDesign(input: DesignDeploy): Promise<{ itemId: string; cardId?: string; slug?: string }> {
+      const { startWordpressDeploySession } = await import("./wordpress/deploy-session.js");
+      const { dnaName, dnaUrl, wpSiteId, mode } = input;
+      const session = await startWordpressDeploySession(context(), {
+        ...{ type: "wpdeploy", input, wpSiteId, mode },
+        title: `${mode === "update" ? "Update" : "Deploy"} ${dnaName}`,
+        source: { kind: "dna", dnaName, dnaUrl },
+      });
+      if ("error" in session) return { itemId: session.itemId };
+      return { itemId: session.itemId, cardId: session.cardId, slug: session.slug };
+    },
+    async createUpdateCard(
+      site: DeployedSite,
+      { title, instructions, bringDocuments }: UpdateRequest,
+    ): Promise<{ slug: string; card: Readonly<Card> }> {
+      const { ensureDesignDnaProject } = await import("./designs/design-project.js");
+      const { createSiteUpdateCard } = await import("./updates/create-update-card.js");
+      const { siteUpdatePrompt } = await import("./updates/update-prompt.js");
+      const slug = await ensureDesignDnaProject(context().registry);
+      const { card } = await createSiteUpdateCard(context(), slug, site, {
+        title,
+        prompt: async (outputSlug, worktree) =>
+          siteUpdatePrompt(site, instructions, await bringDocuments(worktree), outputSlug),
+      });
+      return { slug, card };
+    },
+  };
+}

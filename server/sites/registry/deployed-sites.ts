@@ -1,0 +1,39 @@
+import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
+import { addressPart } from "../../lib/plain-name.js";
+import { type CloudConnection, cloudGet, cloudRequest } from "../../store/cloud/cloud-api.js";
+
+const PATH = "/api/deployed-sites";
+
+/** Sends one request to the team cloud and gives the JSON of its answer. Throws for a refusal. */
+export type AskCloud = (method: "GET" | "POST" | "PATCH", path: string, body?: unknown) => Promise<unknown>;
+
+/** The team's list of client websites. */
+export interface DeployedSites {
+  list(): Promise<DeployedSite[]>;
+  /** Gives the id of the new row; null where the cloud doesn't tell. */
+  create(site: SiteChanges & { name: string }): Promise<string | null>;
+  update(id: string, changes: SiteChanges): Promise<void>;
+}
+
+/** Commands bring a way of their own to ask, since they tell refusals otherwise. */
+export function deployedSites(cloud: CloudConnection, ask: AskCloud = asServer(cloud)): DeployedSites {
+  return {
+    async list() {
+      const { sites }: { sites?: unknown } = Object(await ask("GET", PATH));
+      // Some clouds count their rows.
+      return Array.isArray(sites) ? sites.map((site) => ({ ...site, id: String(site.id) })) : [];
+    },
+    async create(site) {
+      const { id }: { id?: unknown } = Object(await ask("POST", PATH, site));
+      return typeof id === "string" || typeof id === "number" ? String(id) : null;
+    },
+    async update(id, changes) {
+      await ask("PATCH", `${PATH}/${addressPart(id, "site")}`, changes);
+    },
+  };
+}
+
+function asServer(cloud: CloudConnection): AskCloud {
+  return (method, path, body) =>
+    method === "GET" ? cloudGet(cloud, path) : cloudRequest(cloud, path, method, body);
+}

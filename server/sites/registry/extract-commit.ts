@@ -1,0 +1,40 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { gitApp, gitNew } from "../../agents/git/run-git.js";
+import { runProcess } from "../../lib/process/run-process.js";
+
+const LIMIT_MS = 600_000;
+
+/** A repository may leave files out of archives, and change line ends and words in them. */
+const AS_THEY_ARE = "* -text -eol -ident -filter -working-tree-encoding -export-ignore -export-subst\n";
+
+/** Lays a folder of a commit into another one, byte for byte and without a checkout. */
+export async function extractCommit(repo: string, commit: string, path: string, into: string): Promise<void> {
+  const workshop = await mkdtemp(join(tmpdir(), "plenara-extract-"));
+  try {
+    const ask = ["rev-parse", "--show-object-format", "--git-path", "objects"];
+    const { stdout } = await gitApp(repo, ask, { check: true });
+    const [format = "", objects = ""] = stdout.trim().split("\n");
+    // Only this file counts for more than the attributes that the commit itself brings.
+    const bare = join(workshop, "bare");
+    await gitNew(["init", "--quiet", "--bare", "--template=", `--object-format=${format}`, bare], {
+      check: true,
+    });
+    await mkdir(join(bare, "info"), { recursive: true });
+    await writeFile(join(bare, "info", "attributes"), AS_THEY_ARE);
+    await mkdir(join(bare, "objects", "info"), { recursive: true });
+    await writeFile(join(bare, "objects", "info", "alternates"), `${resolve(repo, objects)}\n`);
+
+    const archive = join(workshop, "site.tar");
+    const tree = `${commit}:${path === "." ? "" : path}`;
+    const args = ["archive", "--format=tar", `--output=${archive}`, tree];
+    await gitApp(bare, args, { check: true, timeoutMs: LIMIT_MS });
+    await mkdir(into, { recursive: true });
+    const unpack = ["--no-same-owner", "--no-same-permissions", "-xf", archive, "-C", into];
+    const { code, stderr } = await runProcess("tar", unpack, { timeoutMs: LIMIT_MS });
+    if (code !== 0) throw new Error(`The files could not be unpacked: ${stderr.trim()}`);
+  } finally {
+    await rm(workshop, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,76 @@
+import type { WordpressConnection, WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { errorMessage } from "../../lib/log.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { siteHost } from "./riroraz.js";
+
+export type Probe = { ok: true } | { ok: false; reason: string };
+
+interface ConnectionFacts {
+  registryEntry: Pick<WordpressSiteEntry, "id" | "name"> | null;
+  eligible: boolean;
+  inSync: boolean;
+  probe: Probe | null;
+}
+
+const SETTINGS = "Settings → Connections → WordPress";
+
+/** What keeps agents from a site; of several things the first one to see to. */
+export function wordpressConnectionState({
+  registryEntry,
+  eligible,
+  inSync,
+  probe,
+}: ConnectionFacts): WordpressConnection {
+  if (!registryEntry) {
+    const remedy = `Add this site in ${SETTINGS}, with its WordPress credentials.`;
+    return { state: "not-registered", remedy };
+  }
+  if (!eligible) {
+    const remedy = `Check the site URL, and add a WordPress username and application password, in ${SETTINGS}.`;
+    return { state: "no-credentials", remedy };
+  }
+  if (!inSync) return { state: "not-synced", remedy: `Sync this site to riroraz from ${SETTINGS}.` };
+  if (probe?.ok) return { state: "connected" };
+  const remedy = "Check the site is up and the application password is still valid.";
+  return { state: "unreachable", remedy, reason: probe?.reason ?? "not checked" };
+}
+
+const LIMIT_MS = 5_000;
+const MAX_REDIRECTS = 5;
+
+/**
+ * Whether a site takes its login. Redirects are followed by hand: `fetch` would leave the password out behind one, and
+ * the site answers everybody who brings none.
+ */
+export async function probeWordpressSite(
+  site: Pick<WordpressSiteEntry, "siteUrl" | "wpUsername" | "wpAppPassword">,
+  { fetch: ask = fetch, timeoutMs = LIMIT_MS }: { fetch?: typeof fetch; timeoutMs?: number } = {},
+): Promise<Probe> {
+  const login = `${site.wpUsername ?? ""}:${site.wpAppPassword ?? ""}`;
+  const authorization = `Basic ${Buffer.from(login).toString("base64")}`;
+  const signal = AbortSignal.timeout(timeoutMs);
+  const failed = (reason: string): Probe => ({ ok: false, reason });
+  try {
+    let url = new URL(`${withoutTrailingSlashes(site.siteUrl)}/wp-json/`);
+    // Most sites lead on to https, and only one that doesn't gets the password in the clear.
+    let isLoggedIn = url.protocol === "https:";
+    for (let left = MAX_REDIRECTS; left >= 0; left -= 1) {
+      const headers: Record<string, string> = isLoggedIn ? { authorization } : {};
+      const response = await ask(url, { redirect: "manual", headers, signal });
+      await response.body?.cancel();
+      const location = response.headers.get("location");
+      if (response.status >= 300 && response.status < 400 && location) {
+        const next = new URL(location, url);
+        if (next.protocol !== "https:" || siteHost(next.href) !== siteHost(url.href))
+          return failed(`redirects to ${next.host}`);
+        url = next;
+        isLoggedIn = true;
+      } else if (!response.ok) return failed(`HTTP ${response.status}`);
+      else if (isLoggedIn) return { ok: true };
+      else isLoggedIn = true;
+    }
+    return failed("redirects without end");
+  } catch (error) {
+    return failed(errorMessage(error));
+  }
+}

@@ -1,0 +1,49 @@
+import { logFailure } from "../../lib/log.js";
+
+const FRESH_MS = 60_000;
+
+interface Known<T> {
+  value: T;
+  askedAt: number;
+}
+
+/** Keeps the last answer to each question. Whoever asks again gets it at once, and a newer one is fetched behind it. */
+export class LastKnown<T> {
+  private answers = new Map<string, Known<T>>();
+  private asking = new Map<string, Promise<T>>();
+
+  constructor(private readonly now: () => number = Date.now) {}
+
+  async get(key: string, ask: () => Promise<T>): Promise<T> {
+    const known = this.answers.get(key);
+    if (!known) return this.ask(key, ask);
+    if (this.now() - known.askedAt >= FRESH_MS)
+      this.ask(key, ask).catch((error: unknown) => {
+        logFailure("sites", "the last known answer stays", error);
+      });
+    return known.value;
+  }
+
+  forget(): void {
+    this.answers = new Map();
+    this.asking = new Map();
+  }
+
+  private ask(key: string, ask: () => Promise<T>): Promise<T> {
+    const { answers, asking } = this;
+    const running = asking.get(key);
+    if (running) return running;
+    const askedAt = this.now();
+    const known = answers.get(key);
+    // Also a question that fails is not asked again at once.
+    if (known) answers.set(key, { ...known, askedAt });
+    const answer = ask().then((value) => {
+      answers.set(key, { value, askedAt });
+      return value;
+    });
+    asking.set(key, answer);
+    const end = () => void asking.delete(key);
+    answer.then(end, end);
+    return answer;
+  }
+}

@@ -1,0 +1,42 @@
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { isObject } from "../../../common/json.js";
+import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { changeForeignJson } from "../../agents/agent/foreign-json.js";
+import { ensureDir, readStateFile } from "../../store/json-file.js";
+import { buildRirorazConfig, type RirorazConfig, type RirorazProfile } from "./riroraz.js";
+
+/** The sites that the agents' tool for WordPress can reach. The file is that program's. */
+export function rirorazConfigPath(): string {
+  const path = process.env.RIRORAZ_CONFIG || "~/.config/riroraz/sites.json";
+  return path.startsWith("~/") ? join(homedir(), path.slice(2)) : resolve(path);
+}
+
+export async function readRirorazConfig(): Promise<RirorazConfig> {
+  return configOf((await readStateFile<object>(rirorazConfigPath())).value);
+}
+
+/** Gives the number of sites that the tool knows by then. */
+export async function changeRirorazConfig(entries: readonly WordpressSiteEntry[]): Promise<number> {
+  const path = rirorazConfigPath();
+  await ensureDir(dirname(path));
+  let written = 0;
+  await changeForeignJson(
+    path,
+    (current) => {
+      const next = buildRirorazConfig(entries, configOf(current));
+      written = Object.keys(next.sites).length;
+      return `${JSON.stringify(next, null, 2)}\n`;
+    },
+    { mode: 0o600 },
+  );
+  return written;
+}
+
+function configOf(value: object | null): RirorazConfig {
+  const sites = isObject(value) && isObject(value.sites) ? value.sites : {};
+  const profiles = Object.entries(sites).filter((entry): entry is [string, RirorazProfile] =>
+    isObject(entry[1]),
+  );
+  return { sites: Object.fromEntries(profiles) };
+}

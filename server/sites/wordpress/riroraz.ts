@@ -1,0 +1,92 @@
+import { ownValue } from "../../../common/json.js";
+import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+
+/** How the agents' tool for WordPress reaches a site. It may know more of it than this. */
+export interface RirorazProfile {
+  host: string;
+  username: string;
+  app_password: string;
+  mode: "full" | "readonly";
+}
+
+export interface RirorazConfig {
+  sites: Record<string, RirorazProfile>;
+}
+
+/** Whether the tool knows a site. */
+export interface RirorazSiteStatus {
+  id: string;
+  name: string;
+  /** Whether it has the address and the login that the tool needs. */
+  eligible: boolean;
+  inSync: boolean;
+}
+
+type Entry = Pick<WordpressSiteEntry, "name" | "siteUrl" | "wpUsername" | "wpAppPassword" | "wpMode">;
+
+/** Under which the tool keeps a site. Two names can give the same, and some give none. */
+export function rirorazProfileSlug(name: string): string {
+  return name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+}
+
+export function hostOf(address: string): string {
+  return URL.canParse(address) ? new URL(address).hostname : "";
+}
+
+/** The name by which a site is known, with or without its "www.". */
+export function siteHost(address: string): string {
+  return hostOf(address).replace(/^www\./, "");
+}
+
+/** Null for a site that lacks an address or a login. */
+export function rirorazProfile({ siteUrl, wpUsername, wpAppPassword, wpMode }: Entry): RirorazProfile | null {
+  const host = hostOf(siteUrl);
+  const username = wpUsername?.trim();
+  const app_password = wpAppPassword?.trim();
+  if (!host || !username || !app_password) return null;
+  return { host, username, app_password, mode: wpMode === "full" ? "full" : "readonly" };
+}
+
+/** Lays the sites over what the tool knows. What none of them is called stays. */
+export function buildRirorazConfig(entries: readonly Entry[], current: RirorazConfig): RirorazConfig {
+  const sites = new Map(Object.entries(current.sites));
+  for (const entry of entries) {
+    const slug = rirorazProfileSlug(entry.name);
+    const profile = rirorazProfile(entry);
+    if (!profile) sites.delete(slug);
+    else if (slug) sites.set(slug, { ...sites.get(slug), ...profile });
+  }
+  return { sites: Object.fromEntries(sites) };
+}
+
+export function rirorazSyncStatus(
+  entries: readonly (Entry & { id: string })[],
+  { sites }: RirorazConfig,
+): RirorazSiteStatus[] {
+  return entries.map((entry) => {
+    const known = ownValue(sites, rirorazProfileSlug(entry.name));
+    const profile = rirorazProfile(entry);
+    const isSame =
+      profile &&
+      known?.host === profile.host &&
+      known.username === profile.username &&
+      known.app_password === profile.app_password;
+    const { id, name } = entry;
+    return { id, name, eligible: profile !== null, inSync: profile ? isSame === true : !known };
+  });
+}
+
+/** Why an agent that asks the tool for this site could be led to another one; null when it can't. */
+export function profileRefusal(site: Entry, entries: readonly Entry[]): string | null {
+  const slug = rirorazProfileSlug(site.name);
+  if (!slug)
+    return `"${site.name}" (${site.siteUrl}) gives no riroraz profile name. Give the site a name with letters or digits.`;
+  const other = entries.find(
+    ({ name, siteUrl }) => rirorazProfileSlug(name) === slug && hostOf(siteUrl) !== hostOf(site.siteUrl),
+  );
+  if (!other) return null;
+  return `"${site.name}" (${hostOf(site.siteUrl)}) and "${other.name}" (${hostOf(other.siteUrl)}) share the riroraz profile "${slug}", so the deploy could reach the wrong site. Rename one of them in Settings → Connections → WordPress.`;
+}

@@ -1,0 +1,16 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import { mayCarryToken } from "../../../common/token-address.js";
+import { logWarning } from "../../lib/log.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../store/context.js";
+
+/** The team cloud, where it keeps the list of WordPress sites; null while this machine has a list of its own. */
+export function cloudSitesTarget(config: Pick<AppConfig, "cloud">): CloudAccess | null {
+  const cloud = usableCloud(platformCloudConfig(config));
+  if (!cloud || mayCarryToken(cloud.workersUrl)) return cloud;
+  logWarning(
+    "sites",
+    `cloud sync disabled: workersUrl is not https (${cloud.workersUrl}); using the local store so site passwords aren't sent over cleartext.`,
+  );
+  return null;
+}

@@ -1,0 +1,77 @@
+import { randomUUID } from "node:crypto";
+import type { AppConfig } from "../../../common/records/config.js";
+import type {
+  ListedWordpressSite,
+  WordpressSiteEntry,
+  WordpressSiteInput,
+} from "../../../common/records/wordpress-site.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { listLocalSites, removeLocalSite, upsertLocalSite } from "./local-sites.js";
+import { type RirorazSiteStatus, rirorazSyncStatus } from "./riroraz.js";
+import { changeRirorazConfig, readRirorazConfig, rirorazConfigPath } from "./riroraz-file.js";
+import { forgetSites } from "./site-connections.js";
+import { SiteRegistryClient } from "./site-registry-client.js";
+import { cloudSitesTarget } from "./sites-target.js";
+
+type Config = Pick<AppConfig, "cloud">;
+
+/** With their passwords: for the server alone. */
+export async function listWordpressSites(config: Config): Promise<WordpressSiteEntry[]> {
+  const cloud = cloudSitesTarget(config);
+  return cloud ? new SiteRegistryClient(cloud).list() : listLocalSites();
+}
+
+export async function findWordpressSite(config: Config, id: string): Promise<WordpressSiteEntry | null> {
+  return (await listWordpressSites(config)).find((entry) => entry.id === id) ?? null;
+}
+
+export async function listForPage(config: Config): Promise<ListedWordpressSite[]> {
+  return (await listWordpressSites(config)).map(({ password: _, wpAppPassword: __, ...listed }) => listed);
+}
+
+/** A site that was saved stays so where the agents' tool could not be told of it. */
+export async function saveWordpressSite(
+  config: Config,
+  input: WordpressSiteInput,
+): Promise<{ id: string; rirorazSynced: boolean }> {
+  const entry = { ...input, id: input.id || randomUUID() };
+  const cloud = cloudSitesTarget(config);
+  await (cloud ? new SiteRegistryClient(cloud).upsert(entry) : upsertLocalSite(entry));
+  forgetSites();
+  try {
+    await syncRiroraz(config);
+    return { id: entry.id, rirorazSynced: true };
+  } catch (error) {
+    const reason = errorMessage(error);
+    logWarning("sites.upsert", `saved ${entry.name} but could not write the riroraz config: ${reason}`);
+    return { id: entry.id, rirorazSynced: false };
+  }
+}
+
+export async function removeWordpressSite(config: Config, id: string): Promise<{ ok: true }> {
+  const cloud = cloudSitesTarget(config);
+  await (cloud ? new SiteRegistryClient(cloud).remove(id) : removeLocalSite(id));
+  forgetSites();
+  return { ok: true };
+}
+
+/** Tells the agents' tool of all sites. */
+export async function syncRiroraz(
+  config: Config,
+): Promise<{ configPath: string; written: number; ok: true }> {
+  const written = await changeRirorazConfig(await listWordpressSites(config));
+  return { configPath: rirorazConfigPath(), written, ok: true };
+}
+
+export interface RirorazStatus {
+  configPath: string;
+  sites: RirorazSiteStatus[];
+  anyOutOfSync: boolean;
+}
+
+export async function rirorazStatus(config: Config): Promise<RirorazStatus> {
+  const [entries, profiles] = await Promise.all([listWordpressSites(config), readRirorazConfig()]);
+  const sites = rirorazSyncStatus(entries, profiles);
+  const anyOutOfSync = sites.some(({ eligible, inSync }) => eligible && !inSync);
+  return { configPath: rirorazConfigPath(), sites, anyOutOfSync };
+}
