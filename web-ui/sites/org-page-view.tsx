@@ -1,11 +1,81 @@
-import { NotYet } from "../shell/not-yet.js";
+import { type ReactNode, useState } from "react";
+import { Spinner } from "../kit/loading.js";
+import { cloudRead, rpc } from "../kit/rpc.js";
+import { orgPageUrl } from "../shell/app-modes.js";
+import { useWhoami } from "../shell/cloud-user.js";
+import { useResolvedThemeId } from "../theme/appearance-store.js";
+import { paletteById } from "../theme/palettes.js";
+
+const FRESH_MS = 60_000;
+/** It signs the user in once, so each visit gets one of its own. */
+const USED_ONCE = {
+  ...cloudRead,
+  staleTime: Number.POSITIVE_INFINITY,
+  gcTime: 0,
+  refetchOnWindowFocus: false,
+};
 
 export interface OrgPageViewProps {
   pageId: string;
   label: string;
 }
 
-/** A page of the organization's own. */
-export function OrgPageView({ label }: OrgPageViewProps) {
-  return <NotYet name={label} />;
+/** A page of the organization's own, from its own server. */
+export function OrgPageView({ pageId, label }: OrgPageViewProps) {
+  const pages = rpc.capabilities.pagesBase.useQuery(undefined, { staleTime: FRESH_MS });
+  const note = rpc.project.cloudPageNote.useQuery(undefined, USED_ONCE);
+  const user = useWhoami();
+  const isLight = paletteById(useResolvedThemeId()).mode === "light";
+  if (pages.isPending || note.isPending || user.isPending) return <Waiting>Loading…</Waiting>;
+  if (!pages.data?.base) return <Message>This organization's pages are not set up on this computer.</Message>;
+  if (!note.data?.note) {
+    return (
+      <Message>
+        Your sign-in for this organization's pages is not available. Check the cloud connection in Settings.
+      </Message>
+    );
+  }
+  const { name }: { name?: unknown } = Object(user.data?.mainDepartment);
+  const department = typeof name === "string" ? name : null;
+  const address = orgPageUrl(pages.data.base, pageId, department, note.data.note, isLight);
+  return <Page key={address} address={address} label={label} />;
+}
+
+function Page({ address, label }: { address: string; label: string }) {
+  const [isLoaded, setLoaded] = useState(false);
+  return (
+    <div className="relative flex min-h-0 flex-1">
+      {!isLoaded && (
+        <div className="absolute inset-0 flex">
+          <Waiting>{`Building ${label}…`}</Waiting>
+        </div>
+      )}
+      <iframe
+        title={label}
+        src={address}
+        // It is not ours, and gets nothing but what it needs.
+        sandbox="allow-scripts allow-forms"
+        referrerPolicy="no-referrer"
+        onLoad={() => setLoaded(true)}
+        className={isLoaded ? "size-full" : "invisible size-full"}
+      />
+    </div>
+  );
+}
+
+function Waiting({ children }: { children: string }) {
+  return (
+    <div role="status" className="flex flex-1 items-center justify-center gap-2 p-6 text-muted">
+      <Spinner />
+      {children}
+    </div>
+  );
+}
+
+function Message({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex flex-1 items-center justify-center p-6">
+      <p className="max-w-prose text-center text-muted">{children}</p>
+    </div>
+  );
 }

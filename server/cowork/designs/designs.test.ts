@@ -7,6 +7,7 @@ import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { repairItems } from "../items/repairs.js";
 import { geoEnhance } from "./geo-enhance.js";
 import { dnaPreview } from "./made-designs.js";
 
@@ -59,6 +60,18 @@ it("asks the user about a folder that has to be allowed, and leaves the item to 
     refusal.message,
   );
   expect(await coworker.listItems()).toMatchObject([{ status: "failed", error: refusal.message }]);
+});
+
+it("ends a start that the last server did not live to end, and no other design", async () => {
+  const items = await ctx.getCoworkerStore();
+  const lost = await items.create({ type: "dna", title: "Bakery", input: {} });
+  const begun = await items.create({ type: "dna", title: "Bar", input: {}, status: "handed-off" });
+  await repairItems(ctx, new Date(Date.now() + 1_000));
+  expect(await items.get(lost.id)).toMatchObject({
+    status: "failed",
+    error: "Plenara was restarted while this design was being started. Start it again.",
+  });
+  expect(await items.get(begun.id)).toMatchObject({ status: "handed-off" });
 });
 
 it("shows the pages that an agent has written so far", async () => {

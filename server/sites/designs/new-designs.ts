@@ -12,6 +12,9 @@ import { ensureDesignDnaProject } from "./design-project.js";
 import { recentDnaCombinations } from "./recent-selections.js";
 import { buildDnaSessionPrompt } from "./session-prompt.js";
 
+/** A design can begin without. */
+const RECENT_LIMIT_MS = 5_000;
+
 const choosing = new KeyedQueue();
 
 /** One choice of a design's folder at a time. */
@@ -41,7 +44,9 @@ export function createNewDesignServices(context: () => AgentsContext) {
       });
     },
     recentSelections: () =>
-      recentDnaCombinations(async (path) => cloudGet(requireCloudConnection(context()), path)),
+      recentDnaCombinations(async (path) =>
+        cloudGet(requireCloudConnection(context()), path, { timeoutMs: RECENT_LIMIT_MS }),
+      ),
     async sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string> {
       const index = join(getDesignRepoDir(), "mutations", "INDEX.md");
       const revisionLibrary = (await exists(index)) ? index : null;

@@ -18,8 +18,8 @@ export function buildDnaSessionPrompt(input: SessionPromptInput): string {
     "",
     "Brand inputs:",
     `- Domain: ${inOneLine(domain) || "(none yet - new brand)"}`,
-    `- Brand description: ${orFromFiles(input.brandDescription)}`,
-    `- Brand vision and future: ${orFromFiles(input.brandVision)}`,
+    `- Brand description: ${orFromFiles(input.brandDescription, input.hasExample)}`,
+    `- Brand vision and future: ${orFromFiles(input.brandVision, input.hasExample)}`,
     ...(future?.trim() ? [`- Future direction: ${future.trim()}`] : []),
     ...brandPaletteInstructions(input.paletteIntent, domain.trim() !== "", input.hasExample),
     "Competitor sites to differentiate from:",
@@ -27,7 +27,6 @@ export function buildDnaSessionPrompt(input: SessionPromptInput): string {
     ...antiRepetition(recentSelections),
     "",
     deliverables[buildType](out),
-    "",
     ...(revisionLibrary
       ? [
           "",
@@ -42,7 +41,8 @@ export function buildDnaSessionPrompt(input: SessionPromptInput): string {
 
 const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
-const orFromFiles = (text: string) => text.trim() || "(not provided; derive it from the files in example/)";
+const orFromFiles = (text: string, hasExample: boolean) =>
+  text.trim() || `(not provided${hasExample ? "; derive it from the files in example/" : ""})`;
 
 function opening(type: string): string {
   return [

@@ -9,6 +9,7 @@ import { Modal } from "../../kit/modal.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { Waiting } from "../../shell/on-demand.js";
 import { PublishPreviewDialog } from "../../shell/publish/publish-preview-dialog.js";
 import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
 import { useDesignPublish } from "./use-design-publish.js";
@@ -30,11 +31,13 @@ interface DnaPreviewDialogProps {
 /** What an agent has designed so far, and where the world sees it. */
 export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
   const place = linkedCard(item.links);
-  const card = rpc.board.getCard.useQuery(place ?? skipToken).data;
+  const card = rpc.board.getCard.useQuery(place ?? skipToken);
   return (
     <Modal open size="xl" title={item.title || "Design preview"} onClose={onClose}>
-      {place && card ? (
-        <Preview place={place} card={card} title={item.title} />
+      {place && card.data ? (
+        <Preview place={place} card={card.data} title={item.title} />
+      ) : place && card.isPending ? (
+        <Waiting />
       ) : item.status === "failed" ? (
         <Failure>{item.error}</Failure>
       ) : (
@@ -69,6 +72,7 @@ function Preview({ place, card, title }: PreviewProps) {
   );
   const publishing = useFeatureGate("designPublishing");
   const publish = useDesignPublish(place);
+  if (listing.isPending) return <Waiting />;
   if (!listing.data?.ready) return <NothingYet />;
 
   const { pages, base } = listing.data;

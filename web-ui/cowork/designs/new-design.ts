@@ -49,7 +49,7 @@ export function withProfile(design: NewDesign, profile: Profile): NewDesign {
     projectName: orElse(design.projectName, profile.name),
     brandDescription: orElse(design.brandDescription, profile.description),
     brandVision: withFuture(orElse(design.brandVision, profile.vision), profile.future ?? ""),
-    competitors: orElse(design.competitors, profile.competitors?.join("\n")),
+    competitors: orElse(design.competitors, profile.competitors.join("\n")),
   };
 }
 

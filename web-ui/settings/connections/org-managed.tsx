@@ -25,10 +25,7 @@ const valueLabels = new Map([
   ["region", "Mailgun region"],
   ["workerUrl", "Thumbnail service URL"],
 ]);
-const secretLabels = new Map([
-  ["apiKey", "Mailgun API key"],
-  ["token", "Fennick token"],
-]);
+const secretLabels = new Map([["apiKey", "Mailgun API key"]]);
 
 /** Says that the organization decides here. */
 export function OrgManagedNotice({ stale, supersedes }: Pick<Connection, "stale" | "supersedes">) {
@@ -46,10 +43,13 @@ export function OrgManagedNotice({ stale, supersedes }: Pick<Connection, "stale"
 interface OrgManagedValuesProps extends Pick<Connection, "values" | "secrets"> {
   /** Only these, in their order. Default: all. */
   only?: readonly string[];
+  /** What its token is called. Several connections have one. */
+  tokenLabel?: string;
 }
 
 /** What the organization has set, to be read only. */
-export function OrgManagedValues({ values, secrets, only = Object.keys(values) }: OrgManagedValuesProps) {
+export function OrgManagedValues(props: OrgManagedValuesProps) {
+  const { values, secrets, only = Object.keys(values), tokenLabel = "Fennick token" } = props;
   const shown = only.filter((key) => Object.hasOwn(values, key) && values[key]);
   return (
     <>
@@ -62,7 +62,9 @@ export function OrgManagedValues({ values, secrets, only = Object.keys(values) }
         ([key, state]) =>
           state && (
             <div key={key}>
-              <p className="text-label font-medium text-muted">{secretLabels.get(key) ?? key}</p>
+              <p className="text-label font-medium text-muted">
+                {key === "token" ? tokenLabel : (secretLabels.get(key) ?? key)}
+              </p>
               <p>
                 {state === "minted"
                   ? "Issued to each person by Quellan. Nothing to enter here."

@@ -1,5 +1,6 @@
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { refreshCards } from "../cards/card-lists.js";
+import { pageCache } from "../page-cache.js";
 import type { PublishRequest } from "./publish-request.js";
 
 export type PublishedDesign = RpcOutputs["board"]["publishPreview"];
@@ -15,5 +16,8 @@ export async function publishDesign(
   const input = { ...card, ...request, previewTitle: title || undefined, author: author || undefined };
   const published = await server.board.publishPreview.mutate(input, longCall);
   void refreshCards();
+  // The client's next design gets another number, and the client may be a new one.
+  void pageCache.board.nextClientVersion.invalidate();
+  void pageCache.board.listShowcaseSlugs.invalidate();
   return published;
 }

@@ -5,6 +5,7 @@ import { BuildYourOwnPanel } from "../../results/build-your-own-panel.js";
 import { RunResultDelivery } from "../../results/run-result-delivery.js";
 import { SideRail } from "../../side-rail.js";
 import type { CoworkSession } from "../use-cowork-session.js";
+import { DesignPreviewButton } from "./design-preview-button.js";
 import { ItemTitleEditor } from "./item-title-editor.js";
 import { ProjectSelect } from "./project-select.js";
 import { SessionControls } from "./session-controls.js";
@@ -29,7 +30,9 @@ export function CoworkSessionRail({ item, session }: { item: CoworkItem; session
     >
       <div className="flex flex-col gap-5">
         <ItemTitleEditor item={item} />
-        <SessionControls session={session} />
+        <SessionControls session={session}>
+          {item.type === "dna" && <DesignPreviewButton item={item} />}
+        </SessionControls>
         {chipId === BUILD_YOUR_OWN && <BuildYourOwnPanel itemId={item.id} />}
         <ProjectSelect item={item} />
         {status && todos && todos.length > 0 && (

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { COWORK_BASE_REF } from "../../../../common/cowork/cowork-project.js";
 import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
@@ -18,7 +19,13 @@ const FINISH_WORK =
 const FINISH_CHAT = "Move the card to Done. ";
 const OR_PAUSE = "Use Pause to stop without completing.";
 
-export function SessionControls({ session }: { session: CoworkSession }) {
+interface SessionControlsProps {
+  session: CoworkSession;
+  /** What only some sessions have, in front. */
+  children?: ReactNode;
+}
+
+export function SessionControls({ session, children }: SessionControlsProps) {
   const { card, status, baseRef, reader } = session;
   const { slug, cardId } = card;
   const isResuming = useIsResumingChat(cardId);
@@ -30,6 +37,7 @@ export function SessionControls({ session }: { session: CoworkSession }) {
   if (!status) return null;
   return (
     <div className="flex flex-wrap gap-2">
+      {children}
       {isPaused(status) ? (
         <Button
           type="button"

@@ -1,0 +1,56 @@
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { Page } from "playwright-core";
+import type { AppRouter } from "../../server/api/app-router.js";
+import {
+  openDesignHost,
+  openFennick,
+  openGitHub,
+  openPage,
+  openPlace,
+  openTeamCloud,
+  type PageOptions,
+  runProgram,
+  SHIPPED_SKILLS,
+  startServer,
+} from "../bench/index.js";
+
+const REPO = "acme/designs";
+
+/** A machine of a team that designs for its clients: a shared repository, a public host, Fennick and a design skill. */
+export async function openDesignTeam() {
+  const place = openPlace({ env: { PLENARA_HARNESS_DIR: SHIPPED_SKILLS } });
+  const github = openGitHub(place);
+  const origin = await github.addRepo(REPO);
+  const cloud = await openTeamCloud();
+  const host = await openDesignHost(cloud);
+  const fennick = await openFennick();
+  fennick.serveThrough(cloud);
+  cloud.brand.profiles.set("joes", {
+    ...{ client_slug: "joes", name: "Joe's Café", description: "Slow coffee", vision: "A calm room" },
+    ...{ future: "Ten shops", competitors: ["https://fast-coffee.example"] },
+  });
+  const settings = {
+    cloud: { enabled: true, workersUrl: cloud.url, apiToken: cloud.token },
+    dnaRepo: REPO,
+    showcase: { enabled: true, crossMachineSync: true },
+  };
+  for (const [key, value] of Object.entries(settings))
+    await runProgram(place, [
+      "config",
+      "set",
+      key,
+      typeof value === "string" ? value : JSON.stringify(value),
+    ]);
+  const { url } = await startServer(place);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  return { place, github, origin, cloud, host, fennick, url, api };
+}
+
+export async function openCoworkPage(url: string, options?: PageOptions): Promise<Page> {
+  const page = await openPage(url, options);
+  // As somebody who was here last time.
+  await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
+  await page.reload();
+  await page.getByRole("complementary", { name: "Recent work" }).waitFor();
+  return page;
+}

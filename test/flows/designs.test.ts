@@ -1,0 +1,227 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { strToU8, zipSync } from "fflate";
+import type { Page } from "playwright-core";
+import { expect, it, vi } from "vitest";
+import { agentEvent, git, makeDocx, openPage, releaseAgent } from "../bench/index.js";
+import { openCoworkPage, openDesignTeam } from "./design-page.js";
+import { serveFrame } from "./frame-page.js";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const AGENT_LIMIT = { timeoutMs: 30_000 };
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const dialog = (page: Page, name: string | RegExp) => page.getByRole("dialog", { name });
+const preview = (page: Page) => page.frameLocator('iframe[title="Design preview"]');
+
+/** What a page of strangers can do to the one around it, and to its server. */
+const PRYING = `<script>
+let told = "shut out";
+try { if (parent.document.title) told = "reached the page"; } catch {}
+fetch(location.ancestorOrigins[0] + "/trpc/project.list").then(() => "reached the server", () => told).then((text) => document.body.append(text));
+</script>`.replaceAll("\n", " ");
+
+it("designs from a client's brief, and shows the pages as they are written", async () => {
+  const { place, url, api } = await openDesignTeam();
+  const page = await openCoworkPage(url, { expectErrors: [/CORS|ERR_FAILED|trpc/] });
+  await button(page, "Vediza DAV").click();
+  const form = dialog(page, "New design (DNA)");
+  await form.getByRole("combobox", { name: "Client" }).selectOption("joes");
+  await form.locator("input[type=file]").setInputFiles({
+    ...{ name: "Brief.docx", mimeType: "", buffer: makeDocx(["Warm wood"]) },
+  });
+  await form.getByText("Brief.docx").waitFor();
+  const out = "output/joes-cafe";
+  const orders = [
+    "Slow coffee",
+    "ask: Which type? | Serif | Sans",
+    `write: ${out}/index.html <h1>Joe</h1>${PRYING}`,
+    "until: seen",
+    `write: ${out}/about.html <h1>Us</h1>`,
+  ];
+  await form.getByLabel("Brand description", { exact: true }).fill(orders.join("\n"));
+  // A key too many costs nobody their brief.
+  await page.keyboard.press("Escape");
+  await button(page, "Vediza DAV").click();
+  expect(await form.getByLabel("Brand vision and future").inputValue()).toBe("A calm room\n\nTen shops");
+  await button(page, "Generate design").click();
+  await form.waitFor({ state: "detached" });
+
+  await page
+    .getByRole("complementary", { name: "Recent work" })
+    .getByRole("button", { name: /^Joe's/ })
+    .click();
+  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "ask", AGENT_LIMIT);
+  const [item] = await api.coworker.listItems.query();
+  const cardId = String(item?.links?.boardCardId);
+  const worktree = join(place.worktreeDir, cardId);
+  expect(readFileSync(join(worktree, "example/Brief.txt"), "utf8")).toBe("Warm wood");
+  expect(readFileSync(join(worktree, ".claude/skills/dna/SKILL.md"), "utf8")).toContain("name: dna");
+
+  await button(page, "Preview").click();
+  await page.getByText("This design is still generating").waitFor();
+  await page.keyboard.press("Escape");
+  await button(page, "Show terminal").click();
+  await page.locator(".xterm-helper-textarea").waitFor();
+  await page.keyboard.press("1");
+  await agentEvent(place.agentDir, "answer", undefined, AGENT_LIMIT);
+  await button(page, "Preview").click();
+  await preview(page).getByRole("heading", { name: "Joe" }).waitFor();
+  await preview(page).getByText("shut out").waitFor();
+  releaseAgent(place.agentDir, "seen");
+  await button(page, "About").click();
+  await preview(page).getByRole("heading", { name: "Us" }).waitFor();
+});
+
+it("starts without an example that leads out of its folder, and says so on the card", async () => {
+  const { url, api } = await openDesignTeam();
+  const body = Buffer.from(zipSync({ "index.html": strToU8("<p>"), "../x": strToU8("x") }));
+  const upload = await fetch(`${url}/api/upload-design?filename=site.zip`, { method: "POST", body });
+  const { uploadId: exampleUploadId } = await upload.json();
+  const item = await api.coworker.runDna.mutate({ projectName: "Bakery", exampleUploadId });
+  expect(item.status).toBe("handed-off");
+  const card = { slug: "vediza-dav", cardId: String(item.links?.boardCardId) };
+  expect((await api.board.getCard.query(card))?.notes).toContain(
+    "The design example site.zip was not used: unsafe path in archive: ../x.",
+  );
+});
+
+it("publishes a design with a password, and without the repository when nobody may write there", async () => {
+  const { github, origin, host, url, api } = await openDesignTeam();
+  const out = "output/bakery";
+  const files = [
+    "Bread",
+    `write: ${out}/index.html <h1>Bread</h1>`,
+    `write: ${out}/design-dna.yml dna_hash: a1`,
+  ];
+  const item = await api.coworker.runDna.mutate({
+    projectName: "Bakery",
+    brandDescription: files.join("\n"),
+  });
+  const card = { slug: "vediza-dav", cardId: String(item.links?.boardCardId) };
+  const page = await openCoworkPage(url, { expectErrors: [/412/] });
+  await page
+    .getByRole("complementary", { name: "Recent work" })
+    .getByRole("button", { name: /^Bakery/ })
+    .click();
+  await button(page, "Preview").click();
+  await preview(page).getByRole("heading", { name: "Bread" }).waitFor();
+  await button(page, "Publish").click();
+  const asked = dialog(page, /^Publish/);
+  await asked.getByRole("combobox", { name: "Client" }).selectOption("joes");
+  await asked.getByLabel("Review password").fill("crust");
+  await asked.getByRole("button", { name: "Publish v1" }).click();
+  await page.getByRole("link", { name: "/joes/v1/" }).waitFor();
+  expect(await host.read("joes/v1/")).toContain("<h1>Bread</h1>");
+  expect(JSON.stringify([...host.reviews.values()])).toMatch(/password/i);
+  expect(JSON.stringify([...host.reviews.values()])).not.toContain("crust");
+  const changed = (await git(origin, "show", "--format=", "--name-only", "main")).split("\n");
+  const { dnaRepoPath } = (await api.board.getCard.query(card)) ?? {};
+  expect(changed).toContain(`${dnaRepoPath}/output/index.html`);
+  expect(changed.filter((path) => !path.startsWith(`${dnaRepoPath}/`))).toEqual([]);
+
+  github.removeRepo("acme/designs");
+  await button(page, "Re-publish").click();
+  await asked.getByRole("button", { name: "Publish v2" }).click();
+  await page.getByText("Not published: this design is not in the shared repo.").waitFor();
+  expect(await host.read("joes/v2/")).toBeNull();
+  await button(page, "Publish anyway").click();
+  await page.getByRole("link", { name: "/joes/v2/" }).waitFor();
+  expect(await host.read("joes/v2/")).toContain("<h1>Bread</h1>");
+  expect((await api.board.getCard.query(card))?.dnaSyncFailure?.code).toBe("no-access");
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: /^Voxbury/ }).click();
+  await page.getByRole("heading", { name: "All Projects" }).waitFor();
+  await page.keyboard.press("Control+Shift+S");
+  const settings = dialog(page, "Settings");
+  const sections = settings.getByRole("navigation", { name: "Settings sections" });
+  await sections.getByRole("button", { name: "Brand", exact: true }).click();
+  await settings.getByRole("button", { name: "Showcase", exact: true }).click();
+  await settings.getByText("GitHub cannot find acme/designs for your account.").waitFor();
+  expect(await host.read("/")).toContain("/joes/v2/");
+  await button(page, "Manage clients").click();
+  await button(page, "Hide joes").click();
+  await page.getByText("Client hidden. Regenerate to apply.").waitFor();
+  await dialog(page, "Manage clients").getByRole("button", { name: "Cancel" }).click();
+  await button(page, "Regenerate showcase now").click();
+  await page.getByText(`Showcase updated: ${host.url}`).waitFor();
+  expect(await host.read("/")).not.toContain("/joes/");
+});
+
+it("makes a picture from a design's words, and pays for it once", async () => {
+  const lost = () => {
+    throw new Error("The server restarts.");
+  };
+  const looks = [() => ({ status: "painting" }), lost, () => ({ status: "done", assetUrl: "/picture.png" })];
+  const inputs = [
+    { name: "prompt", required: true },
+    { name: "reference", kind: "asset" },
+  ];
+  const { url, procedures, calls } = await serveFrame({
+    "coworker.listProjects": () => [],
+    "capabilities.catalog": () => ({ groups: [], available: false }),
+    "brand.list": () => [],
+    "board.listShowcaseSlugs": () => [],
+    "studio.manifest": () => ({ cartridges: [{ id: "image", label: "Image", inputs, outExt: "png" }] }),
+    "studio.generate": () => ({ jobId: "j" }),
+    "studio.jobStatus": () => looks.shift()?.(),
+  });
+  const page = await openCoworkPage(url, { expectErrors: [/500|picture/] });
+  await button(page, "Vediza DAV").click();
+  await page.getByLabel("Brand description", { exact: true }).fill("Warm bread");
+  await page.getByLabel("Brand vision and future").fill("and calm");
+  await button(page, "Generate assets").click();
+  const prompt = page.getByLabel("Prompt", { exact: true });
+  expect(await prompt.inputValue()).toBe("Warm bread and calm");
+  const chooser = page.getByRole("dialog").locator('input[accept="image/*"]');
+  const choose = (buffer: Buffer) => chooser.setInputFiles({ name: "a.png", mimeType: "image/png", buffer });
+  await choose(Buffer.alloc(10 * 1024 * 1024 + 1));
+  await page.getByText("Image is too large (max 10MB).").waitFor();
+  await choose(Buffer.from("picture"));
+  await page.getByAltText("Selected input").waitFor();
+  await button(page, "Clear").click();
+
+  await button(page, "Generate").click();
+  await page.getByText("Generating… painting").waitFor();
+  // Whoever looks elsewhere meanwhile finds it again.
+  await page.keyboard.press("Escape");
+  await button(page, "Studio").click();
+  await page.getByAltText("Generated asset").waitFor({ state: "attached" });
+  expect(calls.filter(({ procedure }) => procedure === "studio.generate")).toHaveLength(1);
+  await button(page, "Generate another").click();
+  expect(await prompt.inputValue()).toBe("");
+
+  procedures.set("studio.manifest", () => {
+    throw new Error("No studio.");
+  });
+  await page.reload();
+  await button(page, "Studio").click();
+  await page.getByText("Fennick is not configured.").waitFor();
+  await page.getByText("No studio.").waitFor();
+});
+
+it("shows a page of the organization's own, in the user's colours", async () => {
+  const asked: string[] = [];
+  const { url, procedures } = await serveFrame({
+    "capabilities.features": () => ({
+      features: [{ id: "our news", groupId: "page", enabled: true, label: "News" }],
+    }),
+    "capabilities.pagesBase": () => ({ base: "http://pages.test" }),
+    "project.cloudPageNote": () => ({ note: null }),
+  });
+  const page = await openPage(url);
+  await page.route("http://pages.test/**", (route) => {
+    asked.push(route.request().url());
+    return route.fulfill({ contentType: "text/html", body: "<h1>Today</h1>" });
+  });
+  await button(page, "News").click();
+  await page.getByText("Your sign-in for this organization's pages is not available.").waitFor();
+  procedures.set("project.cloudPageNote", () => ({ note: "n&1" }));
+  await page.evaluate(() =>
+    localStorage.setItem("voxbury-appearance", JSON.stringify({ themeId: "iris-light" })),
+  );
+  await page.reload();
+  await page.frameLocator('iframe[title="News"]').getByRole("heading", { name: "Today" }).waitFor();
+  expect(asked).toEqual(["http://pages.test/our%20news?theme=light&note=n%261"]);
+});

@@ -1,0 +1,134 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Field } from "../../kit/field.js";
+import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
+import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { Input } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { ReadState } from "../../shell/read-state.js";
+import { changedNames, type ShowcaseClient, shownName, type TypedNames } from "./client-names.js";
+import { regenerateShowcase } from "./regenerate.js";
+
+const drafts = new DraftKind<TypedNames>();
+const NOTHING: TypedNames = {};
+
+/** Puts several names of one client together, and hides clients from the gallery. */
+export function ManageClientsDialog({ onClose }: { onClose: () => void }) {
+  // Of its own: the settings behind it keep theirs when this one is left.
+  const [scope] = useState(() => new DraftScope());
+  return (
+    <DraftContext value={scope}>
+      <OpenDialog scope={scope} onClose={onClose} />
+    </DraftContext>
+  );
+}
+
+function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void }) {
+  const clients = rpc.board.listShowcaseSlugs.useQuery();
+  const draft = useDraft(drafts, "", NOTHING);
+  const naming = useAction(rpc.board.updateClientAliases, {
+    async onDone() {
+      draft.discard();
+      showToast("Client names saved", "success");
+      void clients.refetch();
+      const question = "Regenerate the showcase now with the updated names?";
+      if (await confirmDialog(question, { confirmLabel: "Regenerate" })) await regenerateShowcase();
+    },
+    onFailed: (error) => showToast(`Save failed: ${errorSentence(error)}`, "error"),
+  });
+  const hiding = useAction(rpc.board.setClientHidden, {
+    onDone(_, { hidden }) {
+      showToast(`Client ${hidden ? "hidden" : "shown"}. Regenerate to apply.`, "success");
+      return clients.refetch();
+    },
+    onFailed: (error) => showToast(`Failed: ${errorSentence(error)}`, "error"),
+  });
+  const leave = async () => {
+    if (await scope.confirmLeave()) onClose();
+  };
+  const save = () => {
+    const aliases = changedNames(clients.data ?? [], draft.value);
+    if (Object.keys(aliases).length > 0) naming.run({ aliases });
+    else showToast("No client names changed", "info");
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title="Manage clients"
+      onClose={() => void leave()}
+      footer={
+        <>
+          <Button type="button" variant="ghost" onClick={() => void leave()}>
+            Cancel
+          </Button>
+          <Button type="button" variant="primary" disabled={naming.isBusy || !clients.data} onClick={save}>
+            {naming.isBusy ? "Saving..." : "Save"}
+          </Button>
+        </>
+      }
+    >
+      <p className="mb-4 max-w-[75ch] text-muted">
+        Each row is a distinct deploy-host slug seen in the publish history. Set a canonical name to merge
+        drifted slugs (e.g. acme, acme-old) into one client section, or Hide a client to drop it from the
+        gallery (reversible). Regenerate to apply.
+      </p>
+      <ReadState query={clients} waiting="Loading...">
+        {(rows) =>
+          rows.length === 0 ? (
+            <p className="text-muted">No publishes yet.</p>
+          ) : (
+            <ul className="flex flex-col gap-3">
+              {rows.map((client) => (
+                <ClientRow
+                  key={client.slug}
+                  client={client}
+                  typed={draft.value[client.slug]}
+                  isBusy={hiding.isBusy}
+                  onType={(name) => draft.change({ ...draft.value, [client.slug]: name })}
+                  onHide={() => hiding.run({ key: client.key, hidden: !client.hidden })}
+                />
+              ))}
+            </ul>
+          )
+        }
+      </ReadState>
+    </Modal>
+  );
+}
+
+interface ClientRowProps {
+  client: ShowcaseClient;
+  typed: string | undefined;
+  isBusy: boolean;
+  onType: (name: string) => void;
+  onHide: () => void;
+}
+
+function ClientRow({ client, typed, isBusy, onType, onHide }: ClientRowProps) {
+  const { slug, hidden } = client;
+  return (
+    <li className="flex items-end gap-2">
+      <div className={classNames("min-w-0 flex-1", hidden && "opacity-50")}>
+        <Field label={slug}>
+          <Input value={typed ?? shownName(client)} onChange={({ target }) => onType(target.value)} />
+        </Field>
+      </div>
+      <Button
+        type="button"
+        aria-label={hidden ? `Hidden: ${slug}. Show it again` : `Hide ${slug}`}
+        aria-pressed={hidden}
+        disabled={isBusy}
+        onClick={onHide}
+      >
+        {hidden ? "Hidden" : "Hide"}
+      </Button>
+    </li>
+  );
+}

@@ -1,0 +1,23 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+
+const NAME = "regenerate showcase";
+
+export const useIsRegenerating = () => useIsUnderWay(NAME);
+
+/** Makes the public gallery anew, and tells how it went. */
+export function regenerateShowcase(): Promise<unknown> {
+  return onceAtATime(NAME, async () => {
+    try {
+      const answer = await server.board.regenerateShowcase.mutate(undefined, longCall);
+      if ("error" in answer) throw new Error(answer.error);
+      showToast(`Showcase updated: ${answer.url}`, "success");
+    } catch (error) {
+      showToast(`Showcase regenerate failed: ${errorSentence(error)}`, "error");
+      offerFolderTrust(error);
+    }
+  });
+}

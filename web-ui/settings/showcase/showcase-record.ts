@@ -1,0 +1,29 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import { changeConfig } from "../../shell/save-config.js";
+
+export type ShowcaseRecord = NonNullable<AppConfig["showcase"]>;
+
+const DEFAULTS: ShowcaseRecord = {
+  enabled: false,
+  pagesProject: "designs",
+  title: "Preview Showcase",
+  crossMachineSync: false,
+};
+
+export function showcaseOf(stored: Partial<ShowcaseRecord> | undefined): ShowcaseRecord {
+  const record = { ...DEFAULTS, ...stored };
+  return {
+    ...record,
+    pagesProject: record.pagesProject.trim() || DEFAULTS.pagesProject,
+    title: record.title.trim() || DEFAULTS.title,
+  };
+}
+
+export function saveShowcase(change: Partial<ShowcaseRecord>): Promise<void> {
+  return changeConfig("showcase", (stored) => showcaseOf({ ...stored, ...change }));
+}
+
+/** Where people find the gallery. */
+export function showcaseAddress({ publicUrl, pagesProject }: ShowcaseRecord, designsUrl?: string): string {
+  return publicUrl?.trim() || designsUrl?.trim() || `https://${pagesProject}.pages.dev`;
+}

@@ -1,0 +1,37 @@
+import { expect, it } from "vitest";
+import { changedNames } from "./client-names.js";
+import { resyncText } from "./resync-text.js";
+import { showcaseAddress, showcaseOf } from "./showcase-record.js";
+
+it("stores a name where one was taken away, and keeps what it doesn't show", () => {
+  const stored = { enabled: true, pagesProject: " ", title: "", publicUrl: "https://g.test" };
+  expect(showcaseOf(stored)).toEqual({
+    ...{ enabled: true, pagesProject: "designs", title: "Preview Showcase", crossMachineSync: false },
+    publicUrl: "https://g.test",
+  });
+});
+
+it.each([
+  [{ publicUrl: "https://g.test" }, "https://d.test", "https://g.test"],
+  [{}, "https://d.test", "https://d.test"],
+  [{ pagesProject: "ours" }, undefined, "https://ours.pages.dev"],
+])("tells where the gallery of %j is, with designs at %j", (stored, designsUrl, address) => {
+  expect(showcaseAddress(showcaseOf(stored), designsUrl)).toBe(address);
+});
+
+it("sends the names of clients that were changed, and no empty ones", () => {
+  const client = (slug: string, canonical: string | null = null) => ({
+    ...{ slug, name: slug, canonical, key: slug, hidden: false },
+  });
+  const clients = [client("acme"), client("acme-old", "Acme"), client("zebra"), client("kim")];
+  const typed = { acme: " Acme ", "acme-old": "Acme", zebra: " " };
+  expect(changedNames(clients, typed)).toEqual({ acme: "Acme" });
+});
+
+it.each([
+  [0, [], "Resynced 0 designs from Pages.", true],
+  [1, [{ copied: true }, { copied: false }], "Resynced 1 design from Pages (1 skipped/failed).", true],
+  [0, [{ copied: false }], "Resynced 0 designs from Pages (1 skipped/failed).", false],
+])("tells of %i designs that were brought back", (copied, results, text, isWhole) => {
+  expect(resyncText(copied, results)).toEqual({ text, isWhole });
+});
