@@ -113,7 +113,7 @@ export const appConfigSchema = z.looseObject({
   integrations: z
     .looseObject({ gmail: enabled, outlook: enabled, github: enabled, gitlab: enabled, teamwork: enabled })
     .optional(),
-  email: z.looseObject({ provider: z.enum(["gmail", "o365"]).default("gmail") }).optional(),
+  email: z.looseObject({ provider: z.enum(["gmail", "o365"]).default("gmail"), signOff: text }).optional(),
   cardDefaults: cardDefaultsSchema.optional(),
   repoBaseRefs: z.record(z.string(), z.string()).optional(),
   editor: editorSectionSchema.optional(),

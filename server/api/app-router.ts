@@ -11,7 +11,7 @@ import {
   sowRouter,
   usageRouter,
 } from "../cloud/routers.js";
-import { brandRouter, capabilitiesRouter, coworkerRouter, seoRouter } from "../cowork/routers.js";
+import { adsRouter, brandRouter, capabilitiesRouter, coworkerRouter, seoRouter } from "../cowork/routers.js";
 import { focusRouter } from "../focus/routers.js";
 import {
   driveRouter,
@@ -96,7 +96,7 @@ export const appRouter = router({
   capabilities: capabilitiesRouter,
   organizations: organizationsRouter,
   seo: seoRouter,
-  ads: notYet,
+  ads: adsRouter,
   agents: agentsRouter,
   scratch: scratchRouter,
   brainLoad: brainLoadRouter,

@@ -276,6 +276,7 @@ export const coworkerRouter = router({
   ...planProcedures,
 });
 
+export { adsRouter } from "./ads/routers.js";
 export { brandRouter } from "./brand/router.js";
 export { capabilitiesRouter } from "./capabilities-router.js";
 export { seoRouter } from "./seo/routers.js";

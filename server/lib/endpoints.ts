@@ -11,6 +11,8 @@ export const ENDPOINTS = {
   clockify: "https://api.clockify.me/api/v1",
   /** The page where the user signs in to Google; PLENARA_GOOGLE_ACCOUNTS_URL. */
   googleAccounts: "https://accounts.google.com",
+  /** The web app of Google Ads; PLENARA_GOOGLE_ADS_URL. */
+  googleAds: "https://ads.google.com",
   /** Google's tokens, mail and files; PLENARA_GOOGLE_OAUTH_URL, PLENARA_GMAIL_URL, PLENARA_DRIVE_URL. */
   googleOAuth: "https://oauth2.googleapis.com",
   gmail: "https://gmail.googleapis.com",

@@ -49,6 +49,8 @@ export const getDesignUploadsDir = () => below("design-uploads");
 export const getChipRunsDir = () => below("chip-runs");
 /** Documents that stand in for ones that could not be made in the user's Google Drive. */
 export const getDocumentExportsDir = () => below("gdoc-exports");
+/** What was last read of the user's Google Ads accounts, and what the agents there are given. */
+export const getAdsDir = () => below("ads");
 /** Logo and e-mail template of the organization. */
 export const getBrandDir = () => below("brand");
 export const getCoworkerSkillsDir = () => below("coworker-skills");

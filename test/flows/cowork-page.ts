@@ -7,6 +7,7 @@ import {
   openPlace,
   openTeamCloud,
   type Place,
+  type PlaceOptions,
   runProgram,
   startServer,
   type TeamCloud,
@@ -23,8 +24,8 @@ export interface CoworkSite {
 }
 
 /** A machine of a team, whose user lets git sign each commit, and refuse it by a hook of theirs. */
-export async function openCowork(): Promise<CoworkSite> {
-  const place = openPlace();
+export async function openCowork(options?: PlaceOptions): Promise<CoworkSite> {
+  const place = openPlace(options);
   // As somebody who has worked here before the rules came.
   const own = await makeRepo({ place, at: `${place.home}/own` });
   const cloud = await openTeamCloud();

@@ -18,4 +18,14 @@ export const chipScreens: Partial<Record<string, ComponentType<ChipScreenProps>>
   "classify-pages": dialogOnDemand(() =>
     import("./search/classify-pages-form.js").then((file) => file.ClassifyPagesForm),
   ),
+  "conversion-audit": dialogOnDemand(() =>
+    import("./ads/conversion-audit-form.js").then((file) => file.ConversionAuditForm),
+  ),
+  "ads-performance": dialogOnDemand(() =>
+    import("./ads/ads-performance-form.js").then((file) => file.AdsPerformanceForm),
+  ),
+  "ads-setup": dialogOnDemand(() => import("./ads/ads-setup-form.js").then((file) => file.AdsSetupForm)),
+  outreach: dialogOnDemand(() =>
+    import("./outbound/batch-outbound-form.js").then((file) => file.BatchOutboundForm),
+  ),
 };

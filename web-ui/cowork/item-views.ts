@@ -22,6 +22,12 @@ const taskResult: ItemView = {
   View: dialogOnDemand(() => import("./results/task-result-modal.js").then((file) => file.TaskResultModal)),
 };
 
+/** What chips left before their work had cards, and what conversion audits leave today. */
+const contentResult: ItemView = {
+  kind: "page",
+  View: onDemand(() => import("./content/content-result-view.js").then((file) => file.ContentResultView)),
+};
+
 const notYet: ItemView = {
   kind: "page",
   View: onDemand(() => import("./item-not-yet.js").then((file) => file.ItemNotYet)),
@@ -41,17 +47,20 @@ export const itemViews: Partial<Record<string, ItemView>> = {
   },
   marketing: taskResult,
   security: taskResult,
-  ads: notYet,
-  "ads-plan": notYet,
-  content: notYet,
+  ads: {
+    kind: "dialog",
+    View: dialogOnDemand(() => import("./ads/ads-item-view.js").then((file) => file.AdsItemView)),
+  },
+  "ads-plan": contentResult,
+  content: contentResult,
   email: notYet,
-  "email-plan": notYet,
-  "marketing-email": notYet,
+  "email-plan": contentResult,
+  "marketing-email": contentResult,
   "marketing-plan": notYet,
   proposal: notYet,
-  research: notYet,
+  research: contentResult,
   "site-update": notYet,
-  "social-plan": notYet,
+  "social-plan": contentResult,
   wpdeploy: notYet,
   seo: {
     kind: "dialog",

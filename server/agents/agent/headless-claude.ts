@@ -26,6 +26,8 @@ export interface HeadlessOptions {
   isShutIn?: boolean;
   /** The run serves a request of a chip: restricted, and without the team's tokens. */
   chipRun?: boolean;
+  /** Ends the run, or keeps it from beginning. */
+  signal?: AbortSignal;
 }
 
 export interface HeadlessResult {
@@ -81,6 +83,7 @@ export async function runHeadlessClaude(
       cwd: own ?? temporary,
       env: { ...(options.chipRun ? stripInternalEnv(process.env) : process.env), ...options.env },
       timeoutMs,
+      ...(options.signal && { signal: options.signal }),
     });
     return buildHeadlessResult(run.stdout, stderrWithEnd(run), run.exitCode);
   } catch (error) {

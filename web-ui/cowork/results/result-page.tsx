@@ -9,6 +9,8 @@ interface ResultPageProps {
   itemId?: string | undefined;
   /** In Markdown. */
   body: string;
+  /** Shown in place of the text, which still is what is copied and exported. */
+  view?: ReactNode;
   summary?: ReactNode;
   sidebar?: ReactNode;
   onBack?: () => void;
@@ -20,7 +22,7 @@ interface ResultPageProps {
 
 /** A finished text to read, and the ways to take it elsewhere. */
 export function ResultPage(props: ResultPageProps) {
-  const { title, itemId, body, summary, sidebar, onClose, actions, children } = props;
+  const { title, itemId, body, view, summary, sidebar, onClose, actions, children } = props;
   const { onBack, backLabel = "Change the inputs" } = props;
   const leave = onBack ? { onBack, backLabel } : { onCancel: onClose, cancelLabel: "Close" };
   const draft = { title, body };
@@ -42,7 +44,9 @@ export function ResultPage(props: ResultPageProps) {
       <div className="flex flex-col gap-5">
         {summary}
         <div className="flex flex-wrap items-start gap-6">
-          {body && <p className="max-w-[85ch] min-w-0 flex-1 basis-96 whitespace-pre-wrap">{body}</p>}
+          <div className="max-w-[85ch] min-w-0 flex-1 basis-96 empty:hidden">
+            {view ?? (body && <p className="whitespace-pre-wrap">{body}</p>)}
+          </div>
           {sidebar && <aside className="w-full max-w-80">{sidebar}</aside>}
         </div>
         {children}

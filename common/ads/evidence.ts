@@ -1,0 +1,111 @@
+import { looseRecord, looseText } from "../cowork/loose-values.js";
+import { isObject } from "../json.js";
+import { digitsOf, isCustomerId, sameAccount } from "./customer-id.js";
+
+/** A row of the campaigns table. A figure that is none is null: a range or a sum in words must not pass for one. */
+export interface AdsCampaign {
+  name: string;
+  cost: number | null;
+  conversionValue: number | null;
+  /** Value by cost where the answer has none; null without cost. */
+  roas: number | null;
+}
+
+/** What proves that an agent has read the account that it was sent to. */
+export interface AdsEvidence {
+  accountId: string;
+  accountName: string;
+  rangeShown: string;
+  campaigns: AdsCampaign[];
+}
+
+export type EvidenceCheck = { ok: true; evidence: AdsEvidence } | { ok: false; reason: string };
+
+export function figure(value: unknown): number | null {
+  return typeof value === "number" && Number.isFinite(value) ? value : null;
+}
+
+export function readCampaigns(value: unknown): AdsCampaign[] {
+  const rows: unknown[] = Array.isArray(value) ? value : [];
+  return rows.map((row) => {
+    const { text, value: field } = looseRecord(row, "name");
+    const [cost, conversionValue] = [figure(field("cost")), figure(field("conversionValue"))];
+    const own = cost && conversionValue !== null ? conversionValue / cost : null;
+    return { name: text("name"), cost, conversionValue, roas: figure(field("roas")) ?? own };
+  });
+}
+
+export function readEvidence(value: unknown): AdsEvidence | null {
+  if (!isObject(value)) return null;
+  return {
+    accountId: looseText(value.accountId).trim(),
+    accountName: looseText(value.accountName).trim(),
+    rangeShown: looseText(value.rangeShown),
+    campaigns: readCampaigns(value.campaigns),
+  };
+}
+
+/** The table ends with sums, which would count every campaign twice. */
+export function withoutTotals(campaigns: readonly AdsCampaign[]): AdsCampaign[] {
+  return campaigns.filter(({ name }) => !/^(?:totals?|grand total)(?:\s*:.*)?$/is.test(name.trim()));
+}
+
+const NO_EVIDENCE = "The run returned no account evidence, so nothing confirms it reached Google Ads.";
+
+/** Whether an agent was in the account at all: enough where an account may be empty. */
+export function checkAccount(evidence: AdsEvidence | null, askedId: string): EvidenceCheck {
+  if (!evidence) return { ok: false, reason: NO_EVIDENCE };
+  const { accountId } = evidence;
+  if (digitsOf(accountId) !== "" && sameAccount(accountId, askedId)) {
+    return { ok: true, evidence: { ...evidence, accountId: isCustomerId(accountId) ? accountId : askedId } };
+  }
+  return {
+    ok: false,
+    reason: isCustomerId(accountId) ? wrongAccount(accountId, askedId) : noCustomerId(accountId),
+  };
+}
+
+/** Whether an agent has read the campaigns of the account that it was sent to. */
+export function checkAccountEvidence(evidence: AdsEvidence | null, askedId: string): EvidenceCheck {
+  if (!evidence) return { ok: false, reason: NO_EVIDENCE };
+  const reason = faultOf(evidence, askedId);
+  return reason === null ? { ok: true, evidence } : { ok: false, reason };
+}
+
+function faultOf({ accountId, campaigns }: AdsEvidence, askedId: string): string | null {
+  if (!isCustomerId(accountId)) return noCustomerId(accountId);
+  if (!sameAccount(accountId, askedId)) return wrongAccount(accountId, askedId);
+  if (withoutTotals(campaigns).length === 0) {
+    return "The run reported no campaigns at all, which means it did not read the campaigns table.";
+  }
+  const unread = campaigns.filter(
+    ({ name, cost, conversionValue }) => !name.trim() || cost === null || conversionValue === null,
+  ).length;
+  if (unread > 0) {
+    return `${unread} campaign row(s) came back without usable figures, so the table was not read properly.`;
+  }
+  return campaigns.every(({ cost }) => cost === 0)
+    ? "Every campaign came back with zero cost, which is a filled-in shape rather than a read table."
+    : null;
+}
+
+const noCustomerId = (id: string) =>
+  `"${id}" is not a Google Ads customer id, so the run did not read one off the page.`;
+
+const wrongAccount = (id: string, askedId: string) =>
+  `The run read account ${id} but ${askedId} was asked for. Google Ads opens on whichever account was last used, so this is an analysis of the wrong spend.`;
+
+/** Value by cost over all campaigns but those that are named; 0 without cost. */
+export function blendedRoas(campaigns: readonly AdsCampaign[], paused: readonly string[] = []): number {
+  const without = new Set(paused.map((name) => name.toLowerCase()));
+  const counted = withoutTotals(campaigns).filter(({ name }) => !without.has(name.toLowerCase()));
+  const sumOf = (key: "cost" | "conversionValue") =>
+    counted.reduce((sum, campaign) => sum + (campaign[key] ?? 0), 0);
+  const cost = sumOf("cost");
+  return cost === 0 ? 0 : sumOf("conversionValue") / cost;
+}
+
+/** Highest first. */
+export function byCost(campaigns: readonly AdsCampaign[]): AdsCampaign[] {
+  return campaigns.toSorted((a, b) => (b.cost ?? 0) - (a.cost ?? 0));
+}

@@ -1,0 +1,8 @@
+/** For texts that leave the app: the same for every reader. */
+export function usDollars(amount: number | null): string {
+  return amount === null ? "—" : amount.toLocaleString("en-US", { style: "currency", currency: "USD" });
+}
+
+export function timesText(ratio: number | null): string {
+  return ratio === null ? "—" : `${ratio.toFixed(2)}x`;
+}

@@ -1,0 +1,137 @@
+import { looseRecord } from "../cowork/loose-values.js";
+import type { KeywordBucket } from "../lists/keyword-buckets.js";
+import { type AdsCampaign, figure, readCampaigns } from "./evidence.js";
+import { readSteps } from "./steps.js";
+
+/** A keyword of the client's own export. */
+export interface AdsKeywordRow {
+  keyword: string;
+  /** Searches a month. */
+  volume: number | null;
+  cpc: number | null;
+  difficulty?: number | null | undefined;
+  /** Null where the site does not rank. */
+  organicPosition: number | null;
+  bucket: KeywordBucket | (string & {});
+}
+
+export interface PlannedCampaign {
+  name: string;
+  /** Such as "Search". */
+  type: string;
+  dailyBudget: string;
+  rationale: string;
+  adGroups: { name: string; keywords: string[]; headlines: string[]; descriptions: string[] }[];
+}
+
+export interface ProposedKeyword {
+  keyword: string;
+  monthlySearches: number | null;
+  estimatedCpc: number | null;
+  competition: string;
+  landingPage: string;
+  matchType: string;
+  verdict: string;
+  reason: string;
+}
+
+export interface SeoPriority {
+  keyword: string;
+  clicksIfRanked: number;
+  monthlyPaidEquivalent: number;
+  annualPaidEquivalent: number;
+  effort: "quick-win" | "reachable" | "long-haul" | "unknown";
+  evidence: "opportunity";
+  currentPosition: number | null;
+  paidConversions: null;
+  reason: string;
+}
+
+export interface AdsSetupPlan {
+  accountId: string;
+  accountName: string;
+  /** What runs in the account already. */
+  existing: AdsCampaign[];
+  conflicts: string[];
+  campaigns: PlannedCampaign[];
+  conversionActions: string[];
+  buildOrder: string[];
+  notes: string[];
+  benchmarkBasis: string;
+  priceBand: string;
+  structure: string;
+  phase: string;
+  keywords: ProposedKeyword[];
+  rejectedKeywords: ProposedKeyword[];
+  budgetTiers: string[];
+  seoPriorities: SeoPriority[];
+}
+
+/** A plan as an agent has answered it, or as it was stored. */
+export function readSetupPlan(value: unknown): AdsSetupPlan {
+  const { text, texts, list, value: field } = looseRecord(value, "notes");
+  return {
+    accountId: text("accountId"),
+    accountName: text("accountName"),
+    existing: readCampaigns(field("existing")),
+    conflicts: texts("conflicts"),
+    campaigns: list("campaigns").map(readCampaign),
+    conversionActions: texts("conversionActions"),
+    buildOrder: readSteps(field("buildOrder")),
+    notes: texts("notes"),
+    benchmarkBasis: text("benchmarkBasis"),
+    priceBand: text("priceBand"),
+    structure: text("structure"),
+    phase: text("phase"),
+    keywords: list("keywords").map(readKeyword),
+    rejectedKeywords: list("rejectedKeywords").map(readKeyword),
+    budgetTiers: texts("budgetTiers"),
+    seoPriorities: list("seoPriorities").map(readPriority),
+  };
+}
+
+function readCampaign(value: unknown): PlannedCampaign {
+  const { text, list } = looseRecord(value, "name");
+  const adGroups = list("adGroups").map((group) => {
+    const { text, texts } = looseRecord(group, "name");
+    const [keywords, headlines] = [texts("keywords"), texts("headlines")];
+    return { name: text("name"), keywords, headlines, descriptions: texts("descriptions") };
+  });
+  return {
+    name: text("name"),
+    type: text("type"),
+    dailyBudget: text("dailyBudget").trim(),
+    rationale: text("rationale"),
+    adGroups,
+  };
+}
+
+function readKeyword(value: unknown): ProposedKeyword {
+  const { text, value: field } = looseRecord(value, "keyword");
+  return {
+    keyword: text("keyword"),
+    monthlySearches: figure(field("monthlySearches")),
+    estimatedCpc: figure(field("estimatedCpc")),
+    competition: text("competition"),
+    landingPage: text("landingPage"),
+    matchType: text("matchType"),
+    verdict: text("verdict"),
+    reason: text("reason"),
+  };
+}
+
+function readPriority(value: unknown): SeoPriority {
+  const { text, value: field } = looseRecord(value, "keyword");
+  const effort = text("effort");
+  return {
+    keyword: text("keyword"),
+    clicksIfRanked: figure(field("clicksIfRanked")) ?? 0,
+    monthlyPaidEquivalent: figure(field("monthlyPaidEquivalent")) ?? 0,
+    annualPaidEquivalent: figure(field("annualPaidEquivalent")) ?? 0,
+    effort: effort === "quick-win" || effort === "reachable" || effort === "long-haul" ? effort : "unknown",
+    evidence: "opportunity",
+    currentPosition: figure(field("currentPosition")),
+    paidConversions: null,
+    reason: text("reason"),
+  };
+}

@@ -1,0 +1,241 @@
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import {
+  ACME,
+  adsAnswers,
+  buildAnswer,
+  installAdsBrowser,
+  planAnswer,
+  reviewAnswer,
+  ZETA,
+} from "../../../test/bench/google-ads.js";
+import {
+  agentEvent,
+  agentLog,
+  answerTool,
+  openPlace,
+  type Place,
+  releaseAgent,
+  steerAgent,
+} from "../../../test/bench/index.js";
+import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+
+let place: Place;
+let ctx: ServerContext;
+let ads: ReturnType<typeof createAppCaller>["ads"];
+beforeEach(() => {
+  place = openPlace({ apply: true, standIns: ["npx", "google-chrome"] });
+  resetClaudeBinCache();
+  ctx = createServerContext(defaultConfig());
+  ads = createAppCaller(ctx).ads;
+});
+
+const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start");
+const itemOf = async (id: string) => (await ctx.getCoworkerStore()).get(id);
+const ended = async (id: string) => {
+  await expect.poll(async () => (await itemOf(id))?.status, { timeout: 20_000 }).not.toBe("working");
+  return itemOf(id);
+};
+
+it("names what is missing on this machine, and starts no agent without it", async () => {
+  vi.stubEnv("PLENARA_BROWSER", join(place.home, "no-chrome"));
+  const noChrome = "Google Ads needs Google Chrome on this computer.";
+  expect(await ads.accounts()).toMatchObject({ accounts: [], readAt: "", signedOut: false, error: noChrome });
+  await expect(ads.signIn()).rejects.toThrow(noChrome);
+  vi.unstubAllEnvs();
+
+  answerTool(place, { tool: "npx", stderr: "npm error\nnpm error network is down\n", exit: 1 });
+  const { error } = await ads.identities();
+  expect(error).toMatch(
+    /^Google Ads needs chrome-devtools-mcp@\S+, which npx could not start: .*network is down\.$/,
+  );
+  await expect(ads.auditConversions({ accountId: ACME.accountId })).rejects.toThrow("network is down");
+  expect([starts(), await (await ctx.getCoworkerStore()).list()]).toEqual([[], []]);
+});
+
+it("shuts the agent in with a browser of its own", async () => {
+  installAdsBrowser(place);
+  steerAgent(place.agentDir, { printAnswers: [adsAnswers.otherAccounts] });
+  const [one, other] = await Promise.all([
+    ads.accounts({ authUser: 1 }),
+    ads.accounts({ authUser: 1, refresh: true }),
+  ]);
+  expect(one).toMatchObject({ accounts: [{ id: ZETA.accountId, name: "Zeta" }], cached: false, authUser: 1 });
+  expect(other).toEqual(one);
+  expect(await ads.accounts({ authUser: 1 })).toEqual({ ...one, cached: true });
+  const [start, ...more] = starts();
+  expect(more).toEqual([]);
+
+  const args = Array.isArray(start?.args) ? start.args.map(String) : [];
+  const after = (flag: string) => args[args.indexOf(flag) + 1];
+  expect([after("--tools"), args.includes("--strict-mcp-config")]).toEqual(["", true]);
+  expect(after("--allowedTools")?.split(",")).toHaveLength(18);
+  expect(start?.cwd).toBe(join(place.dataDir, "reading-room"));
+  const config: unknown = JSON.parse(readFileSync(after("--mcp-config") ?? "", "utf8"));
+  expect(config).toEqual({
+    mcpServers: {
+      "chrome-devtools": {
+        command: "npx",
+        args: [
+          expect.stringMatching(/^chrome-devtools-mcp@/),
+          `--userDataDir=${place.home}/.cache/chrome-devtools-mcp/google-ads`,
+          `--executablePath=${place.binDir}/google-chrome`,
+          "--no-file-navigations",
+        ],
+        alwaysLoad: true,
+      },
+    },
+  });
+  expect(readFileSync(join(place.dataDir, "ads/accounts-1.json"), "utf8")).toContain(ZETA.accountId);
+  await expect(ads.accounts({ authUser: 10 })).rejects.toMatchObject({ code: "BAD_REQUEST" });
+});
+
+it("keeps the last good list, and says why there is no newer one", async () => {
+  steerAgent(place.agentDir, { printAnswers: [adsAnswers.identities] });
+  const { identities, readAt } = await ads.identities();
+  expect(identities.map(({ email }) => email)).toEqual(["ana@agency.example", "bo@agency.example"]);
+  steerAgent(place.agentDir, { printAnswers: [{ answer: { lines: [], signedOut: true } }] });
+  const reply = await ads.identities({ refresh: true });
+  expect(reply).toMatchObject({ identities, readAt, cached: true, signedOut: true });
+  expect(reply.error).toMatch(/^No Google account is signed in/);
+});
+
+it("audits an account of the second Google account, and keeps what it found", async () => {
+  steerAgent(place.agentDir, { printAnswers: [adsAnswers.conversions] });
+  const { itemId, findings, summary } = await ads.auditConversions({
+    accountId: ZETA.accountId,
+    authUser: 1,
+  });
+  expect(findings.map(({ rule }) => rule)).toEqual(["double-counted-outcome", "step-dominates-reporting"]);
+  expect(await itemOf(itemId)).toMatchObject({
+    type: "ads-plan",
+    title: `Conversion audit · ${ZETA.accountId}`,
+    status: "done",
+    output: { dateRange: "Last 30 days", summary },
+  });
+  expect(JSON.stringify(agentLog(place.agentDir))).toContain("__c=2345678901&authuser=1");
+});
+
+const range = { start: "2026-05-01", end: "2026-05-14" };
+
+it("reviews the account that was asked for, and no other", async () => {
+  steerAgent(place.agentDir, { printAnswers: [adsAnswers.review] });
+  await expect(ads.startReview({ ...ACME, start: range.end, end: range.start })).rejects.toThrow(
+    "is not a date range.",
+  );
+  const { itemId, jobId } = await ads.startReview({ ...ACME, ...range });
+  await expect(ads.draftEmail({ itemId, to: "a@b.example" })).rejects.toThrow(
+    "That review has not finished.",
+  );
+  expect(await ended(itemId)).toMatchObject({
+    title: "Google Ads · Acme Beds · 2026-05-01 to 2026-05-14",
+    status: "done",
+    output: { body: expect.stringContaining("| Search \\| Brand \\| US | $1,234.50 | $4,938.00 | 4.00x |") },
+  });
+  expect(await ads.review({ jobId })).toMatchObject({ status: "done" });
+  const saved: unknown[] = [];
+  ctx.mailDrafts.saveGmailDraft = async (draft) => {
+    saved.push(draft);
+    return { ok: true, id: "d1" };
+  };
+  ctx.config.email = { provider: "gmail", signOff: "Ana" };
+  expect(await ads.draftEmail({ itemId, to: "a@b.example" })).toEqual({ draftId: "d1" });
+  expect(saved).toMatchObject([{ to: "a@b.example", body: expect.stringMatching(/2\.66x.*\n\nAna$/s) }]);
+
+  const evidence = { ...reviewAnswer.evidence, accountId: "999-999-9999" };
+  steerAgent(place.agentDir, { printAnswers: [{ answer: { ...reviewAnswer, evidence } }] });
+  const wrong = await ended((await ads.startReview({ ...ACME, ...range })).itemId);
+  expect(wrong).toMatchObject({
+    status: "failed",
+    error: expect.stringMatching(/999-999-9999.*123-456-7890/),
+  });
+  expect(wrong?.output).toBeUndefined();
+});
+
+/** A finished plan for Zeta. */
+async function makePlan(): Promise<string> {
+  steerAgent(place.agentDir, { printAnswers: [adsAnswers.plan] });
+  const { itemId } = await ads.startSetup({ ...ZETA, authUser: 1, brief: "Adjustable beds" });
+  expect(await ended(itemId)).toMatchObject({ status: "done", output: { ...ZETA, existing: [] } });
+  return itemId;
+}
+
+it("builds a plan once, though it is asked twice, while others wait or read what is known", async () => {
+  steerAgent(place.agentDir, { printAnswers: [adsAnswers.accounts] });
+  const { accounts } = await ads.accounts();
+  const plan = await makePlan();
+  const prompt = String(agentLog(place.agentDir).findLast(({ event }) => event === "print")?.prompt);
+  expect(prompt).toContain("<references/house-method.md>\n# House method for Google Ads");
+
+  const answers = [{ ...adsAnswers.build, orders: ["until: built"] }, adsAnswers.review];
+  steerAgent(place.agentDir, { printAnswers: answers });
+  const [first, second] = await Promise.all([
+    ads.startBuild({ itemId: plan }),
+    ads.startBuild({ itemId: plan }),
+  ]);
+  expect(second).toEqual(first);
+  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
+  expect(await ads.startBuild({ itemId: plan })).toEqual(first);
+
+  const review = await ads.startReview({ ...ACME, ...range });
+  const progress = async () => (await ads.review({ jobId: review.jobId })).progress;
+  await expect.poll(progress).toEqual([expect.stringContaining("busy with the build in Zeta")]);
+  expect(await ads.accounts()).toMatchObject({ accounts, cached: true });
+  const asked = await ads.accounts({ refresh: true });
+  expect(asked).toMatchObject({
+    accounts,
+    signedOut: false,
+    error: expect.stringContaining("busy with the build"),
+  });
+  await expect(ads.signIn()).rejects.toThrow("Google Ads is busy with the build in Zeta.");
+
+  releaseAgent(place.agentDir, "built");
+  expect(await ended(first.itemId)).toMatchObject({
+    title: "Google Ads built (paused) · Zeta",
+    status: "done",
+    input: { fromPlan: plan, authUser: 1 },
+    output: { built: [{ campaignId: "20100000001" }, { campaignId: "20100000002" }] },
+  });
+  expect(await ended(review.itemId)).toMatchObject({ status: "done" });
+  const log = agentLog(place.agentDir).filter(({ event }) => event === "start" || event === "exit");
+  expect(log.map(({ pid }) => pid)).toEqual(
+    log.flatMap(({ event, pid }) => (event === "start" ? [pid, pid] : [])),
+  );
+});
+
+it("keeps what was built by an agent that was in another account", async () => {
+  const plan = await makePlan();
+  const evidence = { ...buildAnswer.evidence, accountId: ACME.accountId };
+  steerAgent(place.agentDir, { printAnswers: [{ answer: { ...buildAnswer, evidence } }] });
+  expect(await ended((await ads.startBuild({ itemId: plan })).itemId)).toMatchObject({
+    status: "failed",
+    error: expect.stringContaining(`Look for new paused ones in account ${ACME.accountId} before`),
+    output: { built: [{ name: "Shopping | Beds" }, { name: "Search | Adjustable" }] },
+  });
+});
+
+it("has built nothing where no agent could start", async () => {
+  const plan = await makePlan();
+  rmSync(join(place.binDir, "claude"));
+  resetClaudeBinCache();
+  expect(await ended((await ads.startBuild({ itemId: plan })).itemId)).toMatchObject({
+    status: "failed",
+    error: expect.stringMatching(/Nothing was created\. Check that/),
+  });
+});
+
+it("refuses to build what is no plan", async () => {
+  const items = await ctx.getCoworkerStore();
+  const { id } = await items.create({ type: "ads", title: "Plan", input: {} });
+  const refusal = () => ads.startBuild({ itemId: id });
+  await expect(refusal()).rejects.toThrow("That plan has not finished.");
+  await items.update(id, { output: { campaigns: planAnswer.campaigns } });
+  await expect(refusal()).rejects.toThrow("does not record which account");
+  await items.update(id, { output: { ...ZETA, campaigns: [] } });
+  await expect(refusal()).rejects.toThrow("proposes no campaigns");
+});

@@ -1,0 +1,76 @@
+import { expect, it } from "vitest";
+import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
+import { wait } from "../../lib/wait.js";
+import { type BrowserUse, inBrowserTurn, jobInLine } from "./browser-line.js";
+
+const job = (what: string, report: (line: string) => void = () => undefined) =>
+  jobInLine(what, `${what} begins`, report);
+const look = (what: string): BrowserUse => ({ what, isJob: false });
+
+/** Work that goes on until the test ends it. */
+function held() {
+  let end: () => void = () => undefined;
+  const over = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  return { over, end: () => end() };
+}
+
+it("lets one use the browser at a time, however the others end", async () => {
+  let inside = 0;
+  let most = 0;
+  const ended: number[] = [];
+  const runs = Array.from({ length: 40 }, (_, at) =>
+    inBrowserTurn(at < 5 ? look("a list") : job("a build"), async () => {
+      inside += 1;
+      most = Math.max(most, inside);
+      await wait(at % 3);
+      inside -= 1;
+      ended.push(at);
+      if (at % 4 === 0) throw new Error("failed");
+    }),
+  );
+  const outcomes = await Promise.allSettled(runs);
+  expect(most).toBe(1);
+  expect(ended).toEqual(runs.map((_, at) => at));
+  expect(outcomes.filter(({ status }) => status === "rejected")).toHaveLength(10);
+});
+
+it("tells who waits for what, and makes nobody wait who only looks", async () => {
+  const [build, plan] = [held(), held()];
+  const lines: string[] = [];
+  const first = inBrowserTurn(job("the build in Acme"), () => build.over);
+  const second = inBrowserTurn(job("the plan for Zeta"), () => plan.over);
+  const third = inBrowserTurn(
+    job("a review", (line) => lines.push(line)),
+    async () => "done",
+  );
+  await expect(inBrowserTurn(look("a list"), async () => "read")).rejects.toThrow(
+    "Google Ads is busy with the build in Acme. Try again when that is done.",
+  );
+  build.end();
+  await first;
+  plan.end();
+  await second;
+  expect(await third).toBe("done");
+  expect(lines).toEqual([
+    "Google Ads is busy with the build in Acme. This begins as soon as that is done.",
+    "Google Ads is busy with the plan for Zeta. This begins as soon as that is done.",
+    "a review begins",
+  ]);
+  expect(await inBrowserTurn(look("a list"), async () => "read")).toBe("read");
+});
+
+it("begins nothing anymore when the server stops", async () => {
+  const build = held();
+  let hasBegun = false;
+  const first = inBrowserTurn(job("a build"), () => build.over);
+  const second = inBrowserTurn(job("a plan"), async () => {
+    hasBegun = true;
+  });
+  stopBoundRuns();
+  await expect(second).rejects.toThrow("The server stopped");
+  build.end();
+  await first;
+  expect(hasBegun).toBe(false);
+});

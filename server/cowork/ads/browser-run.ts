@@ -1,0 +1,98 @@
+import { type AdsEvidence, readEvidence } from "../../../common/ads/evidence.js";
+import { isObject, type JsonObject, parseJson } from "../../../common/json.js";
+import { BROWSER_DEVTOOLS_PACKAGE } from "../../agents/agent/browser-devtools.js";
+import { extractJson, type HeadlessResult, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { npxCommand } from "../../agents/agent/mcp-entries.js";
+import { logWarning } from "../../lib/log.js";
+import { writeJsonFile } from "../../store/json-file.js";
+import { type BrowserUse, inBrowserTurn } from "./browser-line.js";
+import { chromeForAds, ensureBrowserTools } from "./browser-needs.js";
+import {
+  adsProfileDir,
+  closeHolder,
+  endLeftOverAgents,
+  getBrowserConfigPath,
+  holderOfProfile,
+} from "./browser-profile.js";
+import { closeSignInWindow } from "./sign-in-window.js";
+
+const TOOLS = [
+  ...["navigate_page", "new_page", "list_pages", "select_page", "evaluate_script"],
+  ...["take_snapshot", "click", "fill", "wait_for"],
+];
+
+/** By both names under which agents know the browser's server: as a plug-in and by itself. */
+export const ADS_BROWSER_TOOLS: readonly string[] = TOOLS.flatMap((tool) => [
+  `mcp__plugin_chrome-devtools-mcp_chrome-devtools__${tool}`,
+  `mcp__chrome-devtools__${tool}`,
+]);
+
+export interface AdsRun {
+  system: string;
+  user: string;
+  timeoutMs: number;
+}
+
+export interface AdsAnswer {
+  /** False when there was no agent that could have done anything. */
+  hasStarted: boolean;
+  /** Null for words that are no JSON. */
+  answer: JsonObject | null;
+  evidence: AdsEvidence | null;
+  /** As the agent gave them. */
+  words: string;
+}
+
+/**
+ * Lets an agent work in the browser in which the user is signed in to Google. It reads pages of strangers there, so
+ * the browser is all that it has. Fails with a sentence for the user before any agent is started.
+ */
+export function askInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsRun): Promise<AdsAnswer> {
+  return inBrowserTurn(use, async (signal) => {
+    const chrome = chromeForAds();
+    await ensureBrowserTools();
+    const config = await browserServer(chrome);
+    await freeProfile();
+    const extraArgs = ["--mcp-config", config, "--allowedTools", ADS_BROWSER_TOOLS.join(",")];
+    const run = await runHeadlessClaude(system, user, timeoutMs, { isShutIn: true, extraArgs, signal });
+    if (run.exitCode !== 0) logWarning("ads", `${use.what} ended early: ${run.stderr.trim().slice(-300)}`);
+    const answer = extractJson(run.stdout);
+    return {
+      hasStarted: !isStartFailure(run),
+      answer,
+      evidence: readEvidence(answer?.evidence),
+      words: wordsOf(run.stdout),
+    };
+  });
+}
+
+/** The file that tells an agent its one server. A server of the user's own may be in use by another agent. */
+async function browserServer(chrome: string): Promise<string> {
+  const path = getBrowserConfigPath();
+  const server = npxCommand([
+    BROWSER_DEVTOOLS_PACKAGE,
+    `--userDataDir=${adsProfileDir()}`,
+    `--executablePath=${chrome}`,
+    "--no-file-navigations",
+  ]);
+  // Tools that the agent would load later come through one that it doesn't have here.
+  await writeJsonFile(path, { mcpServers: { "chrome-devtools": { ...server, alwaysLoad: true } } });
+  return path;
+}
+
+async function freeProfile(): Promise<void> {
+  await endLeftOverAgents();
+  const holder = await holderOfProfile();
+  if (holder) await closeHolder(holder);
+  await closeSignInWindow();
+}
+
+function isStartFailure({ exitCode, stderr }: HeadlessResult): boolean {
+  return exitCode === null && /(?:^|\n)\[spawn-error\] /.test(stderr);
+}
+
+function wordsOf(stdout: string): string {
+  const envelope = parseJson(stdout);
+  const said = isObject(envelope) ? envelope.result : stdout;
+  return (typeof said === "string" ? said : "").trim();
+}

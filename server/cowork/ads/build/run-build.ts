@@ -1,0 +1,76 @@
+import {
+  type AdsBuildResult,
+  type BuiltCampaign,
+  isPaused,
+  mayHaveCreated,
+  readBuildResult,
+} from "../../../../common/ads/build-result.js";
+import { isTypedCustomerId } from "../../../../common/ads/customer-id.js";
+import { checkAccount } from "../../../../common/ads/evidence.js";
+import { stripLeadingOrdinal } from "../../../../common/ads/steps.js";
+import { errorMessage } from "../../../lib/log.js";
+import { jobInLine } from "../browser-line.js";
+import { type AdsAnswer, askInBrowser } from "../browser-run.js";
+import { CHECK_AND_REPEAT } from "../review/run-review.js";
+import { type AdsBuildInput, buildBuildRun } from "./build-prompt.js";
+
+const LONGEST_WORDS = 2_000;
+const NOTHING_CREATED = "Nothing was created.";
+
+/**
+ * Creates the campaigns of a plan. Where that went wrong, the result says so as its `problem`, and still holds what
+ * the agent has named: it may be the only trace of what was made. Fails when there was no agent at all.
+ */
+export async function runAdsBuild(
+  input: AdsBuildInput,
+  report: (line: string) => void,
+): Promise<AdsBuildResult> {
+  const { accountId, plan } = input;
+  const count = plan.campaigns.length;
+  if (count === 0) throw new Error("There is nothing in the plan to build.");
+  const begins = `Building ${count} campaign(s) in ${accountId}, paused…`;
+  const use = jobInLine(`the build in ${plan.accountName || accountId}`, begins, report);
+  const given = await askInBrowser(use, buildBuildRun(input)).catch((error: unknown) => {
+    throw new Error(`${errorMessage(error)} ${NOTHING_CREATED}`);
+  });
+  return buildResultOf(given, accountId);
+}
+
+export function buildResultOf(given: AdsAnswer, askedId: string): AdsBuildResult {
+  const { answer, evidence, hasStarted, words } = given;
+  const result = readBuildResult({ ...answer, problem: undefined });
+  const { built } = result;
+  const check = checkAccount(evidence, askedId);
+  if (check.ok) {
+    const { accountId, accountName } = check.evidence;
+    return { ...result, accountId, accountName, remaining: withEnableStep(result.remaining, built) };
+  }
+  const isUntouched = !hasStarted || (answer?.evidence === null && built.length === 0);
+  const readId = evidence?.accountId ?? "";
+  const accountId = isTypedCustomerId(readId) ? readId : askedId;
+  const then = isUntouched ? `${NOTHING_CREATED} ${CHECK_AND_REPEAT}` : mayHaveCreated(accountId);
+  return {
+    ...result,
+    accountId,
+    accountName: evidence?.accountName ?? "",
+    // Nobody should enable what was made in an account that is not proven to be the right one.
+    remaining: built.filter((campaign) => !isPaused(campaign)).map(pauseStep),
+    notes: answer || !words ? result.notes : [words.slice(0, LONGEST_WORDS)],
+    problem: `${check.reason} ${then}`,
+  };
+}
+
+const pauseStep = ({ name }: BuiltCampaign) => `Pause ${name} in the Ads UI now. It is not paused.`;
+
+/** What is left for a person: first to stop what spends, and in the end to decide when the rest may. */
+export function withEnableStep(remaining: readonly string[], built: readonly BuiltCampaign[]): string[] {
+  const steps = remaining.map(stripLeadingOrdinal).filter(Boolean);
+  const paused = built.filter(isPaused);
+  const spending = built.filter((campaign) => !isPaused(campaign)).map(pauseStep);
+  if (paused.length === 0 || steps.some((step) => /\benabl/i.test(step))) return [...spending, ...steps];
+  const names = paused.map(({ name }) => `"${name}"`).join(", ");
+  const enable = `Enable ${names} in the Ads UI when you are satisfied with it.`;
+  const allPaused =
+    spending.length === 0 ? " Everything above was created Paused and is spending nothing until you do." : "";
+  return [...spending, ...steps, enable + allPaused];
+}

@@ -1,0 +1,40 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { checkAccount } from "../../../../common/ads/evidence.js";
+import { type AdsSetupPlan, readSetupPlan } from "../../../../common/ads/setup-plan.js";
+import { orgLabel } from "../../../../common/org-brand.js";
+import { currentBrand } from "../../../store/brand/current-brand.js";
+import { getBundledSkillsDir } from "../../../store/paths.js";
+import { jobInLine } from "../browser-line.js";
+import { askInBrowser } from "../browser-run.js";
+import { CHECK_AND_REPEAT } from "../review/run-review.js";
+import { rankSeoPriorities } from "./seo-priorities.js";
+import { type AdsSetupInput, buildSetupRun, type HouseMethod } from "./setup-prompt.js";
+
+/** Its agent has a browser and no files, so it gets the text itself. */
+async function houseMethod(): Promise<HouseMethod> {
+  const path = join(getBundledSkillsDir(), "google-ads-build", "references", "house-method.md");
+  const text = await readFile(path, "utf8").catch(() => null);
+  return { organization: orgLabel(currentBrand()), text };
+}
+
+/** Fails with a sentence for the user. */
+export async function runAdsSetup(
+  input: AdsSetupInput,
+  report: (line: string) => void,
+  name = input.accountId,
+): Promise<AdsSetupPlan> {
+  const { accountId, keywordData = [] } = input;
+  const begins = `Reading what account ${accountId} already runs…`;
+  const run = buildSetupRun(input, await houseMethod());
+  const { answer, evidence } = await askInBrowser(jobInLine(`the plan for ${name}`, begins, report), run);
+  const check = checkAccount(evidence, accountId);
+  if (!check.ok) throw new Error(`${check.reason} ${CHECK_AND_REPEAT}`);
+  return {
+    ...readSetupPlan(answer),
+    accountId: check.evidence.accountId,
+    accountName: check.evidence.accountName,
+    existing: check.evidence.campaigns,
+    seoPriorities: rankSeoPriorities(keywordData),
+  };
+}

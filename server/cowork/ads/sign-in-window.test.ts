@@ -1,0 +1,62 @@
+import { writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { adsAnswers, installAdsBrowser } from "../../../test/bench/google-ads.js";
+import { agentLog, isAlive, openPlace, steerAgent } from "../../../test/bench/index.js";
+import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
+import { listIdentities } from "./accounts/cached-lists.js";
+import { holderOfProfile } from "./browser-profile.js";
+import { openSignInWindow } from "./sign-in-window.js";
+
+/** Stands in for Google, and notes with which cookies its page was asked for. */
+async function openSignInPage() {
+  const visits: { path: string; cookie: string }[] = [];
+  const server = createServer(({ url: path = "", headers }, response) => {
+    visits.push({ path, cookie: headers.cookie ?? "" });
+    response.writeHead(200, { "content-type": "text/html", "set-cookie": "user=ana; Max-Age=90000" });
+    response.end("Welcome");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  return {
+    visits,
+    url: `http://127.0.0.1:${typeof address === "object" && address?.port}`,
+    close: () => new Promise((resolve) => server.close(resolve)),
+  };
+}
+
+it("opens a window that stays until an agent needs the browser, and keeps the sign-in", async () => {
+  const place = openPlace({ apply: true });
+  installAdsBrowser(place);
+  steerAgent(place.agentDir, { printAnswers: [adsAnswers.identities] });
+  const google = await openSignInPage();
+  place.onClose(google.close);
+
+  await openSignInWindow(`${google.url}/sign-in`);
+  await expect
+    .poll(() => google.visits, { timeout: 20_000 })
+    .toContainEqual({ path: "/sign-in", cookie: "" });
+  const holder = await holderOfProfile();
+  // Somebody who opens the list meanwhile doesn't close the window.
+  expect(await listIdentities()).toMatchObject({ identities: [], signedOut: true });
+  expect([await holderOfProfile(), agentLog(place.agentDir)]).toEqual([holder, []]);
+
+  expect((await listIdentities({ refresh: true })).identities).toHaveLength(2);
+  expect(await holderOfProfile()).toBeNull();
+  await openSignInWindow(`${google.url}/again`);
+  await expect
+    .poll(() => google.visits, { timeout: 20_000 })
+    .toContainEqual({ path: "/again", cookie: "user=ana" });
+
+  // The window ends with the server.
+  const pid = (await holderOfProfile())?.pid ?? 0;
+  stopBoundRuns();
+  await expect.poll(() => isAlive(pid), { timeout: 20_000 }).toBe(false);
+});
+
+it("says so when no window can be opened", async () => {
+  const place = openPlace({ apply: true, standIns: [] });
+  writeFileSync(join(place.binDir, "google-chrome"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  await expect(openSignInWindow("http://127.0.0.1:9")).rejects.toThrow("could not open a window");
+});

@@ -1,0 +1,75 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
+import { runProcess } from "../../lib/process/run-process.js";
+import { beforeServerStops, untilServerStops } from "../../lib/process/until-server-stops.js";
+import { wait } from "../../lib/wait.js";
+import { inBrowserTurn } from "./browser-line.js";
+import { chromeForAds } from "./browser-needs.js";
+import { adsProfileDir, closeHolder, endLeftOverAgents, holderOfProfile } from "./browser-profile.js";
+
+/** A browser that can't open a window has said so by then. */
+const OPENING_MS = 1_000;
+const CLOSING_LIMIT_MS = 5_000;
+
+/** Windows has no list of who holds a profile, so there it is known by its process. */
+let opened: ChildProcess | null = null;
+
+/**
+ * Opens a window in which the user signs in by themselves. It is no agent's: its browser would end with its answer, and
+ * Google refuses some sign-ins in a browser that is steered.
+ */
+export function openSignInWindow(url: string): Promise<void> {
+  return inBrowserTurn({ what: "the sign-in", isJob: false }, async () => {
+    const chrome = chromeForAds();
+    const profile = adsProfileDir();
+    await endLeftOverAgents();
+    const holder = await holderOfProfile(profile);
+    // Into a window that is open already Chrome puts a new tab.
+    if (holder?.isRemoteControlled) await closeHolder(holder);
+    await mkdir(profile, { recursive: true, mode: 0o700 });
+    // With the keys that agents' browsers use too: otherwise they could not read its cookies.
+    const keys = ["--password-store=basic", "--use-mock-keychain"];
+    const child = spawn(chrome, [`--user-data-dir=${profile}`, "--no-first-run", ...keys, url], {
+      stdio: "ignore",
+      detached: process.platform !== "win32",
+    });
+    const end = new Promise<number | null>((resolve, reject) => {
+      child.once("exit", resolve);
+      child.once("error", reject);
+    });
+    const code = await Promise.race([end, wait(OPENING_MS).then(() => 0)]);
+    if (code !== 0) throw new Error("Google Chrome could not open a window on this computer.");
+    if (child.exitCode === null) closeWithServer(child);
+  });
+}
+
+function closeWithServer(child: ChildProcess): void {
+  opened = child;
+  void untilServerStops(undefined, async (stop) => {
+    const end = once(child, "exit");
+    stop.addEventListener("abort", () => {
+      child.kill("SIGINT");
+      void beforeServerStops(Promise.race([end, wait(CLOSING_LIMIT_MS, { unref: true })]));
+    });
+    await end;
+    if (opened === child) opened = null;
+  });
+}
+
+/** Whether somebody may be signing in at this moment. */
+export async function isSigningIn(): Promise<boolean> {
+  if (process.platform === "win32") return opened !== null;
+  const holder = await holderOfProfile();
+  return holder !== null && !holder.isRemoteControlled;
+}
+
+/** For Windows; elsewhere the window is found by its profile. */
+export async function closeSignInWindow(): Promise<void> {
+  const child = opened;
+  if (!child?.pid || process.platform !== "win32") return;
+  const end = once(child, "exit");
+  // Without force, so that it saves its cookies.
+  await runProcess("taskkill", ["/PID", String(child.pid)]);
+  await Promise.race([end, wait(CLOSING_LIMIT_MS)]);
+}

@@ -1,0 +1,57 @@
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+
+export type AdsAccount = RpcOutputs["ads"]["accounts"]["accounts"][number];
+
+/** An account, and by which of the signed-in Google accounts it is reached. */
+export interface AdsAccountChoice {
+  /** Empty before one is chosen. */
+  id: string;
+  name: string;
+  authUser: number;
+}
+
+export const NO_ACCOUNT: AdsAccountChoice = { id: "", name: "", authUser: 0 };
+
+/** A read takes an agent minutes, so it happens when somebody asks for it. */
+const KEPT = { trpc: longCall, staleTime: Number.POSITIVE_INFINITY, retry: false };
+const LAST_READ = { refresh: false };
+
+const reading = (authUser: number) => `ads accounts ${authUser}`;
+
+export function useAdsAccounts(authUser: number) {
+  const identities = rpc.ads.identities.useQuery(LAST_READ, KEPT);
+  const accounts = rpc.ads.accounts.useQuery({ ...LAST_READ, authUser }, KEPT);
+  const isRefreshing = useIsUnderWay(reading(authUser));
+  return {
+    identities: identities.data?.identities ?? [],
+    accounts: accounts.data?.accounts ?? [],
+    isReading: isRefreshing || accounts.isPending,
+    isSignedOut: identities.data?.signedOut === true || accounts.data?.signedOut === true,
+    readAt: accounts.data?.readAt ?? "",
+    problem: accounts.data?.error ?? (accounts.error ? errorSentence(accounts.error) : undefined),
+  };
+}
+
+/** Reads both lists anew. It goes on when the form is closed meanwhile. */
+export function refreshAdsAccounts(authUser: number): Promise<unknown> {
+  const { identities, accounts } = pageCache.ads;
+  return onceAtATime(reading(authUser), async () => {
+    await Promise.all([identities.cancel(), accounts.cancel()]);
+    const readIdentities = async () =>
+      identities.setData(LAST_READ, await server.ads.identities.query({ refresh: true }, longCall));
+    const readAccounts = async () =>
+      accounts.setData(
+        { ...LAST_READ, authUser },
+        await server.ads.accounts.query({ refresh: true, authUser }, longCall),
+      );
+    try {
+      await Promise.all([readIdentities(), readAccounts()]);
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+  });
+}

@@ -1,0 +1,50 @@
+import type { ReactNode } from "react";
+
+interface SectionProps {
+  title: string;
+  children: ReactNode;
+}
+
+/** A part of a result under its heading. */
+export function Section({ title, children }: SectionProps) {
+  return (
+    <section className="flex min-w-0 flex-col gap-2">
+      <h3 className="font-semibold">{title}</h3>
+      {children}
+    </section>
+  );
+}
+
+interface TextListProps {
+  texts: readonly string[];
+  isNumbered?: boolean;
+}
+
+export function TextList({ texts, isNumbered = false }: TextListProps) {
+  const List = isNumbered ? "ol" : "ul";
+  return (
+    <List className={`max-w-[80ch] ps-5 wrap-anywhere ${isNumbered ? "list-decimal" : "list-disc"}`}>
+      {texts.map((text, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: an agent may say a thing twice, and nothing moves.
+        <li key={at} className="py-0.5">
+          {text}
+        </li>
+      ))}
+    </List>
+  );
+}
+
+interface ListSectionProps extends TextListProps {
+  title: string;
+}
+
+/** Nothing without a text. */
+export function ListSection({ title, ...list }: ListSectionProps) {
+  return (
+    list.texts.length > 0 && (
+      <Section title={title}>
+        <TextList {...list} />
+      </Section>
+    )
+  );
+}

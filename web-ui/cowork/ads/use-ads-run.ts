@@ -1,0 +1,16 @@
+import { skipToken } from "@tanstack/react-query";
+import { rpc } from "../../kit/rpc.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { jobPolling, jobViewOf, liveJobId } from "../jobs/job-view.js";
+
+/** How a run in Google Ads stands, and what has come of it: from the item once that has it. */
+export function useAdsRun(item: CoworkItem) {
+  const jobId = liveJobId(item);
+  const live = rpc.ads.review.useQuery(jobId ? { jobId } : skipToken, jobPolling);
+  return { live, output: item.output ?? live.data?.result, ...jobViewOf(item, live) };
+}
+
+/** A title without the words that all of its kind begin with. */
+export function nameIn(title: string, beginning: string): string {
+  return title.startsWith(beginning) ? title.slice(beginning.length) : title;
+}

@@ -1,0 +1,183 @@
+import { useMemo } from "react";
+import { Button } from "../../kit/button.js";
+import { downloadBase64File } from "../../kit/download.js";
+import { FilePreview } from "../../kit/file-preview.js";
+import { MarkdownBlock } from "../../kit/markdown-block.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { useAction } from "../../kit/use-action.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import type { ItemViewProps } from "../item-views.js";
+import { exportsOf } from "../results/item-result.js";
+import { SessionHeader } from "../session/session-header.js";
+import { Lines, SafeLink, TitledBlock } from "./content-parts.js";
+import {
+  isCurrentFormat,
+  listOf,
+  normaliseFinding,
+  platformLabel,
+  postWhen,
+  recordOf,
+  recordsOf,
+  textOf,
+  textsOf,
+  utf8ToBase64,
+} from "./output-fields.js";
+import { BudgetSplitSection, ConversionActionsSection, EmailVolumeSection } from "./plan-sections.js";
+import { EditingPassesSection, ResearchSection } from "./research-sections.js";
+
+type Output = Record<string, unknown>;
+
+/** A finished text or audit, from whichever version of its chip. */
+export function ContentResultView({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <SessionHeader title={item.title} onClose={onClose} />
+      <section
+        aria-label="Result"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
+        tabIndex={0}
+        className="focus-inset min-h-0 flex-1 overflow-y-auto"
+      >
+        <article className="mx-auto flex w-full max-w-[56rem] flex-col gap-6 p-6 wrap-anywhere">
+          <ContentResult item={item} />
+        </article>
+      </section>
+    </div>
+  );
+}
+
+function ContentResult({ item }: { item: CoworkItem }) {
+  const { createdAt, status, error } = item;
+  const output = recordOf(item.output);
+  const [subject, preheader] = [textOf(output.subject), textOf(output.preheader)];
+  const main = textOf(output.body) || textOf(output.summary) || textOf(output.description);
+  const findings = listOf(output.findings).flatMap((finding) => normaliseFinding(finding) ?? []);
+  const posts = recordsOf(output.posts);
+  const warnings = textsOf(recordOf(output.schedule).warnings);
+  return (
+    <>
+      <header className="flex flex-col gap-1">
+        <p className="text-muted">{new Date(createdAt).toLocaleDateString()}</p>
+        {!isCurrentFormat(output) && (
+          <p className="text-muted">
+            Made with an earlier version of this chip. Start the chip again to make a new one.
+          </p>
+        )}
+      </header>
+      {status === "failed" && error && <p className="text-blocked">{error}</p>}
+      {subject && (
+        <div>
+          <p className="text-title">{subject}</p>
+          {preheader && <p className="text-muted">{preheader}</p>}
+        </div>
+      )}
+      {main && <MarkdownBlock text={main} />}
+      <BudgetSplitSection output={output} />
+      <ConversionActionsSection output={output} />
+      <EmailVolumeSection output={output} />
+      <Previews html={textOf(output.html)} text={textOf(output.text)} />
+      {warnings.length > 0 && (
+        <TitledBlock title="Schedule warnings">
+          <Lines texts={warnings} className="text-warn" />
+        </TitledBlock>
+      )}
+      {posts.length > 0 && <Posts posts={posts} />}
+      {findings.length > 0 && (
+        <TitledBlock title="Findings">
+          {findings.map(({ text, concerns }, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: findings never move.
+            <div key={at}>
+              <p>{text}</p>
+              {concerns.length > 0 && <p className="text-muted">Concerns: {concerns.join(", ")}</p>}
+            </div>
+          ))}
+        </TitledBlock>
+      )}
+      <ResearchSection research={output.research} />
+      <EditingPassesSection passes={output.passes} />
+      <Sources sources={output.sources} />
+      <WaysOn item={item} output={output} />
+    </>
+  );
+}
+
+function Previews({ html, text }: { html: string; text: string }) {
+  const page = useMemo(() => ({ contentType: "text/html", base64: utf8ToBase64(html) }), [html]);
+  const plain = useMemo(() => ({ contentType: "text/plain", base64: utf8ToBase64(text) }), [text]);
+  return (
+    <>
+      {html && <FilePreview file={page} />}
+      {text && (
+        <TitledBlock title="Plain text">
+          <FilePreview file={plain} />
+        </TitledBlock>
+      )}
+    </>
+  );
+}
+
+function Posts({ posts }: { posts: readonly Output[] }) {
+  return (
+    <TitledBlock title="Posts">
+      {posts.map((post, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: posts never move.
+        <section key={at} className="rounded-card border border-hairline p-4">
+          <h4 className="font-medium">
+            {[platformLabel(textOf(post.channel)), postWhen(post)].filter(Boolean).join(" · ")}
+          </h4>
+          <p className="max-w-[70ch] whitespace-pre-wrap">{textOf(post.text)}</p>
+        </section>
+      ))}
+    </TitledBlock>
+  );
+}
+
+function Sources({ sources }: { sources: unknown }) {
+  const pages = recordsOf(sources).filter(({ url }) => textOf(url) !== "");
+  if (pages.length === 0) return null;
+  return (
+    <TitledBlock title="Sources">
+      {pages.map(({ url, title }, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: sources never move.
+        <p key={at}>
+          <SafeLink url={textOf(url)}>{textOf(title) || textOf(url)}</SafeLink>
+        </p>
+      ))}
+    </TitledBlock>
+  );
+}
+
+/** Where the result is published, and how to take it along. */
+function WaysOn({ item, output }: { item: CoworkItem; output: Output }) {
+  const links = [
+    ["Published page", textOf(output.publishedUrl) || textOf(recordOf(item.links).publishedUrl)],
+    ["Client portal", textOf(output.portalUrl)],
+    ["Google Doc", exportsOf(item).find(({ kind }) => kind === "gdoc")?.ref ?? ""],
+  ].filter(([, url]) => url);
+  const build = useAction(rpc.coworker.pastResultDocx, {
+    trpc: longCall,
+    failureText: "Couldn't build the document",
+    onDone: ({ base64, mime, filename }) => downloadBase64File(base64, mime, filename),
+  });
+  const hasBody = textOf(output.body).trim() !== "";
+  if (links.length === 0 && !hasBody) return null;
+  return (
+    <div className="flex flex-wrap items-center gap-4">
+      {links.map(([label = "", url = ""]) => (
+        <SafeLink key={label} url={url}>
+          {label}
+        </SafeLink>
+      ))}
+      {hasBody && (
+        <Button
+          type="button"
+          variant="ghost"
+          disabled={build.isBusy}
+          onClick={() => build.run({ id: item.id })}
+        >
+          {build.isBusy ? "Preparing..." : "Download .docx"}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { isObject, type JsonObject } from "../../../common/json.js";
+import { SOCIAL_PLATFORMS } from "../../../common/social-platforms.js";
+
+/*
+ * Results come from chips of many versions, so each field is read by itself: what doesn't have the shape that is
+ * expected counts as missing, and the rest is shown.
+ */
+
+export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+export const numberOf = (value: unknown): number | null =>
+  typeof value === "number" && Number.isFinite(value) ? value : null;
+export const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const recordsOf = (value: unknown): JsonObject[] => listOf(value).filter(isObject);
+export const textsOf = (value: unknown): string[] =>
+  listOf(value)
+    .map(textOf)
+    .filter((text) => text.trim() !== "");
+
+/** What conversion audits leave. Everything else is from before the chips that are there now. */
+export function isCurrentFormat({ actions, findings }: JsonObject): boolean {
+  return Array.isArray(actions) && Array.isArray(findings);
+}
+
+export function formatDollars(value: unknown): string {
+  const amount = numberOf(value);
+  return amount === null ? "" : `$${amount.toLocaleString()}`;
+}
+
+export function formatShare(value: unknown): string {
+  const share = numberOf(value);
+  return share === null ? "" : `${Math.round(share * 100)}%`;
+}
+
+export function platformLabel(key: string): string {
+  return Object.entries(SOCIAL_PLATFORMS).find(([platform]) => platform === key)?.[1].label ?? key;
+}
+
+const WEEKDAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
+
+export function postWhen({ week, day }: JsonObject): string {
+  const number = numberOf(week);
+  return [number === null ? "" : `Week ${number}`, WEEKDAYS[numberOf(day) ?? -1]].filter(Boolean).join(", ");
+}
+
+export interface Finding {
+  text: string;
+  concerns: string[];
+}
+
+/** Null for one that says nothing. */
+export function normaliseFinding(value: unknown): Finding | null {
+  if (typeof value === "string") return value ? { text: value, concerns: [] } : null;
+  const { detail, message, text, severity, actions } = recordOf(value);
+  const said = textOf(detail) || textOf(message) || textOf(text);
+  if (!said) return null;
+  const level = textOf(severity);
+  const before = level && `${level.charAt(0).toUpperCase()}${level.slice(1)}: `;
+  return { text: before + said, concerns: textsOf(actions) };
+}
+
+/** More arguments than this overflow the stack. */
+const SLICE_BYTES = 32_768;
+
+export function utf8ToBase64(text: string): string {
+  const bytes = new TextEncoder().encode(text);
+  let binary = "";
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + SLICE_BYTES));
+  }
+  return btoa(binary);
+}

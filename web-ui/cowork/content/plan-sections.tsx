@@ -1,0 +1,126 @@
+import type { JsonObject } from "../../../common/json.js";
+import { Lines, TitledBlock } from "./content-parts.js";
+import {
+  formatDollars,
+  formatShare,
+  numberOf,
+  recordOf,
+  recordsOf,
+  textOf,
+  textsOf,
+} from "./output-fields.js";
+
+const nameOf = ({ label, platform }: JsonObject) => textOf(label) || textOf(platform);
+const WARNING = "text-warn";
+
+interface RowsProps {
+  label: string;
+  rows: readonly (readonly string[])[];
+}
+
+/** The last cell holds a figure. */
+function Rows({ label, rows }: RowsProps) {
+  return (
+    <div className="overflow-x-auto">
+      <table aria-label={label} className="w-full max-w-2xl text-left">
+        <tbody>
+          {rows.map((cells, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows never move.
+            <tr key={at} className="border-t border-hairline">
+              {cells.map((cell, place) => (
+                <td
+                  // biome-ignore lint/suspicious/noArrayIndexKey: as above.
+                  key={place}
+                  className={`py-1.5 pe-3 align-top ${place === cells.length - 1 ? "digits text-right" : ""}`}
+                >
+                  {cell}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+export function BudgetSplitSection({ output }: { output: JsonObject }) {
+  const [rows, dropped] = [recordsOf(output.allocation), recordsOf(output.dropped)];
+  const [weeks, warning] = [numberOf(output.reviewWeeks), textOf(output.warning)];
+  return (
+    <>
+      {rows.length > 0 && (
+        <TitledBlock title="The split">
+          <Rows
+            label="The split"
+            rows={rows.map((row) => [nameOf(row), formatDollars(row.monthly), formatShare(row.share)])}
+          />
+          {weeks !== null && <p className="text-muted">Review after {weeks} weeks</p>}
+        </TitledBlock>
+      )}
+      {dropped.length > 0 && (
+        <TitledBlock title="Left out">
+          <Lines texts={dropped.map((row) => [nameOf(row), textOf(row.reason)].filter(Boolean).join(": "))} />
+        </TitledBlock>
+      )}
+      {warning && <p className={WARNING}>{warning}</p>}
+    </>
+  );
+}
+
+export function ConversionActionsSection({ output }: { output: JsonObject }) {
+  const actions = recordsOf(output.actions).filter(({ name }) => textOf(name) !== "");
+  const dateRange = textOf(output.dateRange);
+  if (actions.length === 0 && !dateRange) return null;
+  const figure = (value: unknown) =>
+    numberOf(value)?.toLocaleString(undefined, { maximumFractionDigits: 2 }) ?? "";
+  return (
+    <TitledBlock title={`What the account reports (${actions.length} actions)`}>
+      {dateRange && <p className="text-muted">Read over {dateRange}.</p>}
+      <Rows
+        label="What the account reports"
+        rows={actions.map(({ name, primary, category, conversions }) => [
+          textOf(name),
+          primary === true ? "Primary" : "Secondary",
+          textOf(category),
+          figure(conversions),
+        ])}
+      />
+    </TitledBlock>
+  );
+}
+
+export function EmailVolumeSection({ output }: { output: JsonObject }) {
+  const { campaigns, flowEmails, worstCasePerSubscriberPerMonth: worst, warnings } = recordOf(output.volume);
+  const counts = [
+    ["Campaigns: ", numberOf(campaigns), ""],
+    ["Flow emails: ", numberOf(flowEmails), ""],
+    ["Worst case for one subscriber: ", numberOf(worst), " a month"],
+  ] as const;
+  const lines = counts.flatMap(([before, count, after]) => (count === null ? [] : [before + count + after]));
+  const flows = recordsOf(output.flows);
+  return (
+    <>
+      {(lines.length > 0 || textsOf(warnings).length > 0) && (
+        <TitledBlock title="Volume">
+          <Lines texts={lines} />
+          <Lines texts={textsOf(warnings)} className={WARNING} />
+        </TitledBlock>
+      )}
+      {flows.length > 0 && (
+        <TitledBlock title="Flows">
+          {flows.map(({ label, kind, emails, needs }, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: flows never move.
+            <div key={at}>
+              <p>
+                {textOf(label) || textOf(kind)}
+                {numberOf(emails) !== null && ` · ${numberOf(emails)} emails`}
+              </p>
+              {textOf(needs) && <p className="text-muted">{textOf(needs)}</p>}
+            </div>
+          ))}
+        </TitledBlock>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,47 @@
+import { Bullets, SafeLink, TitledBlock } from "./content-parts.js";
+import { recordOf, recordsOf, textOf, textsOf } from "./output-fields.js";
+
+export function ResearchSection({ research }: { research: unknown }) {
+  const { findings, gaps, error } = recordOf(research);
+  const pages = new Map<string, string[]>();
+  for (const { url, point } of recordsOf(findings)) {
+    const [address, said] = [textOf(url), textOf(point)];
+    if (address && said) pages.set(address, [...(pages.get(address) ?? []), said]);
+  }
+  const [missing, problem] = [textsOf(gaps), textOf(error)];
+  if (pages.size === 0 && missing.length === 0 && !problem) return null;
+  return (
+    <TitledBlock title="Research">
+      {[...pages].map(([url, points]) => (
+        <div key={url} className="wrap-anywhere">
+          <SafeLink url={url}>{url}</SafeLink>
+          <Bullets texts={points} />
+        </div>
+      ))}
+      {missing.length > 0 && (
+        <div>
+          <p>Not covered by anyone</p>
+          <Bullets texts={missing} />
+        </div>
+      )}
+      {problem && <p className="text-blocked">{problem}</p>}
+    </TitledBlock>
+  );
+}
+
+export function EditingPassesSection({ passes }: { passes: unknown }) {
+  const made = recordsOf(passes).filter(({ pass }) => textOf(pass) !== "");
+  if (made.length === 0) return null;
+  return (
+    <TitledBlock title="Editing passes">
+      {made.map(({ pass, changes, error }, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: passes never move.
+        <div key={at}>
+          <p>{textOf(pass)}</p>
+          <Bullets texts={textsOf(changes)} />
+          {textOf(error) && <p className="text-blocked">{textOf(error)}</p>}
+        </div>
+      ))}
+    </TitledBlock>
+  );
+}

@@ -1,0 +1,145 @@
+import { type ReactNode, useRef } from "react";
+import { Button } from "../../kit/button.js";
+import { Field } from "../../kit/field.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { SearchableSelect } from "../../kit/searchable-select.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import type { ChipScreenProps } from "../chip-screens.js";
+import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import { DialogFooter } from "../dialog-footer.js";
+import { BatchPlanPanel } from "./batch-plan-panel.js";
+import {
+  answer,
+  type BatchAnswers,
+  chooseProject,
+  createBatch,
+  useBatch,
+  useBatchPlan,
+  useFirstColumn,
+} from "./batch-state.js";
+
+const START = "outbound batch";
+
+/** Makes a card for each prospect of a list, with all that its agent has to know. */
+export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
+  const { answers, projectId } = useBatch();
+  const { plan, isForPresentText } = useBatchPlan(answers);
+  const columnId = useFirstColumn(projectId);
+  const isCreating = useIsUnderWay(START);
+  const element = useRef<HTMLDivElement>(null);
+  const isReady = isForPresentText && plan?.ready === true;
+  const create = (slug: string, column: string) =>
+    onceAtATime(START, async () => {
+      if ((await createBatch(slug, column)) && element.current?.isConnected) onClose();
+    });
+  const label = isCreating
+    ? "Creating…"
+    : plan?.ready
+      ? `Start batch · ${plan.prospects.length}`
+      : "Answer everything first";
+  const footer = (
+    <DialogFooter onBack={onBack}>
+      <Button
+        type="button"
+        variant="primary"
+        disabled={!isReady || !projectId || !columnId || isCreating}
+        onClick={() => projectId && columnId && void create(projectId, columnId)}
+      >
+        {label}
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title="Batch outbound" size="xl" onClose={onClose} footer={footer}>
+      <ChipPreviewLayout chipId="outreach">
+        <div ref={element} className="flex flex-wrap items-start gap-6">
+          <div className="flex min-w-0 flex-1 basis-96 flex-col gap-4">
+            <AnswerFields answers={answers} board={<BoardField projectId={projectId} />} />
+          </div>
+          <div className="min-w-0 flex-1 basis-72">{plan && <BatchPlanPanel plan={plan} />}</div>
+        </div>
+      </ChipPreviewLayout>
+    </Modal>
+  );
+}
+
+function BoardField({ projectId }: { projectId: string | null }) {
+  const projects = rpc.project.list.useQuery(undefined, { staleTime: 60_000 });
+  return (
+    <Field label="Board" hint="Where the cards land. One card, one worktree, one opportunity.">
+      <SearchableSelect
+        value={projectId}
+        loading={projects.isPending}
+        placeholder="Search projects…"
+        emptyLabel="No projects"
+        options={(projects.data ?? []).map(({ id, name }) => ({ value: id, label: name || id }))}
+        onChange={chooseProject}
+      />
+    </Field>
+  );
+}
+
+function AnswerFields({ answers, board }: { answers: BatchAnswers; board: ReactNode }) {
+  const text = (name: keyof BatchAnswers) => ({
+    value: answers[name],
+    onChange: ({ target }: { target: { value: string } }) => answer({ [name]: target.value }),
+  });
+  return (
+    <>
+      <p className="max-w-[80ch] text-muted">
+        A list of cold prospect URLs becomes, for each one, an audit, a rebuilt site, a lead generation plan
+        and an email draft ready for review. The product is not the website — it is more customers coming in.
+      </p>
+      <Field
+        label="Prospects"
+        hint="One opportunity per line. Nine is a comfortable batch; past about twelve the publish and verify sweeps start timing out."
+      >
+        <Textarea
+          rows={7}
+          className="font-mono"
+          spellCheck={false}
+          placeholder={"plumber.example\nbakery.example"}
+          {...text("prospects")}
+        />
+      </Field>
+      <Field
+        label="Credibility hook"
+        hint="The one TRUE sentence explaining why a stranger built them a website for nothing. Never claim a closeness you do not have — it is checkable in one search."
+      >
+        <Textarea
+          rows={2}
+          placeholder="Two miles from our office on the same street"
+          {...text("credibilityHook")}
+        />
+      </Field>
+      <Field
+        label="Sender"
+        hint="Signs every email: name, title, direct line, email, street address. Write the company name exactly as that company writes it."
+      >
+        <Textarea rows={3} {...text("sender")} />
+      </Field>
+      {board}
+      <div className="grid gap-4 sm:grid-cols-2">
+        <Field label="Mailbox" hint="Which account the drafts are created in.">
+          <Input {...text("mailbox")} />
+        </Field>
+        <Field label="Preview host" hint="Must be reachable without a login.">
+          <Input
+            className="font-mono"
+            spellCheck={false}
+            placeholder="https://previews.example"
+            {...text("previewHost")}
+          />
+        </Field>
+      </div>
+      <Field
+        label="Disclaimer"
+        hint="Goes in every email footer and on every published page. It has to say the work was built from their own live site, on what date, and that it is an unsolicited concept — not small print you can soften."
+      >
+        <Textarea rows={2} {...text("disclaimer")} />
+      </Field>
+    </>
+  );
+}
