@@ -1,5 +1,6 @@
 import { boardRows } from "./board.js";
 import { brainLoadRow } from "./brain-load.js";
+import { replyRow } from "./chat.js";
 import { chipRows } from "./chips.js";
 import { commandRows } from "./commands.js";
 import { focusFolderRows } from "./focus-folder.js";
@@ -40,4 +41,5 @@ export const rows: readonly Row[] = [
   ...pageRows,
   ...labCanvasRows,
   openCardRow,
+  replyRow,
 ];

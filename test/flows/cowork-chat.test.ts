@@ -74,15 +74,22 @@ it("follows a conversation through questions, pauses and a restart of the server
   await server.stop();
   const { url } = await startServer(place, { port: server.port });
   expect(url).toBe(server.url);
+  steerAgent(place.agentDir, { takesTextsIn: false });
+  await say(page, "until: never");
+  await agentEvent(place.agentDir, "order", ({ words }) => words === "never", AGENT_LIMIT);
+  await say(page, "Thanks");
+  await agentEvent(place.agentDir, "prompt", ({ text }) => text === "Thanks", AGENT_LIMIT);
   await button(page, "Pause").click();
+  // The agent went before it came to that.
+  await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("Thanks");
   await page.getByText("This chat is paused, so typing below will not reach Claude.").waitFor(LIMIT);
-  await say(page, "reply: Fourth answer");
+  await reply(page).press("Enter");
   await page.getByText("This chat is paused. Click Resume chat to pick it back up.").waitFor(LIMIT);
-  await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("reply: Fourth answer");
+  await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("Thanks");
   await button(page, "Resume chat").first().click();
   await page.getByText("Session resumed.").waitFor(LIMIT);
   await reply(page).press("Enter");
-  await expect.poll(() => words(page), LIMIT).toEqual([...all, "reply: Fourth answer", "Fourth answer"]);
+  await expect.poll(() => words(page), LIMIT).toEqual([...all, "until: never", "Thanks", "Done."]);
 });
 
 it("starts a chat whose first start was refused, and says nothing of other machines", async () => {

@@ -1,13 +1,9 @@
 import { type RefObject, useRef, useState } from "react";
-import { Icon } from "../../kit/icon.js";
-import { IconButton } from "../../kit/icon-button.js";
-import { Textarea } from "../../kit/input.js";
-import { Spinner } from "../../kit/loading.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
-import { onEnterKey } from "../../shell/send-text.js";
 import { settleInFlight, takeInFlight, useDraft } from "../draft.js";
+import { MessageBox } from "../message-box.js";
 import { startItem, useStartPlace } from "../start-item.js";
 
 const PLACE = "cowork new chat";
@@ -32,23 +28,19 @@ export function ChatComposer({ field, seeds, onStarted }: ChatComposerProps) {
     if (!isEnhancing) void startChat();
   };
   return (
-    <div
-      ref={box}
-      data-help="cowork#chat"
-      className="flex flex-col rounded-card border border-hairline-strong bg-surface-2 transition-colors focus-within:border-accent/60"
-    >
-      <Textarea
-        ref={field}
+    <div ref={box} data-help="cowork#chat">
+      <MessageBox
+        field={field}
         rows={3}
         value={text}
         readOnly={isEnhancing}
+        onChange={type}
+        onSend={send}
         placeholder="Ask your coworker anything..."
-        aria-label="Ask your coworker anything"
-        onChange={({ target }) => type(target.value)}
-        onKeyDown={onEnterKey(send)}
-        className="field-sizing-content max-h-50 min-h-20 resize-none! border-transparent bg-transparent px-3.5 pt-2.5 text-reading hover:border-transparent"
-      />
-      <div className="flex items-center justify-end gap-1 px-2 pb-2">
+        label="Ask your coworker anything"
+        isSending={isBusy}
+        canSend={!isBlank && !isBusy && !isEnhancing}
+      >
         <EnhancePromptButton
           key={seeds}
           kind="chat"
@@ -59,15 +51,7 @@ export function ChatComposer({ field, seeds, onStarted }: ChatComposerProps) {
           undoDisabled={isEnhancing || isBusy}
           onPendingChange={setEnhancing}
         />
-        <IconButton
-          label="Send"
-          disabled={isBlank || isBusy || isEnhancing}
-          onClick={send}
-          className="rounded-pill bg-accent text-accent-ink hover:bg-accent hover:text-accent-ink hover:brightness-110"
-        >
-          {isBusy ? <Spinner /> : <Icon name="send" />}
-        </IconButton>
-      </div>
+      </MessageBox>
     </div>
   );
 }

@@ -1,24 +1,29 @@
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import { showToast } from "../../kit/toast-store.js";
-import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
-import { startCard, useIsStarting } from "../../shell/cards/start-card.js";
+import { resumeCard } from "../../shell/cards/resume-card.js";
+import { startCard } from "../../shell/cards/start-card.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { CardOf } from "./chat/replies.js";
 import type { TranscriptReader } from "./chat/transcript-reader.js";
 
+const resumeName = (cardId: string) => `resume chat ${cardId}`;
+
 /** Goes on with a chat. One whose start was refused has no conversation yet, and is started. */
 export async function resumeChat({ slug, cardId }: CardOf, reader: TranscriptReader): Promise<void> {
-  const [card] = await Promise.all([
-    pageCache.board.getCard.fetch({ slug, cardId }).catch(() => null),
-    reader.readToEnd(),
-  ]);
-  const isNew = card?.baseRef === COWORK_BASE_REF && reader.transcript.get().file === "";
-  const isThere = await (isNew ? startCard({ slug, cardId }) : resumeCard(slug, cardId));
-  if (isThere && !isNew) showToast("Session resumed.", "success");
-  void pageCache.coworker.sessionStatus.invalidate({ slug, cardId });
+  await onceAtATime(resumeName(cardId), async () => {
+    const [card] = await Promise.all([
+      pageCache.board.getCard.fetch({ slug, cardId }).catch(() => null),
+      reader.readToEnd(),
+    ]);
+    const isNew = card?.baseRef === COWORK_BASE_REF && reader.transcript.get().file === "";
+    const isThere = await (isNew ? startCard({ slug, cardId }) : resumeCard(slug, cardId));
+    if (isThere && !isNew) showToast("Session resumed.", "success");
+    // Until then the chat would seem to be paused still.
+    await pageCache.coworker.sessionStatus.invalidate({ slug, cardId });
+  });
 }
 
 export function useIsResumingChat(cardId: string): boolean {
-  const isStarting = useIsStarting(cardId);
-  return useIsResuming(cardId) || isStarting;
+  return useIsUnderWay(resumeName(cardId));
 }

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { memo, type RefObject, useRef, useState } from "react";
 import { claudeModelOptions, modelLabel } from "../../../../common/claude-models.js";
 import { classNames } from "../../../kit/class-names.js";
 import { type MenuItem, MenuRows } from "../../../kit/dropdown-menu.js";
@@ -8,17 +8,18 @@ import { IconButton } from "../../../kit/icon-button.js";
 import { returnFocus } from "../../../kit/layer.js";
 import { Spinner } from "../../../kit/loading.js";
 import { EFFORT_LEVELS, effortCommand, modelCommand, SLASH_COMMANDS } from "./agent-commands.js";
-import { useIsAttaching } from "./attach-files.js";
+import { attachFiles, useIsAttaching } from "./attach-files.js";
+import { type CardOf, sendToAgent } from "./replies.js";
+import { saveModel } from "./save-model.js";
 
 type Page = "root" | "model" | "effort" | "commands";
 
 interface ComposerAddMenuProps {
-  cardId: string;
+  card: CardOf;
   /** The card's; empty for the agent's own choice. */
   model: string;
-  onCommand: (text: string) => void;
-  onModelPicked: (model: string) => void;
-  onFiles: (files: readonly File[]) => void;
+  /** Takes the names of files. */
+  field: RefObject<HTMLTextAreaElement | null>;
   disabled: boolean;
 }
 
@@ -31,12 +32,13 @@ const CURRENT = (
   </>
 );
 
-export function ComposerAddMenu(props: ComposerAddMenuProps) {
-  const { cardId, model, onCommand, onModelPicked, onFiles, disabled } = props;
+/** What can be sent besides words. No key in the field draws it anew. */
+export const ComposerAddMenu = memo(function ComposerAddMenu(props: ComposerAddMenuProps) {
+  const { card, model, field, disabled } = props;
   const button = useRef<HTMLButtonElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const [page, setPage] = useState<Page | null>(null);
-  const isAttaching = useIsAttaching(cardId);
+  const isAttaching = useIsAttaching(card.cardId);
 
   /** A row that is through with the menu. */
   const last = (item: Omit<MenuItem, "onSelect">, onSelect: () => void): MenuItem => ({
@@ -70,23 +72,24 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         const command = modelCommand(value);
         if (!command) return [];
         return last({ label, badge: value === model && CURRENT }, () => {
-          onCommand(command);
-          onModelPicked(value);
+          void sendToAgent(card, command);
+          void saveModel(card, value);
         });
       }),
     ],
     effort: () => [
       back,
       ...EFFORT_LEVELS.map((level) =>
-        last({ label: level.charAt(0).toUpperCase() + level.slice(1) }, () =>
-          onCommand(effortCommand(level)),
+        last(
+          { label: level.charAt(0).toUpperCase() + level.slice(1) },
+          () => void sendToAgent(card, effortCommand(level)),
         ),
       ),
     ],
     commands: () => [
       back,
       ...SLASH_COMMANDS.map(({ command, hint: what }) =>
-        last({ label: command, badge: hint(what) }, () => onCommand(command)),
+        last({ label: command, badge: hint(what) }, () => void sendToAgent(card, command)),
       ),
     ],
   };
@@ -99,7 +102,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         multiple
         hidden
         onChange={({ target }) => {
-          onFiles([...(target.files ?? [])]);
+          void attachFiles(card.cardId, [...(target.files ?? [])], () => field.current);
           // So that the same file can be chosen again.
           target.value = "";
         }}
@@ -130,4 +133,4 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
       )}
     </>
   );
-}
+});

@@ -1,4 +1,4 @@
-import { memo, useMemo, useRef } from "react";
+import { memo, useDeferredValue, useMemo, useRef } from "react";
 import { Spinner } from "../../../kit/loading.js";
 import { useKeptState } from "../../../shell/kept-state.js";
 import { EarlierExchanges } from "./earlier-exchanges.js";
@@ -23,7 +23,9 @@ interface ConversationProps {
 export const Conversation = memo(function Conversation({ cardId, reader, isWorking }: ConversationProps) {
   const pane = useRef<HTMLElement>(null);
   useFollowEnd(pane);
-  const { turns, earlier, isRead } = useKeptState(reader.transcript, (transcript) => transcript);
+  const transcript = useKeptState(reader.transcript, (now) => now);
+  // Drawing an answer takes its time, and whoever is typing comes first.
+  const { turns, earlier, isRead } = useDeferredValue(transcript);
   const sent = useSentTexts(cardId);
   const open = useMemo(() => openTexts(sent, turns), [sent, turns]);
   const waiting = open.filter(({ isTakenIn }) => !isTakenIn);

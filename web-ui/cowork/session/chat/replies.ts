@@ -69,14 +69,14 @@ export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promi
 /** Looks what has become of the texts that the conversation doesn't show yet. */
 export async function followReplies(card: CardOf, reader: TranscriptReader): Promise<void> {
   const { cardId } = card;
-  const waiting = () =>
-    openTexts(textsOf(cardId), reader.transcript.get().turns).filter(
-      ({ isOnItsWay, isTakenIn }) => !isOnItsWay && !isTakenIn,
-    );
+  const open = () => openTexts(textsOf(cardId), reader.transcript.get().turns);
+  const waiting = () => open().filter(({ isOnItsWay, isTakenIn }) => !isOnItsWay && !isTakenIn);
+  if (!reader.transcript.get().isRead) return;
+  if (open().length === 0) sentTexts.change({ [cardId]: NONE });
   const before = waiting();
   if (before.length === 0) return;
   const session = await server.coworker.sessionStatus.query(card).catch(() => null);
-  if (!session) return;
+  if (!session || session.status === "starting") return;
   if (isAgentBusy(session)) {
     const fresh = before.filter(({ hasWorked }) => !hasWorked);
     if (fresh.length > 0) change(cardId, idsOf(fresh), { hasWorked: true });

@@ -1,10 +1,8 @@
 import { useRef } from "react";
 import { useDraft } from "../../draft.js";
 import { MessageBox } from "../../message-box.js";
-import { attachFiles } from "./attach-files.js";
 import { ComposerAddMenu } from "./composer-add-menu.js";
-import { type CardOf, replyPlace, sendReply, sendToAgent } from "./replies.js";
-import { saveModel } from "./save-model.js";
+import { type CardOf, replyPlace, sendReply } from "./replies.js";
 import type { TranscriptReader } from "./transcript-reader.js";
 
 interface ReplyBoxProps {
@@ -31,14 +29,7 @@ export function ReplyBox({ card, model, reader }: ReplyBoxProps) {
         isSending={isSending}
         canSend={text.trim() !== "" && !isSending}
       >
-        <ComposerAddMenu
-          cardId={cardId}
-          model={model}
-          disabled={isSending}
-          onCommand={(command) => void sendToAgent(card, command)}
-          onModelPicked={(picked) => void saveModel(card, picked)}
-          onFiles={(files) => void attachFiles(cardId, files, () => field.current)}
-        />
+        <ComposerAddMenu card={card} model={model} field={field} disabled={isSending} />
       </MessageBox>
     </div>
   );

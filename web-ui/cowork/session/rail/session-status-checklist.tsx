@@ -23,7 +23,6 @@ export function SessionStatusChecklist({ todos, status }: { todos: readonly Todo
             <span
               className={classNames("min-w-0 wrap-anywhere", todo.status === "completed" && "text-muted")}
             >
-              <span className="sr-only">{STATE_WORDS[todo.status]} </span>
               {todo.content}
             </span>
           </li>
@@ -41,6 +40,7 @@ function Mark({ status }: Pick<Todo, "status">) {
     <span className="flex h-5 w-4 shrink-0 items-center justify-center">
       {status === "completed" && <Icon name="check" className="size-3.5 text-done" />}
       {status === "in_progress" && <span className="size-2 rounded-pill bg-accent" />}
+      <span className="sr-only">{STATE_WORDS[status]}</span>
     </span>
   );
 }

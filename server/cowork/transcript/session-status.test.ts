@@ -1,0 +1,44 @@
+import { beforeEach, expect, it } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { makeRepo, openPlace } from "../../../test/bench/index.js";
+import { withCard } from "../../agents/session/card-queue.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { sessionStatus } from "./session-procedures.js";
+
+const CARD = "abc12";
+
+let ctx: ServerContext;
+let slug: string;
+beforeEach(async () => {
+  const place = openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  const id = await ctx.registry.add(await makeRepo({ place }), "Site").then((project) => project.id);
+  slug = (await ctx.registry.resolveSlug(id)) ?? "";
+});
+
+const status = () => sessionStatus(ctx, { slug, cardId: CARD });
+
+async function record(change: Partial<SessionRecord>): Promise<void> {
+  const sessions = await ctx.getSessionManager(slug);
+  const made = await sessions.create(CARD, "/nowhere");
+  await sessions.writeSessions({ [CARD]: { ...made, ...change } });
+}
+
+it("calls an agent paused only when none is on its way", async () => {
+  expect(await status()).toMatchObject({ status: "none", alive: false });
+  // Its folder is being made, and then its record is there before it.
+  await withCard(CARD, async () => {
+    expect(await status()).toMatchObject({ status: "starting", alive: false });
+    await record({ state: "idle" });
+    expect(await status()).toMatchObject({ status: "starting" });
+  });
+  expect(await status()).toMatchObject({ status: "idle" });
+
+  // A server that has just started doesn't know yet which agents outlived the last one.
+  await record({ state: "review", tmuxSocket: "plenara-abc12" });
+  expect(await status()).toMatchObject({ status: "starting" });
+  ctx.hasRecovered = true;
+  expect(await status()).toMatchObject({ status: "review", alive: false, needsInput: false });
+});
