@@ -3,6 +3,7 @@ import { brainLoadRow } from "./brain-load.js";
 import { replyRow } from "./chat.js";
 import { chipRows } from "./chips.js";
 import { commandRows } from "./commands.js";
+import { designRows } from "./designs.js";
 import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
@@ -35,6 +36,7 @@ export const rows: readonly Row[] = [
   mailRow,
   ...chipRows,
   inboxRow,
+  ...designRows,
   ...redirectRows,
   ...snapshotRows,
   ...terminalRows,

@@ -1,9 +1,10 @@
-import { openAsBlob } from "node:fs";
+import { stat } from "node:fs/promises";
 import { isObject, parseJson } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import type { CloudConnection } from "../../store/cloud/cloud-api.js";
 import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
 import { recordTokenOutcome } from "../../store/cloud/token-outcome.js";
+import { sendFile } from "./send-file.js";
 
 const LIMIT_MS = 300_000;
 /** Several files share the line. */
@@ -18,20 +19,25 @@ export async function putDesignObject(
   key: string,
   file: string,
 ): Promise<void> {
-  // Read piece by piece while it is sent: a video as a whole would hold up every terminal.
-  const body = await openAsBlob(file);
-  await putObject(brain, key, body);
+  const { size } = await stat(file);
+  await put(brain, key, {}, sendFile(file), LIMIT_MS + (size / MEGABYTE) * LIMIT_MS_PER_MB);
 }
 
-export async function putObject(brain: CloudConnection, key: string, body: Blob): Promise<void> {
+export function putText(brain: CloudConnection, key: string, body: string): Promise<void> {
+  return put(brain, key, { body }, fetch, LIMIT_MS);
+}
+
+async function put(
+  brain: CloudConnection,
+  key: string,
+  init: RequestInit,
+  send: typeof fetch,
+  limitMs: number,
+): Promise<void> {
   const path = key.split("/").map(encodeURIComponent).join("/");
-  const response = await cloudFetch(
-    brain,
-    `${brain.baseUrl}/api/design-files/${path}`,
-    { method: "PUT", headers: { "content-type": "application/octet-stream" }, body },
-    fetch,
-    LIMIT_MS + (body.size / MEGABYTE) * LIMIT_MS_PER_MB,
-  );
+  const url = `${brain.baseUrl}/api/design-files/${path}`;
+  const headers = { "content-type": "application/octet-stream" };
+  const response = await cloudFetch(brain, url, { method: "PUT", headers, ...init }, send, limitMs);
   if (!response.ok) throw await brainResponseError("Design upload", brain, response);
   await response.body?.cancel();
 }

@@ -15,6 +15,8 @@ export interface CloneState {
 
 const FROM = "refs/plenara/from";
 const TO = "refs/plenara/to";
+/** Holds on to commits that were put on others, until a branch has them. */
+export const REPLAY_REF = "refs/plenara/replay";
 const REMOTE = "refs/remotes/origin/";
 const LOCAL = "refs/heads/";
 
@@ -57,7 +59,8 @@ export async function beginMove(dir: string, from: string, to: string): Promise<
 }
 
 export async function endMove(dir: string): Promise<void> {
-  await cloneGit(dir, ["update-ref", "--stdin"], { input: `delete ${FROM}\ndelete ${TO}\n` });
+  const refs = [FROM, TO, REPLAY_REF].map((ref) => `delete ${ref}\n`);
+  await cloneGit(dir, ["update-ref", "--stdin"], { input: refs.join("") });
 }
 
 /** What a commit without a parent, or a clone without a commit, is compared with. */

@@ -17,10 +17,12 @@ const DECLINED = /\bdeclined\b/i;
 /** Somebody else was faster. */
 const OVERTAKEN = /\[(?:remote )?rejected\]/i;
 
-/** A commit of this operation, by the name that it has now. Null once it had to be left out. */
+/** A commit of this operation. Its name is null once it had to be left out. */
 export interface OwnCommit {
   id: string | null;
 }
+
+const UNNAMED = "";
 
 /** The shared clone during one operation, which has the lock. */
 export class DesignClone {
@@ -30,13 +32,16 @@ export class DesignClone {
 
   /** Null when these paths hold no change. What else lies open, or was staged, stays as it is. */
   async commit(paths: readonly string[], message: string): Promise<OwnCommit | null> {
-    const known = await this.stage(paths);
-    if (known.length === 0) return null;
-    const args = ["-c", "core.abbrev=40", "commit", "--no-status", "-m", message, "--", ...known];
+    return this.commitStaged(await this.stage(paths), message);
+  }
+
+  /** For paths that `stage` has given. */
+  async commitStaged(paths: readonly string[], message: string): Promise<OwnCommit | null> {
+    if (paths.length === 0) return null;
+    const args = ["commit", "--quiet", "--no-status", "-m", message, "--", ...paths];
     const { code, stdout, stderr } = await cloneGit(this.dir, args, { check: false });
-    const id = /^\[[^\]]* ([0-9a-f]{40,})\]/m.exec(stdout)?.[1];
-    if (code === 0 && id) {
-      const commit = { id };
+    if (code === 0) {
+      const commit = { id: UNNAMED };
       this.own.push(commit);
       return commit;
     }
@@ -45,7 +50,7 @@ export class DesignClone {
   }
 
   /** Also what the user's own settings ignore. Gives the paths that are there, or were. */
-  private async stage(paths: readonly string[]): Promise<string[]> {
+  async stage(paths: readonly string[]): Promise<string[]> {
     let known = [...paths];
     while (known.length > 0) {
       const { code, stderr } = await cloneGit(this.dir, ["add", "-f", "-A", "--", ...known], {
@@ -58,6 +63,15 @@ export class DesignClone {
       known = known.filter((path) => path !== missing);
     }
     return known;
+  }
+
+  /** Git is asked for the names of the last commits at once, before one of them can change. */
+  private async nameOwn(): Promise<void> {
+    const unnamed = this.own.filter(({ id }) => id === UNNAMED);
+    if (unnamed.length === 0) return;
+    const args = ["rev-list", "--first-parent", `--max-count=${unnamed.length}`, "HEAD"];
+    const names = (await cloneGitLine(this.dir, args)).split("\n").reverse();
+    for (const [index, commit] of unnamed.entries()) commit.id = names[index] ?? null;
   }
 
   /** Brings in what colleagues have pushed. */
@@ -80,7 +94,7 @@ export class DesignClone {
       const range = ["rev-list", "--left-right", "--count", `${upstream}...${state.head}`];
       const [behind, ahead] = (await cloneGitLine(this.dir, range)).split("\t").map(Number);
       if (behind === 0) return;
-      if (ahead) target = await this.replayOnto(upstream, state.head, emptyTree);
+      if (ahead) target = await this.replayOnto(upstream, state.head);
     }
     await beginMove(this.dir, state.head ?? emptyTree, target);
     await finishMove(this.dir);
@@ -98,10 +112,9 @@ export class DesignClone {
     return { ...state, branch: other };
   }
 
-  private async replayOnto(upstream: string, head: string, emptyTree: string): Promise<string> {
-    const range = ["rev-list", "--reverse", "--topo-order", "--no-merges", `${upstream}..${head}`];
-    const commits = (await cloneGitLine(this.dir, range)).split("\n").filter(Boolean);
-    const { tip, became, leftOut } = await replayCommits(this.dir, upstream, commits, emptyTree);
+  private async replayOnto(upstream: string, head: string): Promise<string> {
+    await this.nameOwn();
+    const { tip, became, leftOut } = await replayCommits(this.dir, upstream, head);
     for (const commit of this.own) commit.id = (commit.id && became.get(commit.id)) ?? null;
     // Nobody builds on them any more, but whoever misses something finds it here.
     for (const commit of leftOut)
@@ -141,6 +154,7 @@ export class DesignClone {
 
   /** Takes back what this operation has committed and could not send, and makes a path what is left says. */
   async withdraw(path: string): Promise<void> {
+    await this.nameOwn();
     const first = this.own.find(({ id }) => id !== null)?.id;
     const { branch, head, remote } = await readCloneState(this.dir);
     if (first && head && branch !== null && remote.get(branch) !== head) {

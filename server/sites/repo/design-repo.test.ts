@@ -61,9 +61,13 @@ describe("commitOpenEdits", () => {
       "a.html": LINES.replace("one", "theirs"),
       "b.html": LINES.replace("five", "theirs"),
     });
-    const [first, second] = [commitOpenEdits(["a.html"], "edit a"), commitOpenEdits(["b.html"], "edit b")];
+    const [first, second] = [
+      commitOpenEdits(["a.html"], "edit a"),
+      commitOpenEdits(["b.html"], "größer\n\nb"),
+    ];
     await expect(first).rejects.toMatchObject({ code: "behind" });
     expect(await second).toBe(true);
+    expect(await git(shared.origin, "log", "-1", "--format=%an: %B", "main")).toBe("Plenara: größer\n\nb\n");
     expect(await shared.published("a.html")).toContain("theirs");
     expect(await shared.published("b.html")).toBe("mine\ntwo\nthree\nfour\ntheirs");
     expect(await shared.read("a.html")).toContain("theirs");

@@ -103,14 +103,21 @@ export function commitOpenEdits(paths: readonly string[], message: string, times
 async function commitAll(times: RepoTimes): Promise<void> {
   isCommitting = true;
   while (waiting.length > 0) {
+    const taken: OpenEdit[] = [];
     const committed: { edit: OpenEdit; commit: OwnCommit }[] = [];
     try {
       await withClone(async (clone) => {
         // Also those that come while the first are being committed.
-        for (let edit = waiting.shift(); edit; edit = waiting.shift()) {
-          const commit = await clone.commit(edit.paths, edit.message).catch(edit.reject);
-          if (commit) committed.push({ edit, commit });
-          else edit.resolve(false);
+        while (waiting.length > 0) {
+          const edits = waiting.splice(0);
+          taken.push(...edits);
+          const staged = new Set(await clone.stage([...new Set(edits.flatMap(({ paths }) => paths))]));
+          for (const edit of edits) {
+            const paths = edit.paths.filter((path) => staged.has(path));
+            const commit = await clone.commitStaged(paths, edit.message);
+            if (commit) committed.push({ edit, commit });
+            else edit.resolve(false);
+          }
         }
         if (committed.length === 0) return;
         await requireGitHub();
@@ -122,8 +129,7 @@ async function commitAll(times: RepoTimes): Promise<void> {
       }
     } catch (error) {
       // Without the clone none of them could begin.
-      const failed = committed.length > 0 ? committed.map(({ edit }) => edit) : waiting.splice(0);
-      for (const edit of failed) edit.reject(error);
+      for (const edit of taken.length > 0 ? taken : waiting.splice(0)) edit.reject(error);
     }
   }
   isCommitting = false;

@@ -88,7 +88,7 @@ export async function runWorker(
     });
     worker.stdout.pipe(createWriteStream(log, { flags: "a" }));
     const end = new Promise((resolve) => worker.once("close", resolve));
-    await sleep(Math.min(until - Date.now(), 400 + random() * 3_000));
+    await sleep(Math.min(until - Date.now(), 500 + random() * 6_000));
     const children = random() < 0.5 ? childrenOf(worker) : [];
     worker.kill("SIGKILL");
     for (const pid of children) {

@@ -14,17 +14,14 @@ export interface TreeChange {
   next: Entry | null;
 }
 
-type Encoding = "utf8" | "latin1";
-
-/** What lies between two commits or trees. With "latin1" any name comes through as its bytes. */
-export async function changesBetween(
-  dir: string,
-  from: string,
-  to: string,
-  encoding: Encoding = "utf8",
-): Promise<TreeChange[]> {
+/** What lies between two commits or trees. */
+export async function changesBetween(dir: string, from: string, to: string): Promise<TreeChange[]> {
   const args = ["diff-tree", "-r", "-z", "--raw", "--no-renames", from, to];
-  const words = (await cloneGit(dir, args, { encoding })).stdout.split("\0");
+  return parseChanges((await cloneGit(dir, args)).stdout.split("\0"));
+}
+
+/** From git's raw form: a word for the entries, and one for the path. */
+export function parseChanges(words: readonly string[]): TreeChange[] {
   const changes: TreeChange[] = [];
   for (let at = 0; at + 1 < words.length; at += 2) {
     const [oldMode = "", mode = "", oldSha = "", sha = ""] = (words[at] ?? "").slice(1).split(" ");

@@ -1,3 +1,4 @@
+import { logWarning } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
@@ -32,5 +33,5 @@ export async function registerReviewDesign(
   const { url, ...init } = await reviewDesignRequest(cloud, id, design);
   const response = await cloudFetch(cloud, url, init);
   await response.body?.cancel();
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  if (!response.ok) logWarning("reviews", `review_designs upsert failed for ${id}: HTTP ${response.status}`);
 }

@@ -1,4 +1,4 @@
-import { pbkdf2, randomBytes } from "node:crypto";
+import { pbkdf2, randomBytes, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -15,6 +15,26 @@ export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(SALT_BYTES);
   const key = await promisify(pbkdf2)(password, salt, ITERATIONS, KEY_BYTES, "sha256");
   return ["pbkdf2", ITERATIONS, salt.toString("base64"), key.toString("base64")].join("$");
+}
+
+/** Whether a password is the one that was kept. False for whatever is no kept password. */
+export async function verifyPassword(password: string, stored: string): Promise<boolean> {
+  const [scheme, count, salt = "", key = ""] = stored.split("$");
+  const iterations = Number(count);
+  if (scheme !== "pbkdf2" || !Number.isInteger(iterations) || iterations < 1) return false;
+  try {
+    const wanted = Buffer.from(key, "base64");
+    const given = await promisify(pbkdf2)(
+      password,
+      Buffer.from(salt, "base64"),
+      iterations,
+      KEY_BYTES,
+      "sha256",
+    );
+    return wanted.length === given.length && timingSafeEqual(wanted, given);
+  } catch {
+    return false;
+  }
 }
 
 /** Protects all review pages of a project, or opens them with null. The password itself never leaves. */

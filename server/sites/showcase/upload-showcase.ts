@@ -1,7 +1,7 @@
 import type { CloudConnection } from "../../store/cloud/cloud-api.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
-import { putObject, uploadFailure } from "../publish/design-object.js";
+import { putText, uploadFailure } from "../publish/design-object.js";
 import type { ShowcaseHistory } from "./history-rules.js";
 
 export interface ShowcaseUpload {
@@ -23,9 +23,8 @@ export async function uploadShowcase(upload: ShowcaseUpload): Promise<{ url: str
       "Showcase upload to R2 needs the designs bucket the public URL is bound to, and none was given.",
     );
   try {
-    if (history)
-      await putObject(brain, "showcase/history.json", new Blob([JSON.stringify(history, null, 2)]));
-    await putObject(brain, "showcase/index.html", new Blob([html]));
+    if (history) await putText(brain, "showcase/history.json", JSON.stringify(history, null, 2));
+    await putText(brain, "showcase/index.html", html);
   } catch (error) {
     throw new Error(`Showcase upload to R2 failed: ${uploadFailure(error)}`);
   }

@@ -1,0 +1,44 @@
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import { request as requestPlain } from "node:http";
+import { request as requestSecure } from "node:https";
+import { text } from "node:stream/consumers";
+
+const PIECE_BYTES = 256 * 1024;
+
+/**
+ * A `fetch` whose body is a file, read piece by piece as the line takes it. The built-in one cuts files into pieces so
+ * small that six films at once hold up the terminals, and takes twice as long.
+ */
+export function sendFile(file: string): typeof fetch {
+  return async (input, { method, headers, signal } = {}) => {
+    const { size } = await stat(file);
+    const url = new URL(input instanceof Request ? input.url : input);
+    const start = url.protocol === "https:" ? requestSecure : requestPlain;
+    const sent = { ...Object.fromEntries(new Headers(headers)), "content-length": String(size) };
+    return new Promise<Response>((resolve, reject) => {
+      const request = start(url, { method, headers: sent, ...(signal && { signal }) });
+      // A file that grows meanwhile is sent as long as it was announced.
+      const source = createReadStream(file, { highWaterMark: PIECE_BYTES, end: Math.max(0, size - 1) });
+      const fail = (error: Error) => {
+        source.destroy();
+        request.destroy();
+        reject(error);
+      };
+      source.on("error", fail);
+      source.on("end", () => {
+        if (source.bytesRead < size) fail(new Error("The file has changed while it was sent."));
+      });
+      request.on("error", fail);
+      request.on("response", (response) => {
+        text(response).then((body) => {
+          resolve(new Response(body || null, { status: response.statusCode ?? 502 }));
+          // Who refuses a file needn't wait for all of it.
+          if (!request.writableFinished) request.destroy();
+          source.destroy();
+        }, fail);
+      });
+      source.pipe(request);
+    });
+  };
+}

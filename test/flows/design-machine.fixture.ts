@@ -1,0 +1,84 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { Card } from "../../common/records/board.js";
+import type { AppRouter } from "../../server/api/app-router.js";
+import { createServerContext } from "../../server/boot/create-server-context.js";
+import { loadConfig } from "../../server/store/config.js";
+import {
+  type DesignHost,
+  makeRepo,
+  openDesignHost,
+  openGitHub,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  type RunningServer,
+  startServer,
+  type TeamCloud,
+} from "../bench/index.js";
+
+const REPO = "acme/designs";
+
+export const slug = "vediza-dav";
+
+export interface DesignTeam {
+  cloud: TeamCloud;
+  host: DesignHost;
+  github: ReturnType<typeof openGitHub> & { repo: string; name: string };
+  openMachine(): Promise<DesignMachine>;
+}
+
+export interface DesignMachine {
+  place: Place;
+  serve(): Promise<{ api: ReturnType<typeof createTRPCClient<AppRouter>>; server: RunningServer }>;
+  /** A card whose agent has built these files. */
+  addDesign(title: string, files: Record<string, string>, more?: Partial<Card>): Promise<string>;
+}
+
+/** An organization that publishes designs, and keeps them in a repository of its own. */
+export async function openDesignTeam(): Promise<DesignTeam> {
+  const cloud = await openTeamCloud();
+  const host = await openDesignHost(cloud);
+  const github = openGitHub(openPlace());
+  const repo = await github.addRepo(REPO);
+  return {
+    cloud,
+    host,
+    github: { ...github, repo, name: REPO },
+    async openMachine() {
+      const place = openPlace({ apply: true });
+      symlinkSync(dirname(dirname(repo)), join(place.root, "github"));
+      const config = {
+        cloud: { enabled: true, workersUrl: cloud.url, apiToken: cloud.token },
+        dnaRepo: REPO,
+        showcase: { enabled: true, crossMachineSync: true },
+      };
+      writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(config));
+      const stores = createServerContext(await loadConfig());
+      await stores.registry.add(await makeRepo({ place }), "Vediza DAV");
+      const board = await stores.getBoardManager(slug);
+      return {
+        place,
+        async serve() {
+          const server = await startServer(place);
+          return {
+            api: createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] }),
+            server,
+          };
+        },
+        async addDesign(title, files, more = {}) {
+          const input = { title, prompt: "reply: Done.", columnId: "backlog", baseRef: "main" };
+          const { id } = await board.createCard({ ...input, isolation: "worktree" });
+          await board.updateCard(id, { dnaOutputSlug: "site", ...more });
+          const output = join(place.worktreeDir, id, "output", "site");
+          for (const [path, text] of Object.entries(files)) {
+            mkdirSync(dirname(join(output, path)), { recursive: true });
+            writeFileSync(join(output, path), text);
+          }
+          return id;
+        },
+      };
+    },
+  };
+}
