@@ -16,6 +16,7 @@ import type { Row } from "./measure.js";
 import { memoryFileRows } from "./memory-files.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
+import { planRow } from "./plans.js";
 import { redirectRows } from "./redirects.js";
 import { snapshotRows } from "./snapshots.js";
 import { terminalRows } from "./terminal.js";
@@ -35,6 +36,7 @@ export const rows: readonly Row[] = [
   ...memoryFileRows,
   mailRow,
   ...chipRows,
+  planRow,
   inboxRow,
   ...designRows,
   ...redirectRows,

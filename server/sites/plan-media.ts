@@ -1,15 +1,36 @@
 import type { AppConfig } from "../../common/records/config.js";
-import { RpcError } from "../lib/rpc-error.js";
+import type { CloudConnection } from "../store/cloud/cloud-api.js";
+import { resolveStudioClient, runStudioJob } from "./studio/studio-client.js";
+
+const loadPublishing = () => import("./publish/publish-plan.js");
 
 /** What Cowork needs for the pictures, films and pages of a marketing plan. */
-export function createPlanMediaServices(_config: AppConfig) {
-  const notSetUp = async (): Promise<never> => {
-    throw new RpcError("PRECONDITION_FAILED", "Your organization hasn't set this up yet.");
-  };
+export function createPlanMediaServices(config: AppConfig) {
   return {
-    resolveStudio: () => ({ error: "Your organization hasn't set this up yet." }),
-    publishPlan: notSetUp,
-    uploadPlanAsset: notSetUp,
-    brainResponseError: notSetUp,
+    resolveStudio() {
+      const studio = resolveStudioClient(config);
+      if ("error" in studio) return studio;
+      return {
+        run: (
+          cartridgeId: string,
+          args: Record<string, unknown>,
+          times: { timeoutMs: number; pollMs?: number },
+        ) => runStudioJob(studio, cartridgeId, args, times),
+      };
+    },
+    async publishPlan(cloud: CloudConnection, slug: string, html: string) {
+      return (await loadPublishing()).publishPlan(cloud, slug, html);
+    },
+    async uploadPlanAsset(
+      cloud: CloudConnection,
+      name: string,
+      bytes: Uint8Array<ArrayBuffer>,
+      contentType: string,
+    ) {
+      return (await loadPublishing()).uploadPlanAsset(cloud, name, bytes, contentType);
+    },
+    async brainResponseError(what: string, cloud: CloudConnection, response: Response) {
+      return (await import("./publish/design-object.js")).brainResponseError(what, cloud, response);
+    },
   };
 }

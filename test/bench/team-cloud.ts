@@ -13,6 +13,7 @@ import {
   type Route,
 } from "./cloud-http.js";
 import { CloudBrain, memoryFileRoutes } from "./cloud-memory-files.js";
+import { type CloudPlans, newCloudPlans, planRoutes, publicPlanPage } from "./cloud-plans.js";
 import { type CloudRegistry, newCloudRegistry, registryRoutes } from "./cloud-registry.js";
 import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
 import { filePlace } from "./place.js";
@@ -41,6 +42,8 @@ export interface TeamCloud {
   brain: CloudBrain;
   /** What waits to be sent to clients, and what was. */
   clientEmails: CloudClientEmail[];
+  /** Published marketing plans. */
+  plans: CloudPlans;
   /** The whole answer to `/api/org-connections`. */
   orgConnections: Record<string, unknown>;
   auditEvents: unknown[];
@@ -52,8 +55,11 @@ export interface TeamCloud {
   requests: CloudRequest[];
   /** The requests to one route. */
   requestsTo(route: Route): CloudRequest[];
-  /** Answers a route otherwise, before the token is looked at. The newest holds; the result takes it back. */
-  replace(route: Route, reply: Replacement): () => void;
+  /**
+   * Answers a route otherwise, before the token is looked at. The newest holds; the result takes it back. With `isDone`
+   * the cloud first does what it was asked for, so that only its answer gets lost.
+   */
+  replace(route: Route, reply: Replacement & { isDone?: boolean }): () => void;
   /** Adds a route. An undefined answer leaves the request to the routes before it. */
   handle(route: Route, handler: CloudHandler): void;
   close(): Promise<void>;
@@ -74,7 +80,8 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const clientEmails: CloudClientEmail[] = [];
   const auditEvents: unknown[] = [];
   const requests: CloudRequest[] = [];
-  const replacements: { route: Route; reply: Replacement; left: number }[] = [];
+  const plans = newCloudPlans();
+  const replacements: { route: Route; reply: Replacement & { isDone?: boolean }; left: number }[] = [];
   const routes: [Route, CloudHandler][] = [
     ["* /**", (request) => keepDocument(documents, request)],
     ["GET /api/org-connections", () => ({ json: cloud.orgConnections })],
@@ -109,15 +116,12 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ...featureRoutes(features),
     ...brandRoutes(brand, documents),
     ...memoryFileRoutes(brain),
+    ...planRoutes(plans),
   ];
 
-  const server = await listenOnLoopback(async (request): Promise<CloudReply> => {
-    requests.push(request);
-    const replaced = replacements.findLast(({ route, left }) => left > 0 && matchRoute(route, request));
-    if (replaced) {
-      replaced.left -= 1;
-      return replaced.reply;
-    }
+  const answer = async (request: CloudRequest): Promise<CloudReply> => {
+    const page = publicPlanPage(plans, request);
+    if (page) return page;
     if (!request.token) return { status: 401, json: { error: "Missing API token" } };
     if (!tokens.has(request.token)) return { status: 403, json: { error: "Invalid API token" } };
     for (const [route, handler] of routes.toReversed()) {
@@ -126,6 +130,14 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       if (reply) return reply;
     }
     return { status: 404, json: { error: "Not found" } };
+  };
+  const server = await listenOnLoopback(async (request): Promise<CloudReply> => {
+    requests.push(request);
+    const replaced = replacements.findLast(({ route, left }) => left > 0 && matchRoute(route, request));
+    if (!replaced) return answer(request);
+    replaced.left -= 1;
+    if (replaced.reply.isDone) await answer(request);
+    return replaced.reply;
   });
 
   const cloud: TeamCloud = {
@@ -145,6 +157,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     },
     scopes,
     clientEmails,
+    plans,
     orgConnections: { upstream: "unconfigured", connections: {} },
     auditEvents,
     documents,

@@ -1,4 +1,4 @@
-import { isObject } from "../../json.js";
+import { isObject, type JsonObject } from "../../json.js";
 import { webAddress } from "../../web-address.js";
 import { type LooseRecord, looseRecord } from "../loose-values.js";
 import type {
@@ -30,7 +30,7 @@ export function readPlan(output: unknown): PlanOutput {
 }
 
 /** Whether there is a plan, and not only a proposal, which has no deck. */
-export function hasPlan(output: unknown): boolean {
+export function hasPlan(output: unknown): output is JsonObject {
   return isObject(output) && typeof output.positioning === "string";
 }
 

@@ -12,7 +12,8 @@ import { generateCreativeKit } from "./media/creative-kit.js";
 import { generatePlanImages } from "./media/plan-images.js";
 import { generatePresentationAsset } from "./media/scene.js";
 import { runMarketingPlan } from "./plan/run-plan.js";
-import { buildPortal, setCreativeRadio, setPortalLanding } from "./portal/build-portal.js";
+import { buildPortal } from "./portal/build-portal.js";
+import { setCreativeRadio, setPortalLanding } from "./portal/portal-values.js";
 import { getProposalDraft, professionalizeProposal, saveProposalDraft } from "./proposal/drafts.js";
 import { publishPlan, publishPortal } from "./publish.js";
 

@@ -1,20 +1,42 @@
-import type { PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
+import type { Presentation, PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
+import { hasPlan, readPlan } from "../../../../common/cowork/plans/read-plan.js";
+import { presentationSchema } from "../../../../common/cowork/plans/schemas.js";
+import type { JsonObject } from "../../../../common/json.js";
 import type { CoworkContext } from "../../context.js";
-import { requireReadyPlan } from "../plan-item.js";
+import { choosePresentationDna } from "../look/choose-look.js";
+import { extendOutput, requireReadyPlan } from "../plan-item.js";
+import { renderPresentationPage } from "./render-page.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
+/** A new look with each build. */
 export async function buildPresentation(
   ctx: Context,
-  { itemId }: { itemId: string; choices: PresentationChoices },
+  { itemId, choices }: { itemId: string; choices: PresentationChoices },
 ): Promise<{ html: string }> {
   await requireReadyPlan(ctx, itemId);
-  return { html: "" };
+  const presentation = { dna: await choosePresentationDna(itemId, choices), choices };
+  const { output } = await extendOutput(ctx, itemId, { presentation });
+  return { html: renderPresentationPage(readPlan(output), presentation) };
 }
 
+/** The last build with all that has come into the plan since; null when there is none. */
 export async function presentationHtml(
-  _ctx: Context,
-  _plan: { itemId: string },
+  ctx: Context,
+  { itemId }: { itemId: string },
 ): Promise<{ html: string } | null> {
-  return null;
+  const item = await (await ctx.getCoworkerStore()).get(itemId);
+  const html = item?.type === "marketing-plan" ? deckOf(item.output) : null;
+  return html === null ? null : { html };
+}
+
+/** Null for a plan that was never presented. */
+export function deckOf(output: unknown): string | null {
+  const look = hasPlan(output) ? storedLook(output) : null;
+  return look && renderPresentationPage(readPlan(output), look);
+}
+
+/** The look of the last build. */
+export function storedLook({ presentation }: JsonObject): Presentation | null {
+  return presentationSchema.safeParse(presentation).data ?? null;
 }

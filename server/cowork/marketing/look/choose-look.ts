@@ -61,7 +61,11 @@ function unlikeEarlier(
     const candidate = pickPresentationDna(`${seedKey}#${attempt}`, choices);
     const traits = traitsOf(candidate);
     let distance = Number.POSITIVE_INFINITY;
-    for (const other of known) distance = Math.min(distance, traitDistance(traits, other));
+    for (const other of known) {
+      // It can't win any more, and there may be thousands of others.
+      if (distance <= Math.max(bestDistance, 0)) break;
+      distance = traitDistance(traits, other, distance);
+    }
     if (distance > bestDistance) [best, bestDistance] = [candidate, distance];
   }
   return best;

@@ -124,17 +124,21 @@ const COMPARED: readonly Trait[] = [
  * there are thousands of decks.
  */
 export function traitsOf(dna: Readonly<JsonObject>): unknown[] {
-  const { mutations } = dna;
-  return [
-    ...COMPARED.map((trait) => dna[trait]),
-    Array.isArray(mutations) ? [...mutations].sort().join("+") : "",
-  ];
+  const [one, other] = (Array.isArray(dna.mutations) ? dna.mutations : []).map(String);
+  const mutations = one && other && one > other ? `${other}+${one}` : `${one}+${other}`;
+  return [...COMPARED.map((trait) => dna[trait]), mutations];
 }
 
-/** How many traits differ. */
-export function traitDistance(one: readonly unknown[], other: readonly unknown[]): number {
+/** How many traits differ. Nobody counts further than to the limit. */
+export function traitDistance(
+  one: readonly unknown[],
+  other: readonly unknown[],
+  limit = one.length,
+): number {
   let distance = 0;
-  for (let index = 0; index < one.length; index += 1) if (one[index] !== other[index]) distance += 1;
+  for (let index = 0; index < one.length && distance < limit; index += 1) {
+    if (one[index] !== other[index]) distance += 1;
+  }
   return distance;
 }
 

@@ -1,35 +1,39 @@
-import type { PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
-import { webAddress } from "../../../../common/web-address.js";
-import { RpcError } from "../../../lib/rpc-error.js";
+import type { Presentation, PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
+import { hasPlan, readPlan } from "../../../../common/cowork/plans/read-plan.js";
 import type { CoworkContext } from "../../context.js";
-import { extendOutput, requirePlanItem, requireReadyItem } from "../plan-item.js";
+import { storedLook } from "../deck/build-presentation.js";
+import { choosePresentationDna } from "../look/choose-look.js";
+import { agencyName } from "../plan/portal-record.js";
+import { extendOutput, type PlanItem, requireReadyItem } from "../plan-item.js";
+import { UNTITLED_PROPOSAL } from "../proposal/drafts.js";
+import { renderPortalPage } from "./render-portal.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
+/** The client's page in the look of the plan's presentation, which it never changes. */
 export async function buildPortal(
   ctx: Context,
-  { itemId }: { itemId: string; choices: PresentationChoices },
+  { itemId, choices }: { itemId: string; choices: PresentationChoices },
 ): Promise<{ html: string }> {
-  await requireReadyItem(ctx, itemId);
-  return { html: "" };
+  const item = await requireReadyItem(ctx, itemId);
+  const look = storedLook(item.output) ?? (await firstLook(ctx, itemId, choices));
+  return { html: portalOf(item, { dna: look.dna, choices }) };
 }
 
-export async function setPortalLanding(
-  ctx: Context,
-  { itemId, landingUrl }: { itemId: string; landingUrl: string },
-): Promise<{ ok: true }> {
-  const address = webAddress(landingUrl);
-  if (!address) throw new RpcError("BAD_REQUEST", "Landing URL must be an http(s) URL.");
-  await requirePlanItem(ctx, itemId);
-  await extendOutput(ctx, itemId, { landingUrl: address });
-  return { ok: true };
+async function firstLook(ctx: Context, itemId: string, choices: PresentationChoices): Promise<Presentation> {
+  const presentation = { dna: await choosePresentationDna(itemId, choices), choices };
+  // A build that has come meanwhile keeps its look.
+  const { output } = await extendOutput(ctx, itemId, (stored) =>
+    storedLook(stored) ? {} : { presentation },
+  );
+  return storedLook(output) ?? presentation;
 }
 
-export async function setCreativeRadio(
-  ctx: Context,
-  { itemId, script }: { itemId: string; script: string },
-): Promise<{ ok: true }> {
-  await requireReadyItem(ctx, itemId);
-  await extendOutput(ctx, itemId, { radioScript: script });
-  return { ok: true };
+/** The page of a plan, or of a proposal without one, which has the title of its item. */
+export function portalOf({ title, output }: PlanItem, look: Presentation): string {
+  const plan = readPlan(output);
+  // With a landing page the client is told whose it is.
+  const { portal = plan.landingUrl ? { preparedFor: plan.brand, agency: agencyName() } : undefined } = plan;
+  const itemTitle = title === UNTITLED_PROPOSAL ? "Proposal" : title;
+  return renderPortalPage({ ...plan, portal, title: hasPlan(output) ? plan.title : itemTitle }, look);
 }

@@ -1,0 +1,300 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import {
+  type FennickService,
+  openClientSite,
+  openFennick,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  steerAgent,
+  type TeamCloud,
+} from "../../../test/bench/index.js";
+import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { forgetOrgConnections, loadOrgConnections } from "../../store/cloud/org-connections.js";
+import { writeJsonFile } from "../../store/json-file.js";
+import { getConfigPath } from "../../store/paths.js";
+import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { fetchAssetBytes } from "./media/fetch-asset-bytes.js";
+import { SAMPLE_PLAN, SAMPLE_PROPOSAL } from "./plan.fixture.js";
+
+const choices: PresentationChoices = { mood: "editorial", format: "both", dynamism: "full", depth: "full" };
+const NOT_SET_UP = "Your organization hasn't set this up yet.";
+const NOT_READY = "No ready marketing plan for that item.";
+
+let place: Place;
+let cloud: TeamCloud;
+let fennick: FennickService;
+let ctx: ServerContext;
+let coworker: ReturnType<typeof createAppCaller>["coworker"];
+
+const noKeychain = {
+  available: () => false,
+  read: async () => null,
+  write: async () => undefined,
+  remove: async () => undefined,
+};
+
+beforeEach(async () => {
+  place = openPlace({ apply: true });
+  resetClaudeBinCache();
+  cloud = await openTeamCloud();
+  fennick = await openFennick();
+  const own = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" as const };
+  const config = { ...defaultConfig(), cloud: own, studioBaseUrl: fennick.url, studioToken: fennick.token };
+  await writeJsonFile(getConfigPath(), { ...config, cloud: { ...own, apiToken: cloud.token } });
+  await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+  const cloudflare = { configured: true, config: { reviewBaseUrl: "https://review.test" }, secrets: {} };
+  await loadOrgConnections(async () => ({ upstream: "live", connections: { cloudflare } }));
+  ctx = createServerContext(config);
+  coworker = createAppCaller(ctx).coworker;
+});
+
+async function addPlan(more: object = {}): Promise<string> {
+  const output = { ...SAMPLE_PLAN, brand: "Brightside", ...more };
+  const items = await ctx.getCoworkerStore();
+  const input = { businessName: "Brightside" };
+  const { id } = await items.create({
+    type: "marketing-plan",
+    title: "📈 Plan",
+    input,
+    status: "ready",
+    output,
+  });
+  return id;
+}
+
+async function outputOf(itemId: string): Promise<Record<string, unknown>> {
+  return Object(await (await ctx.getCoworkerStore()).get(itemId)).output;
+}
+
+/** The media that were made are there once nothing is under way any more. */
+const imagesSettled = (itemId: string) =>
+  expect.poll(async () => (await outputOf(itemId)).imagesStatus, { timeout: 20_000 }).not.toBe("generating");
+
+describe("a presentation", () => {
+  it("has another look after each build, and keeps the last one", async () => {
+    const itemId = await addPlan();
+    expect(await coworker.presentationHtml({ itemId })).toBeNull();
+    const first = await coworker.buildPresentation({ itemId, choices });
+    const second = await coworker.buildPresentation({ itemId, choices });
+    expect(second.html).not.toBe(first.html);
+    expect(await coworker.presentationHtml({ itemId })).toEqual(second);
+  });
+
+  it("loses nothing that is stored in the same moment", async () => {
+    const itemId = await addPlan();
+    const landingUrl = "https://landing.test/";
+    await Promise.all([
+      coworker.buildPresentation({ itemId, choices }),
+      coworker.setPortalLanding({ itemId, landingUrl }),
+      coworker.setCreativeRadio({ itemId, script: "Hi" }),
+      coworker.generatePlanImages({ itemId }),
+      coworker.saveProposalDraft({ itemId, content: {} }),
+    ]);
+    await imagesSettled(itemId);
+    expect(await outputOf(itemId)).toMatchObject({
+      ...{ landingUrl, radioScript: "Hi", proposalDraft: {}, imagesStatus: "ready" },
+      presentation: { choices },
+      heroImageUrl: expect.stringContaining(fennick.url),
+    });
+  });
+
+  it("is printed by the cloud, which may not be set up for it", async () => {
+    const { pdfBase64 } = await coworker.planPdf({ html: "<h1>Plan</h1>" });
+    expect(Buffer.from(pdfBase64, "base64").toString()).toBe("%PDF-1.7\n<h1>Plan</h1>");
+    cloud.replace("POST /api/pdf", { status: 409, times: 1 });
+    await expect(coworker.planPdf({ html: "x" })).rejects.toThrow(NOT_SET_UP);
+    cloud.replace("POST /api/pdf", { status: 502, json: { error: "no printer" }, times: 1 });
+    await expect(coworker.planPdf({ html: "x" })).rejects.toThrow("PDF render failed (502): no printer");
+    cloud.replace("POST /api/pdf", { text: "<h1>Sign in</h1>", times: 1 });
+    await expect(coworker.planPdf({ html: "x" })).rejects.toThrow("could not be read");
+  });
+});
+
+describe("publishing", () => {
+  it("gives a plan one address, from two windows and after a lost answer", async () => {
+    const itemId = await addPlan();
+    const publish = (html: string) => coworker.publishPlan({ itemId, html });
+    const [one, two] = await Promise.all([publish("<p>1</p>"), publish("<p>1</p>")]);
+    expect(one).toEqual(two);
+    expect(one.url).toMatch(/\/plan\/plan-[0-9a-f]{8}-[0-9a-f]{3}$/);
+
+    cloud.replace("POST /api/plans/publish", { status: 500, isDone: true, times: 1 });
+    await expect(coworker.publishPortal({ itemId, html: "<p>2</p>" })).rejects.toThrow("Plan publish failed");
+    const portal = await coworker.publishPortal({ itemId, html: "<p>3</p>" });
+    expect([...cloud.plans.pages.values()]).toEqual(["<p>1</p>", "<p>3</p>"]);
+    expect(await outputOf(itemId)).toMatchObject({ publishedUrl: one.url, portalUrl: portal.url });
+  });
+
+  it("changes nothing while the organization has no review links", async () => {
+    const itemId = await addPlan();
+    forgetOrgConnections();
+    const before = await outputOf(itemId);
+    const page = { itemId, html: "<p>" };
+    const calls = [
+      () => coworker.publishPlan({ ...page, itemId: "gone" }),
+      () => coworker.publishPortal(page),
+      () => coworker.generatePresentationAsset({ itemId, slot: "hero", prompt: "A skyline" }),
+      () => coworker.generateCreativeKit({ itemId, brief: "A lamp" }),
+    ];
+    for (const call of calls) await expect(call()).rejects.toThrow(NOT_SET_UP);
+    expect(await outputOf(itemId)).toEqual(before);
+    expect(fennick.jobs.size).toBe(0);
+  });
+});
+
+describe("pictures and films", () => {
+  it("are made once, and those that fail take no earlier ones away", async () => {
+    const itemId = await addPlan();
+    await Promise.all([coworker.generatePlanImages({ itemId }), coworker.generatePlanImages({ itemId })]);
+    await imagesSettled(itemId);
+    expect(fennick.jobs.size).toBe(5);
+    const before = await outputOf(itemId);
+    expect(before).toMatchObject({
+      imagesStatus: "ready",
+      channels: { seo: { imageUrl: expect.any(String) } },
+    });
+
+    fennick.next = { looksLeft: 0, error: "busy" };
+    await coworker.generatePlanImages({ itemId });
+    await imagesSettled(itemId);
+    expect(await outputOf(itemId)).toEqual({ ...before, imagesStatus: "failed" });
+    fennick.next = { looksLeft: 0 };
+
+    const { heroImagePrompt: _, ...others } = SAMPLE_PLAN;
+    const without = await addPlan({
+      ...others,
+      heroImagePrompt: "",
+      channels: {},
+      heroImageUrl: "https://a.test/",
+    });
+    await coworker.generatePlanImages({ itemId: without });
+    await imagesSettled(without);
+    expect(await outputOf(without)).toMatchObject({ imagesStatus: "ready" });
+    expect(await outputOf(without)).not.toHaveProperty("heroImageUrl");
+  });
+
+  it("come into the deck, whose look stays, and are paid for once", async () => {
+    const itemId = await addPlan();
+    const scene = { itemId, slot: "close", prompt: "A skyline", model: " " } as const;
+    const [one, two] = await Promise.all([
+      coworker.generatePresentationAsset(scene),
+      coworker.generatePresentationAsset(scene),
+      coworker.buildPresentation({ itemId, choices }),
+    ]);
+    expect(one).toEqual(two);
+    expect([...fennick.jobs.values()].map(({ cartridgeId }) => cartridgeId)).toEqual(["image", "video"]);
+    expect([...fennick.jobs.values()][1]?.args).toMatchObject({ model: "veo-fast", aspect: "16:9" });
+    expect([...cloud.plans.assets.keys()].sort()).toEqual([
+      expect.stringMatching(`^close-${itemId}-\\w+\\.mp4$`),
+      expect.stringMatching(`^close-${itemId}-\\w+\\.png$`),
+    ]);
+    const { assetStatus, heroVideoUrl, presentation } = await outputOf(itemId);
+    expect({ assetStatus, heroVideoUrl, presentation }).toMatchObject({
+      assetStatus: "ready",
+      heroVideoUrl: undefined,
+      presentation: { choices },
+    });
+    expect((await coworker.presentationHtml({ itemId }))?.html).toContain(one.videoUrl);
+
+    cloud.replace("POST /api/plans/assets", { status: 507, json: { error: "full" }, times: 1 });
+    await expect(coworker.generatePresentationAsset(scene)).rejects.toThrow(
+      "Scene generation failed: Plan asset upload failed (507): full",
+    );
+    expect(await outputOf(itemId)).toMatchObject({ assetStatus: "failed", closeVideoUrl: one.videoUrl });
+  });
+
+  it("make a kit in the chosen sizes, which the client sees", async () => {
+    const itemId = await addPlan();
+    await coworker.setPortalLanding({ itemId, landingUrl: "https://landing.test/a" });
+    await coworker.buildPortal({ itemId, choices });
+    const kit = { itemId, brief: "A lamp", formats: ["billboard", "poster"] };
+    const { assets, html } = await coworker.generateCreativeKit(kit);
+    expect(assets).toEqual([
+      expect.objectContaining({ format: "billboard", label: "Billboard (OOH)", iabSize: "1200x400" }),
+    ]);
+    expect(html).toContain('src="https://landing.test/a"');
+    expect(html).toContain(assets[0]?.url);
+    await expect(coworker.generateCreativeKit({ ...kit, formats: ["poster"] })).rejects.toThrow(
+      "No valid creative formats selected.",
+    );
+    fennick.replace("GET /assets/*", { status: 404, times: 1 });
+    await expect(coworker.generateCreativeKit(kit)).rejects.toThrow(
+      "Creative generation failed: could not fetch the generated asset (404)",
+    );
+    expect(await outputOf(itemId)).toMatchObject({ creativeStatus: "failed", creativeAssets: assets });
+  });
+
+  it("are not downloaded without an end", async () => {
+    const site = await openClientSite({
+      "/film.mp4": (response) => {
+        const send = () =>
+          !response.destroyed && response.write(Buffer.alloc(4096), () => setImmediate(send));
+        send();
+      },
+    });
+    await expect(fetchAssetBytes(`${site.url}/film.mp4`, 100_000)).rejects.toThrow("too long");
+  });
+});
+
+describe("a proposal", () => {
+  it("is one item, however its first saves end", async () => {
+    const save = (promotion: string, itemId?: string) =>
+      coworker.saveProposalDraft({ itemId, intakeKey: "a", content: { overview: { promotion } } });
+    const [first, second] = await Promise.all([save("1"), save("12")]);
+    expect(second).toEqual(first);
+    await save("123", first.itemId);
+    expect(await coworker.listItems()).toMatchObject([
+      { title: "Untitled proposal", status: "working", input: {} },
+    ]);
+    const { content } = await coworker.getProposalDraft(first);
+    expect(content?.overview.promotion).toBe("123");
+    expect(await coworker.getProposalDraft({ itemId: "gone" })).toEqual({ content: null });
+  });
+
+  it("is polished where there is something to polish, and can then be shown", async () => {
+    const { itemId } = await coworker.saveProposalDraft({ content: SAMPLE_PROPOSAL });
+    await expect(coworker.buildPortal({ itemId, choices })).rejects.toThrow(NOT_READY);
+    const answer = {
+      overviewNarrative: " Bring a friend. ",
+      marketNarrative: "Invented",
+      strategyNarrative: 4,
+      packages: [],
+    };
+    steerAgent(place.agentDir, {
+      printAnswers: [{ answer: `\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` }],
+    });
+    const { proposal } = await coworker.professionalizeProposal({ itemId });
+    const { content: draft } = await coworker.getProposalDraft({ itemId });
+    expect(proposal).toEqual({
+      ...draft,
+      overview: { ...draft?.overview, narrative: "Bring a friend." },
+    });
+    const { html } = await coworker.buildPortal({ itemId, choices });
+    expect(html).toContain("<title>Proposal</title>");
+    expect(html).toContain("12 Main St, Fairview<br>4 Lake Rd, Fairview");
+    expect(html).toContain('<td colspan="5"><span class="tbc">[to confirm]</span></td>');
+    expect(html).not.toContain("Invented");
+    await expect(coworker.buildPresentation({ itemId, choices })).rejects.toThrow(NOT_READY);
+    expect(await coworker.presentationHtml({ itemId })).toBeNull();
+    await coworker.setCreativeRadio({ itemId, script: "Hi" });
+  });
+
+  it("stays as it was when the agent fails", async () => {
+    const { itemId } = await coworker.saveProposalDraft({ content: SAMPLE_PROPOSAL });
+    steerAgent(place.agentDir, { printAnswers: [{ answer: "Here you are!" }] });
+    await expect(coworker.professionalizeProposal({ itemId })).rejects.toThrow("is not valid JSON");
+    expect(Object.keys(await outputOf(itemId))).toEqual(["proposalDraft"]);
+    await expect(coworker.professionalizeProposal({ itemId: await addPlan() })).rejects.toThrow(
+      "No proposal draft to professionalize. Fill the intake first.",
+    );
+    await expect(coworker.setPortalLanding({ itemId, landingUrl: "" })).rejects.toThrow(
+      "Landing URL must be an http(s) URL.",
+    );
+  });
+});

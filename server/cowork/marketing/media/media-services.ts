@@ -1,0 +1,28 @@
+import { RpcError } from "../../../lib/rpc-error.js";
+import { type CloudConnection, requireCloudConnection } from "../../../store/cloud/cloud-api.js";
+import { requireOrgFeature } from "../../../store/cloud/feature-gates.js";
+import type { CoworkContext, PlanMediaServices, StudioJobs } from "../../context.js";
+
+export function requireStudio({ planMedia }: Pick<CoworkContext, "planMedia">): StudioJobs {
+  const studio = planMedia.resolveStudio();
+  if ("error" in studio) throw new RpcError("PRECONDITION_FAILED", studio.error);
+  return studio;
+}
+
+/** Makes something, and keeps it where published pages can show it. */
+export interface MediaServices {
+  cloud: CloudConnection;
+  studio: StudioJobs;
+  upload: PlanMediaServices["uploadPlanAsset"];
+}
+
+export function requireMediaServices(ctx: CoworkContext): MediaServices {
+  requireOrgFeature("reviewLinks");
+  const cloud = requireCloudConnection(ctx);
+  return { cloud, studio: requireStudio(ctx), upload: ctx.planMedia.uploadPlanAsset };
+}
+
+/** Tells the names of successive runs apart. */
+export function timeKey(): string {
+  return Date.now().toString(36);
+}

@@ -1,0 +1,149 @@
+import { beforeEach, expect, it } from "vitest";
+import { readPlan } from "../../../../common/cowork/plans/read-plan.js";
+import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js";
+import { clientBrandSchema } from "../../../../common/records/brand.js";
+import { defaultConfig } from "../../../../common/records/default-config.js";
+import {
+  agentEvent,
+  agentLog,
+  openPlace,
+  type Place,
+  releaseAgent,
+  steerAgent,
+} from "../../../../test/bench/index.js";
+import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
+import { createAppCaller } from "../../../api/app-router.js";
+import type { ServerContext } from "../../../api/context.js";
+import { createServerContext } from "../../../boot/create-server-context.js";
+import { setCurrentBrand } from "../../../store/brand/current-brand.js";
+import { repairItems } from "../../items/repairs.js";
+import { generateMarketingPlan } from "./generate-plan.js";
+import { planUserPrompt } from "./plan-prompt.js";
+import { portalRecord } from "./portal-record.js";
+
+const intake: MarketingIntake = { businessName: "Acme", goals: "Grow", channels: ["social"] };
+
+let place: Place;
+let ctx: ServerContext;
+beforeEach(() => {
+  place = openPlace({ apply: true });
+  resetClaudeBinCache();
+  ctx = createServerContext(defaultConfig());
+});
+
+const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start").length;
+const stored = async (id: string) => (await ctx.getCoworkerStore()).get(id);
+const settled = (id: string) =>
+  expect.poll(async () => (await stored(id))?.status, { timeout: 20_000 }).not.toBe("working");
+
+it("takes the second answer when the first is prose, and shows what it can of it", async () => {
+  const app = createAppCaller(ctx);
+  steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: read"], answer: "Sure! Which tone?" }] });
+  const item = await app.coworker.runMarketingPlan(intake);
+  expect(item).toMatchObject({ status: "working", title: "Marketing plan · Acme", input: intake });
+  await agentEvent(place.agentDir, "start");
+  const plan = {
+    title: "Up",
+    positioning: "First",
+    channels: {},
+    personas: "Parents",
+    kpis: 4,
+    portal: { a: 1 },
+  };
+  const answer = `Here it is:\n\`\`\`json\n${JSON.stringify(plan)}\n\`\`\`\nGood luck!`;
+  steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+  releaseAgent(place.agentDir, "read");
+
+  await settled(item.id);
+  const { portal: _, ...kept } = plan;
+  expect(await stored(item.id)).toMatchObject({ status: "ready", title: "📈 Up" });
+  expect((await stored(item.id))?.output).toEqual({ ...kept, brand: "Acme" });
+  expect(readPlan((await stored(item.id))?.output).personas).toHaveLength(1);
+  const choices = { mood: "minimal", format: "deck", dynamism: "full", depth: "full" } as const;
+  const { html } = await app.coworker.buildPresentation({ itemId: item.id, choices });
+  expect(html).toContain("<h3>Parents</h3>");
+});
+
+it("gives up after three answers without a plan", async () => {
+  steerAgent(place.agentDir, {
+    printAnswers: [{ answer: { title: "a", positioning: "b", channels: null } }],
+  });
+  const { id } = await createAppCaller(ctx).coworker.runMarketingPlan(intake);
+  await settled(id);
+  const error = "Couldn't produce the marketing plan. Try rephrasing the task.";
+  expect(await stored(id)).toMatchObject({ status: "failed", error });
+  expect(starts()).toBe(3);
+});
+
+it("starts no further agent once the server stops", async () => {
+  steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: stopped"], fail: "Stopped" }] });
+  const plan = generateMarketingPlan(ctx, intake, null);
+  await agentEvent(place.agentDir, "start");
+  ctx.isClosing = true;
+  releaseAgent(place.agentDir, "stopped");
+  expect(await plan).toBeNull();
+  expect(starts()).toBe(1);
+});
+
+it("says after the next start what the last one has cut off", async () => {
+  const items = await ctx.getCoworkerStore();
+  const create = (input: object, status: string, output?: object) =>
+    items.create({ type: "marketing-plan", title: "Plan", input, status, output });
+  const { id: cut } = await create(intake, "working");
+  const { id: draft } = await create({}, "working", { proposalDraft: {} });
+  const media = { imagesStatus: "generating", assetStatus: "generating", creativeStatus: "ready" };
+  const { id: ready } = await create(intake, "ready", { ...media, title: "Up" });
+  await repairItems(ctx, new Date(Date.now() + 1_000));
+  const error = expect.stringContaining("restarted");
+  expect(await stored(cut)).toMatchObject({ status: "failed", error });
+  expect(await stored(draft)).toMatchObject({ status: "working" });
+  expect(await stored(ready)).toMatchObject({
+    status: "ready",
+    output: { imagesStatus: "failed", assetStatus: "failed", creativeStatus: "ready", title: "Up" },
+  });
+});
+
+it("asks for what was chosen, and for no channel that a plan doesn't know", () => {
+  const profile = clientBrandSchema.parse({ client_slug: "acme", target_audience: "Builders" });
+  const some = planUserPrompt({ ...intake, channels: ["social", "constructor"], audience: " " }, profile);
+  expect(some).toContain("Audience: Builders\nRequested channels: social\nBuild a full");
+  expect(some).toContain('"channels": { "social": {');
+  expect(some).not.toMatch(/adNetworks|keywordStrategy|constructor/);
+  const none = planUserPrompt({ ...intake, channels: ["radio"] }, null);
+  expect(none).toContain("Audience: (not specified)\nRequested channels: (none specified)");
+  expect(none).toContain("/* no channels requested */");
+  const full = planUserPrompt(
+    {
+      ...intake,
+      channels: ["seo", "paid"],
+      budget: "$5k",
+      offer: "Half price",
+      packages: [{ name: "Gold", price: "$9", summary: "All" }],
+      preparedByName: "Kim",
+      preparedByTitle: "Lead",
+    },
+    null,
+  );
+  const brief = "Campaign brief (use this specific context; do not invent conflicting details):";
+  expect(full).toContain(
+    `Requested channels: seo, paid\nBudget: $5k\n${brief}\nThe offer: Half price\nPackages: Gold ($9) - All\nPrepared by: Kim, Lead\n`,
+  );
+  for (const key of ["adNetworks", "keywordStrategy", "blogPlan", "siteContent"])
+    expect(full).toContain(`"${key}":`);
+});
+
+it("keeps what the client's page needs of the intake", () => {
+  setCurrentBrand({ companyName: "", emailSendPolicy: "draft_only" });
+  expect(portalRecord(intake)).toBeNull();
+  const blank = portalRecord({ ...intake, preparedByName: "  " });
+  expect(blank).toMatchObject({ preparedFor: "Acme", preparedByName: undefined, agency: "[to confirm]" });
+  const accents = ["#0057fF", "#abc", "0057FF", "#abcd", "red"].map(
+    (clientAccent) => portalRecord({ ...intake, clientAccent })?.accent,
+  );
+  expect(accents).toEqual(["#0057fF", "#abc", undefined, undefined, undefined]);
+  setCurrentBrand({ companyName: "North", legalName: " North LLC ", emailSendPolicy: "draft_only" });
+  expect(portalRecord({ ...intake, clientLegalName: " Acme Inc " })).toMatchObject({
+    preparedFor: "Acme Inc",
+    agency: "North LLC",
+  });
+});

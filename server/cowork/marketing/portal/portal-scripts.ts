@@ -1,0 +1,76 @@
+import { SLIDES_SHOWN } from "../deck/deck-scripts.js";
+
+/** The address says which tab is open, so that a link can lead to each, and the way back works. */
+export const TAB_SCRIPT = `
+(() => {
+  const VIEWS = ["proposal", "landing", "creative"];
+  let active = "";
+  const follow = () => {
+    const wanted = location.hash.slice(1);
+    const view = VIEWS.includes(wanted) ? wanted : VIEWS[0];
+    for (const panel of document.querySelectorAll("[data-portal-view]")) {
+      panel.dataset.portalActive = String(panel.dataset.portalView === view);
+    }
+    for (const tab of document.querySelectorAll("[data-portal-tab]")) {
+      const isActive = tab.dataset.portalTab === view;
+      tab.dataset.active = String(isActive);
+      if (isActive) tab.setAttribute("aria-current", "page");
+      else tab.removeAttribute("aria-current");
+    }
+    if (view !== active) {
+      // A place within a panel could only be reached once the panel shows.
+      const place = wanted.startsWith("p-") && document.getElementById(wanted);
+      if (place) place.scrollIntoView();
+      else if (active) scrollTo(0, 0);
+    }
+    active = view;
+    dispatchEvent(new Event("${SLIDES_SHOWN}"));
+  };
+  addEventListener("hashchange", follow);
+  follow();
+})();
+`;
+
+/** Works where the team cloud serves the page: the address says which plan is approved. */
+export const APPROVAL_SCRIPT = `
+(() => {
+  const box = document.querySelector("[data-approval]");
+  if (!box) return;
+  const [field, button, status] = ["input", "button", "[role=status]"].map((part) => box.querySelector(part));
+  const say = (text) => {
+    status.textContent = text;
+  };
+  const [, slug] = /\\/plan\\/([^/]+)/.exec(location.pathname) ?? [];
+  if (!slug) {
+    button.disabled = true;
+    say("Approval is available once this plan is published.");
+    return;
+  }
+  button.addEventListener("click", async () => {
+    const approverName = field.value.trim();
+    if (!approverName) {
+      say("Please enter your name.");
+      field.focus();
+      return;
+    }
+    button.disabled = true;
+    say("Submitting...");
+    try {
+      const answer = await fetch("/plan/approve?slug=" + encodeURIComponent(slug), {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify({ approverName }),
+      });
+      if (!answer.ok) throw new Error("refused");
+      const { approvedAt } = Object(await answer.json());
+      const date = new Date(approvedAt || Number.NaN);
+      const isDated = !Number.isNaN(date.getTime());
+      field.disabled = true;
+      say("Approved by " + approverName + (isDated ? " on " + date.toLocaleDateString() : "."));
+    } catch {
+      button.disabled = false;
+      say("Could not record approval. Please try again.");
+    }
+  });
+})();
+`;

@@ -1,0 +1,27 @@
+import { webAddress } from "../../../../common/web-address.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import type { CoworkContext } from "../../context.js";
+import { extendOutput, requirePlanItem, requireReadyItem } from "../plan-item.js";
+
+type Context = Pick<CoworkContext, "getCoworkerStore">;
+
+export async function setPortalLanding(
+  ctx: Context,
+  { itemId, landingUrl }: { itemId: string; landingUrl: string },
+): Promise<{ ok: true }> {
+  const address = webAddress(landingUrl);
+  if (!address) throw new RpcError("BAD_REQUEST", "Landing URL must be an http(s) URL.");
+  await requirePlanItem(ctx, itemId);
+  await extendOutput(ctx, itemId, { landingUrl: address });
+  return { ok: true };
+}
+
+/** An empty text takes the script out of the client's page. */
+export async function setCreativeRadio(
+  ctx: Context,
+  { itemId, script }: { itemId: string; script: string },
+): Promise<{ ok: true }> {
+  await requireReadyItem(ctx, itemId);
+  await extendOutput(ctx, itemId, { radioScript: script });
+  return { ok: true };
+}

@@ -1,0 +1,70 @@
+import { expect, it } from "vitest";
+import type { PresentationChoices } from "../../common/cowork/plans/presentation.js";
+import { SAMPLE_PLAN } from "../../server/cowork/marketing/plan.fixture.js";
+import { agentEvent, agentLog, isAlive, openFennick, steerAgent } from "../bench/index.js";
+import { type Api, openCowork } from "./cowork-page.js";
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const choices: PresentationChoices = { mood: "minimal", format: "deck", dynamism: "motion", depth: "pitch" };
+const intake = { businessName: "Acme", goals: "Grow", channels: ["social"] };
+
+const itemOf = async (api: Api, id: string) =>
+  (await api.coworker.listItems.query()).find((item) => item.id === id);
+
+it("lets everything be started again that a server has left behind", async () => {
+  const { place, cloud, serve } = await openCowork();
+  const fennick = await openFennick();
+  const config = { reviewBaseUrl: "https://review.test" };
+  cloud.orgConnections = {
+    upstream: "live",
+    connections: { cloudflare: { configured: true, config, secrets: {} } },
+  };
+  fennick.serveThrough(cloud);
+  steerAgent(place.agentDir, { printAnswers: [{ answer: SAMPLE_PLAN }] });
+  const first = await serve();
+  const { id: itemId } = await first.api.coworker.runMarketingPlan.mutate(intake);
+  await eventually(async () => (await itemOf(first.api, itemId))?.status).toBe("ready");
+  await first.api.coworker.buildPresentation.mutate({ itemId, choices });
+  const { html } = await first.api.coworker.buildPresentation.mutate({ itemId, choices });
+
+  // The server is stopped while it writes, and killed while it makes pictures and films.
+  steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: never"], answer: "" }] });
+  const written = agentLog(place.agentDir).length;
+  const { id: cut } = await first.api.coworker.runMarketingPlan.mutate(intake);
+  const { itemId: draft } = await first.api.coworker.saveProposalDraft.mutate({
+    content: { overview: { promotion: "Half price" } },
+  });
+  const { pid } = await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
+  await first.stop();
+  expect(isAlive(pid)).toBe(false);
+  expect(
+    agentLog(place.agentDir)
+      .slice(written)
+      .filter(({ event }) => event === "start"),
+  ).toHaveLength(1);
+
+  const second = await serve();
+  expect(await second.api.coworker.presentationHtml.query({ itemId })).toEqual({ html });
+  await eventually(() => itemOf(second.api, cut)).toMatchObject({
+    status: "failed",
+    error: expect.stringContaining("restarted"),
+  });
+  expect(await itemOf(second.api, draft)).toMatchObject({ status: "working" });
+  fennick.next = { looksLeft: 1_000 };
+  await second.api.coworker.generatePlanImages.mutate({ itemId });
+  const lost = [
+    second.api.coworker.generatePresentationAsset.mutate({ itemId, slot: "hero", prompt: "A skyline" }),
+    second.api.coworker.generateCreativeKit.mutate({ itemId, brief: "A lamp" }),
+  ].map((call) => call.catch(() => "lost"));
+  const generating = { imagesStatus: "generating", assetStatus: "generating", creativeStatus: "generating" };
+  await eventually(() => itemOf(second.api, itemId)).toMatchObject({ output: generating });
+  await second.kill();
+  expect(await Promise.all(lost)).toEqual(["lost", "lost"]);
+
+  const third = await serve();
+  const failed = { imagesStatus: "failed", assetStatus: "failed", creativeStatus: "failed" };
+  await eventually(() => itemOf(third.api, itemId)).toMatchObject({ status: "ready", output: failed });
+  fennick.next = { looksLeft: 0 };
+  await third.api.coworker.generatePlanImages.mutate({ itemId });
+  await eventually(() => itemOf(third.api, itemId)).toMatchObject({ output: { imagesStatus: "ready" } });
+});
