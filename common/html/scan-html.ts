@@ -1,34 +1,38 @@
-/** A piece of an HTML text. What lies in scripts, styles and titles is `raw`: it is no HTML. */
-export type HtmlPiece =
+/** A piece of an HTML text, and where it stands there. */
+export type HtmlPiece = { start: number; end: number } & (
   | { kind: "text"; text: string }
   | { kind: "tag"; name: string; isClosing: boolean; attributes: string }
-  | { kind: "raw"; name: string; content: string };
+  /** What lies in scripts, styles and titles is no HTML. */
+  | { kind: "raw"; name: string; attributes: string; content: string }
+);
 
 /** Any other "<" is a character like all others. */
 const MARK = /<(?=\/?[a-z]|[!?])/gi;
 const NAME = /<\/?([a-z][^\s/>]*)/iy;
-const ENDS_OF_RAW = new Map(
-  ["script", "style", "svg", "noscript", "title"].map((name) => [
-    name,
-    new RegExp(`</${name}(?=[\\s/>])`, "gi"),
-  ]),
-);
+/** Beside what a browser reads so, what has no words for a reader. */
+const WITHOUT_WORDS = ["script", "style", "svg", "noscript", "title"];
+/** What a browser takes for no HTML. */
+export const NO_MARKUP = ["script", "style", "title", "textarea"];
 
 /**
  * Goes over an HTML text once, without building a tree. The text may come from anybody, and may be made so that a
  * search which begins anew at each tag would take minutes.
  */
-export function* scanHtml(html: string): Generator<HtmlPiece> {
+export function* scanHtml(
+  html: string,
+  rawElements: readonly string[] = WITHOUT_WORDS,
+): Generator<HtmlPiece> {
+  const endsOfRaw = new Map(rawElements.map((name) => [name, new RegExp(`</${name}(?=[\\s/>])`, "gi")]));
   const lastEnd = html.lastIndexOf(">");
   const findEnd = tagEnds(html);
   for (let at = 0; at < html.length; ) {
     MARK.lastIndex = at;
     const open = MARK.exec(html)?.index ?? html.length;
     if (open > lastEnd) {
-      yield { kind: "text", text: html.slice(at) };
+      yield { kind: "text", start: at, end: html.length, text: html.slice(at) };
       return;
     }
-    if (open > at) yield { kind: "text", text: html.slice(at, open) };
+    if (open > at) yield { kind: "text", start: at, end: open, text: html.slice(at, open) };
     if (html.startsWith("<!--", open)) {
       const end = html.indexOf("-->", open + 4);
       if (end < 0) return;
@@ -46,15 +50,16 @@ export function* scanHtml(html: string): Generator<HtmlPiece> {
     const attributes = html.slice(from, end);
     const isClosing = html[open + 1] === "/";
     at = end + 1;
-    const closing = ENDS_OF_RAW.get(name);
+    const closing = endsOfRaw.get(name);
     if (!closing) {
-      yield { kind: "tag", name, isClosing, attributes };
+      yield { kind: "tag", start: open, end: at, name, isClosing, attributes };
     } else if (!isClosing && !attributes.endsWith("/")) {
       closing.lastIndex = at;
       const found = closing.exec(html);
       if (!found) return;
-      yield { kind: "raw", name, content: html.slice(at, found.index) };
+      const content = html.slice(at, found.index);
       at = html.indexOf(">", found.index) + 1 || html.length;
+      yield { kind: "raw", start: open, end: at, name, attributes, content };
     }
   }
 }
@@ -76,11 +81,27 @@ function tagEnds(html: string): (from: number) => number {
 
 const ATTRIBUTE = /([^\s"'<>/=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'<>]+)))?/g;
 
+export interface HtmlAttribute {
+  /** In lower case. */
+  name: string;
+  /** As it was written. */
+  value: string;
+  /** Where the value begins among the attributes. */
+  at: number;
+}
+
+export function* eachAttribute(attributes: string): Generator<HtmlAttribute> {
+  for (const found of attributes.matchAll(ATTRIBUTE)) {
+    const [all, name = "", double, single, bare] = found;
+    const value = double ?? single ?? bare ?? "";
+    const quote = double === undefined && single === undefined ? 0 : 1;
+    yield { name: name.toLowerCase(), value, at: found.index + all.length - quote - value.length };
+  }
+}
+
 /** The value of a tag's attribute as it was written; undefined when there is none. */
 export function attributeOf(attributes: string, wanted: string): string | undefined {
-  for (const [, name = "", double, single, bare] of attributes.matchAll(ATTRIBUTE)) {
-    if (name.toLowerCase() === wanted) return double ?? single ?? bare ?? "";
-  }
+  for (const { name, value } of eachAttribute(attributes)) if (name === wanted) return value;
   return undefined;
 }
 

@@ -27,6 +27,7 @@ import {
 } from "../integrations/routers.js";
 import { blueprintRouter } from "../lab/routers.js";
 import {
+  deployRouter,
   dnaGitRouter,
   notifyRouter,
   reviewRouter,
@@ -48,9 +49,6 @@ import {
 } from "./machine/routers.js";
 import { createCaller, router } from "./procedures.js";
 import { projectRouter } from "./project/router.js";
-
-/** An area whose procedures arrive with it. */
-const notYet = router({});
 
 /** Every remote procedure is `<key>.<name>`. Each area exports its own group. */
 export const appRouter = router({
@@ -83,7 +81,7 @@ export const appRouter = router({
   trust: trustRouter,
   blueprint: blueprintRouter,
   dnaGit: dnaGitRouter,
-  deploy: notYet,
+  deploy: deployRouter,
   sites: sitesRouter,
   usage: usageRouter,
   adminUsers: adminUsersRouter,

@@ -9,6 +9,7 @@ import { forgetAppSkills } from "../cowork/chips/skills/run-options.js";
 import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
 import { forgetCardColumns } from "../cowork/items/linked-card-status.js";
 import { forgetMailAccount } from "../integrations/inbox/forget-account.js";
+import { forgetAccessChecks } from "../sites/deploy/access/preflight.js";
 import { forgetSites } from "../sites/wordpress/site-connections.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetWriteBack } from "../store/brand/write-back.js";
@@ -35,6 +36,7 @@ export async function forgetUser(): Promise<void> {
   forgetAppSkills();
   forgetMailAccount();
   forgetSites();
+  forgetAccessChecks();
   clearCurrentBrand();
   forgetWriteBack();
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });

@@ -29,6 +29,8 @@ export const ENDPOINTS = {
   githubApi: "https://api.github.com",
   /** Named in hints about a refused login. */
   githubHost: "github.com",
+  /** Relays what people write into a website's form; deploys look for its addresses in pages. */
+  formSubmitHost: "formsubmit.co",
   /** Published previews once had a host each below this one. */
   staticPagesHost: "pages.dev",
   /** Where a project's page lies. */

@@ -6,6 +6,7 @@ import * as reviews from "./reviews/review-procedures.js";
 import { teamTemplateSchema } from "./templates/team-template.js";
 import * as templates from "./templates/team-templates.js";
 
+export { deployRouter } from "./deploy/router.js";
 export { notifyRouter } from "./notify/router.js";
 export { dnaGitRouter } from "./repo/router.js";
 export { studioRouter } from "./studio/router.js";

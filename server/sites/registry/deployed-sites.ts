@@ -17,6 +17,10 @@ export interface DeployedSites {
 
 /** Commands bring a way of their own to ask, since they tell refusals otherwise. */
 export function deployedSites(cloud: CloudConnection, ask: AskCloud = asServer(cloud)): DeployedSites {
+  return deployedSitesBy(ask);
+}
+
+export function deployedSitesBy(ask: AskCloud): DeployedSites {
   return {
     async list() {
       const { sites }: { sites?: unknown } = Object(await ask("GET", PATH));

@@ -1,0 +1,84 @@
+import {
+  deployTargetsSchema,
+  type HostingStatus,
+  hostingStatusSchema,
+} from "../../../../common/deploy/records.js";
+import { isObject } from "../../../../common/json.js";
+import type { AppConfig } from "../../../../common/records/config.js";
+import type { WordpressConnection } from "../../../../common/records/wordpress-site.js";
+import { once } from "../../../lib/once.js";
+import { runProcess } from "../../../lib/process/run-process.js";
+import { orgConnectionsSnapshot } from "../../../store/cloud/org-connections.js";
+import { wordpressConnection } from "../../wordpress/site-connections.js";
+import { type BrainRequest, brainApi } from "../brain-api.js";
+import { CloudRuns } from "../cloud-runs.js";
+
+export interface GhResult {
+  code: number;
+  stdout: string;
+}
+
+/** What the access checks ask of the world. One for all checks of a call, which then share the answers. */
+export interface AccessOperations {
+  /** Throws when GitHub could not be asked. */
+  gh(args: readonly string[], signal: AbortSignal): Promise<GhResult>;
+  isSignedIn(): Promise<boolean>;
+  whoami(): Promise<{ canDeploySites: boolean }>;
+  /** Tells users and their organizations apart. */
+  identity(): Promise<string>;
+  hosting(): Promise<HostingStatus>;
+  /** "other" for a domain of another organization's site. */
+  domainOwner(host: string): Promise<unknown>;
+  /** Who gives access to the shared design repository. */
+  dnaAccessContact(): string | null;
+  wordpress(siteId: string): Promise<WordpressConnection>;
+  /** Who gives access to a deploy target. */
+  targetContact(targetId: string): Promise<string | null>;
+  now(): number;
+}
+
+const GH_LIMIT_MS = 20_000;
+/** Not a word of GitHub's about the repository. */
+const UNANSWERED = /error connecting to|check your internet connection|\bHTTP 5\d\d\b/i;
+
+export function deployCheckDeps(config: AppConfig, brain: BrainRequest = brainApi): AccessOperations {
+  const cloud = new CloudRuns(config, brain);
+  const askWhoami = once(async () => {
+    const answer = await brain(config, "/api/whoami");
+    return isObject(answer) ? answer : {};
+  });
+  return {
+    async gh(args, signal) {
+      const run = await runProcess("gh", args, { timeoutMs: GH_LIMIT_MS, signal });
+      if (run.timedOut || (run.code !== 0 && UNANSWERED.test(run.stderr)))
+        throw new Error("GitHub did not answer.");
+      return run;
+    },
+    isSignedIn: once(async () => {
+      const { code, timedOut } = await runProcess("gh", ["auth", "status"], { timeoutMs: GH_LIMIT_MS });
+      if (timedOut) throw new Error("GitHub did not answer.");
+      return code === 0;
+    }),
+    whoami: async () => ({ canDeploySites: (await askWhoami()).canDeploySites === true }),
+    async identity() {
+      const { quellanSub, name } = await askWhoami().catch(() => ({ quellanSub: null, name: null }));
+      return `${config.cloud?.workersUrl ?? ""}:${quellanSub || name || "unknown"}`;
+    },
+    hosting: () => cloud.ask(hostingStatusSchema, "/api/deploy-hosting"),
+    async domainOwner(host) {
+      const answer = await brain(config, `/api/deploy-domain?hostname=${encodeURIComponent(host)}`);
+      return isObject(answer) ? answer.owner : null;
+    },
+    dnaAccessContact: () => contactOf(orgConnectionsSnapshot().connections.dna?.config.accessContact),
+    wordpress: (siteId) => wordpressConnection(config, siteId),
+    async targetContact(targetId) {
+      const { targets } = await cloud.ask(deployTargetsSchema, "/api/deploy-targets");
+      return contactOf(targets.find(({ id }) => id === targetId)?.accessContact);
+    },
+    now: Date.now,
+  };
+}
+
+function contactOf(value: unknown): string | null {
+  return (typeof value === "string" && value.trim()) || null;
+}

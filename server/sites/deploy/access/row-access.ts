@@ -1,0 +1,68 @@
+import type { DeployCheck } from "../../../../common/deploy/records.js";
+import type { AppConfig } from "../../../../common/records/config.js";
+import { listSites, runSiteOf } from "../find-site.js";
+import type { RunSite } from "../machine-step.js";
+import { pagesSource } from "../source.js";
+import { type AccessOperations, deployCheckDeps } from "./operations.js";
+import { deployPreflight } from "./preflight.js";
+
+/** Each starts programs that ask GitHub. */
+const PLACES_AT_ONCE = 8;
+
+/** Also those that wait for their turn: whoever types a search asks anew with every key. */
+const underWay = new Map<string, Promise<DeployCheck[]>>();
+
+/** Whether the user may deploy each site and read its source. Sites that the list lacks are left out. */
+export async function rowAccess(
+  config: AppConfig,
+  siteIds: readonly string[],
+  ask: AccessOperations = deployCheckDeps(config),
+): Promise<Record<string, DeployCheck[]>> {
+  const wanted = new Set(siteIds);
+  const sites = (await listSites(config)).filter(({ id }) => wanted.has(id)).map(runSiteOf);
+  const identity = await ask.identity();
+  const rows = await Promise.all(
+    sites.map(
+      async (site): Promise<[string, DeployCheck[]]> => [site.id, await checksOf(site, identity, ask)],
+    ),
+  );
+  return Object.fromEntries(rows);
+}
+
+/** Sites in the shared repository have one answer; to be read is enough there, since their folders are many. */
+function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promise<DeployCheck[]> {
+  const source = pagesSource({ ...site, repoPath: null });
+  const isShared = typeof source === "object" ? source.kind === "shared" : !site.repo;
+  const repoPath = isShared ? null : site.repoPath;
+  const place = JSON.stringify([identity, isShared ? null : site.repo, repoPath]);
+  const running = underWay.get(place);
+  if (running) return running;
+  const checks = inTurn(() =>
+    deployPreflight(
+      {
+        site: { ...site, repoPath, wpSiteId: null },
+        environment: "staging",
+        keys: ["permission", "repo"],
+        checkOutput: !isShared,
+      },
+      ask,
+    ),
+  ).finally(() => underWay.delete(place));
+  underWay.set(place, checks);
+  return checks;
+}
+
+let free = PLACES_AT_ONCE;
+const waiting: (() => void)[] = [];
+
+async function inTurn<T>(task: () => Promise<T>): Promise<T> {
+  if (free > 0) free -= 1;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+  try {
+    return await task();
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else free += 1;
+  }
+}

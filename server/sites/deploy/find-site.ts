@@ -1,0 +1,24 @@
+import type { AppConfig } from "../../../common/records/config.js";
+import type { DeployedSite } from "../../../common/records/deployed-site.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { deployedSitesBy } from "../registry/deployed-sites.js";
+import { type BrainRequest, brainApi } from "./brain-api.js";
+import type { RunSite } from "./machine-step.js";
+
+/** The team's sites, from the same cloud as the runs. */
+export function listSites(
+  config: Pick<AppConfig, "cloud">,
+  brain: BrainRequest = brainApi,
+): Promise<DeployedSite[]> {
+  return deployedSitesBy((_, path) => brain(config, path)).list();
+}
+
+export async function findDeployedSite(config: Pick<AppConfig, "cloud">, siteId: string): Promise<RunSite> {
+  const site = (await listSites(config)).find(({ id }) => id === siteId);
+  if (!site) throw new RpcError("NOT_FOUND", "Site not found");
+  return runSiteOf(site);
+}
+
+export function runSiteOf({ id, repo, repoPath, wpSiteId }: DeployedSite): RunSite {
+  return { id, repo: repo || null, repoPath: repoPath || null, wpSiteId: wpSiteId || null };
+}

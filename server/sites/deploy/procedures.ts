@@ -1,0 +1,115 @@
+import { z } from "zod";
+import {
+  type DeployCheck,
+  type DeployEnvironment,
+  type DeployRun,
+  deployTargetsSchema,
+  hostingStatusSchema,
+  trafficReportSchema,
+} from "../../../common/deploy/records.js";
+import { isObject } from "../../../common/json.js";
+import { addressPart } from "../../lib/plain-name.js";
+import type { SitesContext } from "../context.js";
+import { deployCheckDeps } from "./access/operations.js";
+import { deployPreflight } from "./access/preflight.js";
+import { rowAccess as accessOfRows } from "./access/row-access.js";
+import { type AdvancedRun, advanceRun } from "./advance-run.js";
+import { brainApi } from "./brain-api.js";
+import { asRpc, CloudRuns, runPath } from "./cloud-runs.js";
+import { findDeployedSite } from "./find-site.js";
+
+export interface StartInput {
+  siteId: string;
+  playbook: "hosting" | "wordpress";
+  environment: DeployEnvironment;
+  domain?: string;
+  aliases?: string[];
+  targetId?: string;
+  options?: { hostChanges?: boolean; tagIds?: string[]; registryEntryId?: string };
+}
+
+const runsOf = ({ config }: SitesContext) => new CloudRuns(config);
+
+export function targets(ctx: SitesContext) {
+  return asRpc(runsOf(ctx).ask(deployTargetsSchema, "/api/deploy-targets"));
+}
+
+export function hosting(ctx: SitesContext, siteId?: string) {
+  const query = siteId ? `?site=${encodeURIComponent(siteId)}` : "";
+  return asRpc(runsOf(ctx).ask(hostingStatusSchema, `/api/deploy-hosting${query}`));
+}
+
+export function traffic(ctx: SitesContext) {
+  return asRpc(runsOf(ctx).ask(trafficReportSchema, "/api/deploy-traffic"));
+}
+
+/** Asked of the cloud that has the sites, whichever client the user has switched to. */
+export async function mayDeploy({ config }: SitesContext): Promise<{ canDeploySites: boolean }> {
+  const whoami = await asRpc(brainApi(config, "/api/whoami"));
+  return { canDeploySites: isObject(whoami) && whoami.canDeploySites === true };
+}
+
+export async function access(
+  { config }: SitesContext,
+  input: { siteId: string; environment: DeployEnvironment; domain?: string; fresh?: boolean },
+): Promise<DeployCheck[]> {
+  const site = await asRpc(findDeployedSite(config, input.siteId));
+  return deployPreflight({ ...input, site, domain: input.domain || undefined }, deployCheckDeps(config));
+}
+
+export function rowAccess(
+  { config }: SitesContext,
+  siteIds: readonly string[],
+): Promise<Record<string, DeployCheck[]>> {
+  return asRpc(accessOfRows(config, siteIds));
+}
+
+export function runs(ctx: SitesContext, siteId: string): Promise<DeployRun[]> {
+  return asRpc(runsOf(ctx).list(`?siteId=${encodeURIComponent(siteId)}`));
+}
+
+export function activeRuns(ctx: SitesContext): Promise<DeployRun[]> {
+  return asRpc(runsOf(ctx).list("/active"));
+}
+
+export function run(ctx: SitesContext, runId: string): Promise<DeployRun> {
+  return asRpc(runsOf(ctx).read(runId));
+}
+
+export function start(ctx: SitesContext, input: StartInput): Promise<DeployRun> {
+  return asRpc(runsOf(ctx).post("/api/deploy-runs", input));
+}
+
+export async function runNext(
+  { config }: SitesContext,
+  { runId, idx }: { runId: string; idx?: number },
+): Promise<AdvancedRun> {
+  const { siteId } = await asRpc(new CloudRuns(config).read(runId));
+  const site = await asRpc(findDeployedSite(config, siteId));
+  return asRpc(advanceRun(runId, { config, site }, idx));
+}
+
+export function skip(
+  ctx: SitesContext,
+  { runId, idx, reason }: { runId: string; idx: number; reason: string },
+): Promise<DeployRun> {
+  return asRpc(runsOf(ctx).step(runId, idx, "skip", { reason }));
+}
+
+export function cancel(ctx: SitesContext, runId: string): Promise<DeployRun> {
+  return asRpc(runsOf(ctx).post(`${runPath(runId)}/cancel`, {}));
+}
+
+/** Points the site's address back at the version before the last deploy. */
+export function restore(ctx: SitesContext, siteId: string): Promise<unknown> {
+  return askSite(ctx, siteId, "restore");
+}
+
+/** Takes the site offline for good. */
+export function retireHosting(ctx: SitesContext, siteId: string): Promise<unknown> {
+  return askSite(ctx, siteId, "retire-hosting");
+}
+
+function askSite(ctx: SitesContext, siteId: string, verb: string): Promise<unknown> {
+  return asRpc(runsOf(ctx).ask(z.unknown(), `/api/deploy-sites/${addressPart(siteId, "site")}/${verb}`, {}));
+}

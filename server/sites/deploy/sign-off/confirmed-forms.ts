@@ -1,0 +1,49 @@
+import { z } from "zod";
+import { type ConfirmedForm, isEmailAddress, type ScannedForm } from "../../../../common/deploy/forms.js";
+import { parseJson } from "../../../../common/json.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+
+const text = z.string().max(2_000);
+
+const confirmedFormsSchema = z
+  .array(
+    z.object({
+      page: text,
+      label: text,
+      action: text,
+      service: z.enum(["formsubmit", "kelvaro", "unknown"]),
+      recipient: text.nullable(),
+      key: z
+        .string()
+        .regex(/^[0-9a-f]{16}$/)
+        .nullable()
+        .default(null),
+      confirmedRecipient: text.refine(isEmailAddress),
+      source: z.enum(["scan", "added"]),
+    }),
+  )
+  .max(500);
+
+/** The list that a person has confirmed. It has every form that the pages were found to have. */
+export function parseConfirmedForms(
+  json: string,
+  scanned: readonly ScannedForm[],
+): { forms: ConfirmedForm[] } {
+  const refusal = (sentence: string) => new RpcError("BAD_REQUEST", sentence);
+  const list = parseJson(json);
+  if (list === undefined) throw refusal("The form list is not valid JSON.");
+  const { data: forms, error } = confirmedFormsSchema.safeParse(list);
+  if (!forms) {
+    const positions = error.issues.flatMap(({ path: [index, field] }) =>
+      field === "confirmedRecipient" && typeof index === "number" ? [index + 1] : [],
+    );
+    if (positions.length === 0) throw refusal("The form list is not valid.");
+    throw refusal(`Form ${Math.min(...positions)}: enter a valid email address.`);
+  }
+  const missing = scanned.find(
+    ({ page, action, key }) =>
+      !forms.some((form) => form.page === page && form.action === action && form.key === key),
+  );
+  if (missing) throw refusal(`Confirm the form ${missing.label} on ${missing.page}.`);
+  return { forms };
+}

@@ -1,0 +1,58 @@
+import type { DeployRun, DeployStep } from "../../../../common/deploy/records.js";
+import type { AppConfig } from "../../../../common/records/config.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import { BrainError } from "../brain-api.js";
+import { asRpc, CloudRuns } from "../cloud-runs.js";
+import { parseSignOff, type SignOffFields } from "./parse-sign-off.js";
+
+interface StepPlace {
+  runId: string;
+  idx: number;
+}
+
+/** Passes a manual step with what a person has entered. */
+export function signOffStep(
+  config: AppConfig,
+  { fields, ...place }: StepPlace & { fields: SignOffFields },
+): Promise<DeployRun> {
+  return asRpc(
+    finishByHand(config, place, (step, run) => {
+      if (step?.kind !== "manual") throw new RpcError("BAD_REQUEST", "Only a manual step can be signed off.");
+      return { status: "passed", data: parseSignOff(step.key, fields, run) };
+    }),
+  );
+}
+
+/** A wrong recipient is mended in the design, so this run can't go on. */
+export function rejectForms(
+  config: AppConfig,
+  { page, ...place }: StepPlace & { page: string },
+): Promise<DeployRun> {
+  return asRpc(
+    finishByHand(config, place, (step) => {
+      if (step?.key !== "confirm-forms")
+        throw new RpcError("BAD_REQUEST", "Only Confirm the form recipients can be rejected.");
+      const output = `Fix the form on ${page} in the design repo, then start a new run.`;
+      return { status: "failed", output, data: { final: true } };
+    }),
+  );
+}
+
+async function finishByHand(
+  config: AppConfig,
+  { runId, idx }: StepPlace,
+  outcomeOf: (step: DeployStep | undefined, run: DeployRun) => Record<string, unknown>,
+): Promise<DeployRun> {
+  const cloud = new CloudRuns(config);
+  const run = await cloud.read(runId);
+  const step = run.steps.find((other) => other.idx === idx);
+  const outcome = outcomeOf(step, run);
+  try {
+    await cloud.step(runId, idx, "claim");
+  } catch (error) {
+    // An earlier attempt may have claimed it, and broken off.
+    const isMine = error instanceof BrainError && error.status === 409 && step?.heldByMe;
+    if (!isMine) throw error;
+  }
+  return cloud.step(runId, idx, "finish", outcome);
+}

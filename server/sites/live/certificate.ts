@@ -1,0 +1,44 @@
+import { connect } from "node:tls";
+import { lookUpPublic } from "./public-addresses.js";
+
+export interface Certificate {
+  /** When it ends, in milliseconds. */
+  validTo: number;
+  /** Whether the chain is trusted for the host. */
+  authorized: boolean;
+  /** Why it is not, as a code. */
+  error: string | null;
+}
+
+/** Reads the certificate that a host shows, whatever is wrong with it. */
+export function readCertificate(host: string, signal: AbortSignal, limitMs: number): Promise<Certificate> {
+  return new Promise((resolve, reject) => {
+    const options = { host, port: 443, servername: host, lookup: lookUpPublic, rejectUnauthorized: false };
+    const socket = connect(options, () => {
+      const { valid_to } = socket.getPeerCertificate();
+      const { authorized, authorizationError } = socket;
+      const error = authorizationError ? codeOf(authorizationError) : null;
+      const validTo = Date.parse(valid_to ?? "");
+      if (Number.isNaN(validTo)) end(new Error("no certificate was presented"));
+      else end(null, { validTo, authorized, error });
+    });
+    const timer = setTimeout(() => end(new Error(`timed out after ${limitMs / 1000} s`)), limitMs);
+    const stop = () => end(new Error("stopped"));
+    signal.addEventListener("abort", stop, { once: true });
+    socket.on("error", (error) => end(error));
+
+    function end(error: Error | null, certificate?: Certificate): void {
+      clearTimeout(timer);
+      signal.removeEventListener("abort", stop);
+      socket.destroy();
+      if (certificate) resolve(certificate);
+      else reject(error);
+    }
+  });
+}
+
+/** Node gives a code here, or an error that has one. */
+function codeOf(reason: unknown): string {
+  const code: unknown = reason instanceof Error && "code" in reason ? reason.code : reason;
+  return typeof code === "string" ? code : String(reason);
+}

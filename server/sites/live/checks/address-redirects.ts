@@ -1,0 +1,29 @@
+import { wwwTwin } from "../site-scope.js";
+import { answerOf, fail, type LaunchCheck, leadsTo, ok } from "./check-line.js";
+
+export const checkPermanentRedirects: LaunchCheck = async ({ net, scope: { domain, home } }) => {
+  const url = `http://${domain}/`;
+  const answer = await net.fetch(url);
+  if (leadsTo(answer, home)) return [ok("https-redirect", `${url} 301 to ${home}.`)];
+  return [fail("https-redirect", `${url} ${answerOf(answer)}, not a 301 to ${home}.`)];
+};
+
+/** The site's other names lead to the one under which people are to know it. */
+export const checkWwwRedirects: LaunchCheck = async ({ net, scope: { domain, home, aliases } }) => {
+  const twin = wwwTwin(domain);
+  const names = aliases.length > 0 ? aliases : twin ? [twin] : [];
+  if (names.length === 0)
+    return [ok("www-redirect", `no aliases, and ${domain} is not an apex or www name; nothing to check.`)];
+  const checks = names.flatMap((name) => [
+    { url: `https://${name}/`, places: [home] },
+    { url: `http://${name}/`, places: [home, `https://${name}/`] },
+  ]);
+  const answers = await Promise.all(checks.map(({ url }) => net.fetch(url)));
+  const misses = checks.flatMap(({ url, places }, index) => {
+    const answer = answers[index];
+    if (!answer || leadsTo(answer, ...places)) return [];
+    return [fail("www-redirect", `${url} ${answerOf(answer)}, not a 301 to ${home}.`)];
+  });
+  if (misses.length > 0) return misses;
+  return [ok("www-redirect", `${checks.map(({ url }) => url).join(" and ")} 301 to ${home}.`)];
+};

@@ -1,0 +1,36 @@
+import { threadSlices } from "../../../agents/git/thread-time.js";
+import { describeFetch } from "../guarded-fetch.js";
+import { fetchOnSite } from "../site-scope.js";
+import { fail, type LaunchCheck, ok } from "./check-line.js";
+
+/** A comment may follow on the same line. */
+const FIELD = /^[^\S\n]*([a-z-]+)[^\S\n]*:([^#\n]*)/gim;
+
+export const checkRobots: LaunchCheck = async ({ net, scope }) => {
+  const url = `${scope.origin}/robots.txt`;
+  const answer = await fetchOnSite(net, scope, url, { body: true });
+  const { status, body } = answer;
+  if (status >= 400 && status < 500)
+    return [ok("robots", `${url} ${describeFetch(answer)}: nothing is blocked.`)];
+  if (status !== 200) {
+    const meaning = "search engines treat that as blocking the whole site";
+    return [fail("robots", `${url} ${describeFetch(answer)}; ${meaning}.`)];
+  }
+  if (await robotsBlocksEverything(body))
+    return [fail("robots", `${url} blocks / for every crawler (User-agent: * Disallow: /).`)];
+  return [ok("robots", `${url} does not block /.`)];
+};
+
+export async function robotsBlocksEverything(text: string): Promise<boolean> {
+  const slice = threadSlices();
+  let agents: string[] = [];
+  let isNamingAgents = false;
+  for (const [, field = "", value = ""] of text.matchAll(FIELD)) {
+    if (slice.isOver()) await slice.next();
+    const isAgent = field.toLowerCase() === "user-agent";
+    if (isAgent) agents = isNamingAgents ? [...agents, value.trim()] : [value.trim()];
+    else if (field.toLowerCase() === "disallow" && value.trim() === "/" && agents.includes("*")) return true;
+    isNamingAgents = isAgent;
+  }
+  return false;
+}

@@ -1,0 +1,151 @@
+import {
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  Agent as PlainAgent,
+  request as plainRequest,
+} from "node:http";
+import { Agent as SecureAgent, request as secureRequest } from "node:https";
+import { isIP } from "node:net";
+import { errorMessage } from "../../lib/log.js";
+import { type Certificate, readCertificate } from "./certificate.js";
+import {
+  assertPublic,
+  hostOf,
+  lookUpPublic,
+  PrivateAddressError,
+  resolvePublic,
+} from "./public-addresses.js";
+import { readText } from "./read-text.js";
+
+export interface FetchResult {
+  /** The one asked for. */
+  url: string;
+  /** 0 when nothing answered, or nothing was sent. */
+  status: number;
+  /** Where the answer sends the visitor, as a whole address. */
+  location: string | null;
+  headers: IncomingHttpHeaders;
+  /** Empty unless it was asked for. */
+  body: string;
+  error: string | null;
+  /** The host is on this machine or in its network, so nothing was sent. */
+  refused: boolean;
+}
+
+/** All that checks of a live site need of the network. */
+export interface LiveNet {
+  /** Never follows a redirect by itself, and never fails. */
+  fetch(url: string, options?: { body?: boolean }): Promise<FetchResult>;
+  certificate(host: string): Promise<Certificate>;
+  resolve(name: string): Promise<string[]>;
+  now(): number;
+}
+
+const FETCH_LIMIT_MS = 10_000;
+/** How many requests of one list are under way at once. */
+export const FETCHES_AT_ONCE = 8;
+/** What is left of an answer may come, up to this: a new connection costs more. */
+const DRAINED_BYTES = 64 * 1024;
+
+/** Many firewalls answer 403 to whoever doesn't say what they are. */
+const HEADERS = {
+  "user-agent": "Mozilla/5.0 (compatible; Plenara site check)",
+  accept: "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8",
+  "accept-encoding": "identity",
+};
+
+interface Agents {
+  "http:": PlainAgent;
+  "https:": SecureAgent;
+}
+
+/** Connections are kept for the next page of the same host, and end with the task. */
+export async function withLiveNet<T>(signal: AbortSignal, task: (net: LiveNet) => Promise<T>): Promise<T> {
+  const options = { keepAlive: true, maxFreeSockets: FETCHES_AT_ONCE, lookup: lookUpPublic };
+  const agents = { "http:": new PlainAgent(options), "https:": new SecureAgent(options) };
+  try {
+    return await task({
+      fetch: (url, { body = false } = {}) => guardedFetch(url, body, agents, signal),
+      certificate: (host) => readCertificate(host, signal, FETCH_LIMIT_MS),
+      resolve: resolvePublic,
+      now: Date.now,
+    });
+  } finally {
+    for (const agent of Object.values(agents)) agent.destroy();
+  }
+}
+
+async function guardedFetch(
+  url: string,
+  wantsBody: boolean,
+  agents: Agents,
+  signal: AbortSignal,
+): Promise<FetchResult> {
+  const limit = AbortSignal.timeout(FETCH_LIMIT_MS);
+  const nothing = { url, status: 0, location: null, headers: {}, body: "", error: null, refused: false };
+  try {
+    const response = await send(new URL(url), agents, AbortSignal.any([signal, limit]));
+    const { statusCode: status = 0, headers } = response;
+    const location = headers.location === undefined ? null : new URL(headers.location, url).href;
+    if (!wantsBody) drain(response);
+    const body = wantsBody ? await readText(response, headers["content-encoding"]) : "";
+    return { ...nothing, status, location, headers, body };
+  } catch (error) {
+    const message = limit.aborted ? `timed out after ${FETCH_LIMIT_MS / 1000} s` : errorMessage(error);
+    return { ...nothing, error: message, refused: error instanceof PrivateAddressError };
+  }
+}
+
+async function send(url: URL, agents: Agents, signal: AbortSignal): Promise<IncomingMessage> {
+  const host = hostOf(url);
+  // Nobody looks these up.
+  if (isIP(host)) assertPublic(host, [host]);
+  if (url.protocol !== "http:" && url.protocol !== "https:") throw new Error("is not a web address");
+  const request = url.protocol === "http:" ? plainRequest : secureRequest;
+  const options = {
+    agent: agents[url.protocol],
+    host,
+    port: url.port || undefined,
+    path: `${url.pathname}${url.search}`,
+    headers: { ...HEADERS, host: url.host },
+    signal,
+  };
+  const ask = () =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      const sent = request(options, resolve);
+      sent.on("error", (error) => reject(sent.reusedSocket ? new StaleConnectionError(error) : error));
+      sent.end();
+    });
+  try {
+    return await ask();
+  } catch (error) {
+    if (!(error instanceof StaleConnectionError)) throw error;
+    if (signal.aborted) throw error.cause;
+    // The host had closed it by then.
+    return ask().catch((again: unknown) => {
+      throw again instanceof StaleConnectionError ? again.cause : again;
+    });
+  }
+}
+
+class StaleConnectionError extends Error {
+  constructor(override readonly cause: Error) {
+    super(cause.message);
+  }
+}
+
+/** Lets a short rest through, so that the connection serves again, and cuts a long one off. */
+function drain(response: IncomingMessage): void {
+  let length = 0;
+  response.on("error", () => undefined);
+  response.on("data", (piece: Buffer) => {
+    length += piece.length;
+    if (length > DRAINED_BYTES) response.destroy();
+  });
+}
+
+/** How a line of a check tells of an answer. */
+export function describeFetch({ status, error, refused }: FetchResult): string {
+  if (refused && error) return error;
+  return status === 0 ? `did not answer (${error})` : `returned ${status}`;
+}

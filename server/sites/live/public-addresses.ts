@@ -1,0 +1,74 @@
+import dns, { type LookupAddress } from "node:dns";
+import { BlockList, isIP, type LookupFunction } from "node:net";
+
+/** Ranges that lead to this machine or its network. */
+const BLOCKED_ADDRESS_RANGES = [
+  ["127.0.0.0", 8],
+  ["10.0.0.0", 8],
+  ["172.16.0.0", 12],
+  ["192.168.0.0", 16],
+  ["169.254.0.0", 16],
+  ["100.64.0.0", 10],
+  ["0.0.0.0", 8],
+  ["::", 128],
+  ["::1", 128],
+  ["fc00::", 7],
+  ["fe80::", 10],
+] as const;
+
+const blocked = new BlockList();
+for (const [network, prefix] of BLOCKED_ADDRESS_RANGES)
+  blocked.addSubnet(network, prefix, isIP(network) === 4 ? "ipv4" : "ipv6");
+
+/** A name from outside that leads to a place which only this machine can reach. */
+export class PrivateAddressError extends Error {
+  override name = "PrivateAddressError";
+
+  constructor(host: string, address: string) {
+    super(`was not fetched: ${host} resolves to ${address}, a private or local address`);
+  }
+}
+
+export function assertPublic(host: string, addresses: readonly string[]): void {
+  const address = addresses.find(isPrivate);
+  if (address !== undefined) throw new PrivateAddressError(host, address);
+}
+
+function isPrivate(address: string): boolean {
+  const [plain = ""] = address.split("%", 1);
+  return blocked.check(plain, isIP(plain) === 6 ? "ipv6" : "ipv4");
+}
+
+/** The host of an address as connections want it: without the brackets of IPv6. */
+export function hostOf(url: URL): string {
+  return url.hostname.replace(/^\[|\]$/g, "");
+}
+
+/**
+ * For each new connection. The addresses that were looked at are those that are connected to: asked a second time, the
+ * name may lead elsewhere.
+ */
+export const lookUpPublic: LookupFunction = (host, options, done) => {
+  dns.promises
+    .lookup(host, { ...options, all: true })
+    .then((found: LookupAddress[]) => {
+      assertPublic(
+        host,
+        found.map(({ address }) => address),
+      );
+      const [first] = found;
+      if (options.all) done(null, found);
+      else if (first) done(null, first.address, first.family);
+      else throw new Error(`${host} has no address`);
+    })
+    .catch((error: Error) => done(error, options.all ? [] : ""));
+};
+
+const DNS_LIMIT_MS = 5_000;
+
+/** What the public DNS says of a name, whatever this machine's own list of hosts has. */
+export async function resolvePublic(name: string): Promise<string[]> {
+  const resolver = new dns.promises.Resolver({ timeout: DNS_LIMIT_MS, tries: 2 });
+  const families = [resolver.resolve4(name), resolver.resolve6(name)];
+  return (await Promise.all(families.map((family) => family.catch(() => [])))).flat();
+}

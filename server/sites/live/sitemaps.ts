@@ -1,0 +1,77 @@
+import { decodeReferences, scanHtml } from "../../../common/html/scan-html.js";
+import { threadSlices } from "../../agents/git/thread-time.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { describeFetch, FETCHES_AT_ONCE, type FetchResult, type LiveNet } from "./guarded-fetch.js";
+import { fetchOnSite, type SiteScope } from "./site-scope.js";
+
+export const SITEMAP_PATHS = ["/sitemap_index.xml", "/sitemap.xml", "/wp-sitemap.xml"];
+const MAX_CHILDREN = 50;
+
+export interface SitemapRead {
+  /** The sitemap that was read; null when there is none. */
+  source: string | null;
+  /** The site's pages, each once. */
+  urls: string[];
+  /** A line for each sitemap that did not answer as it should. */
+  tried: string[];
+  /** Addresses in the sitemaps that are not the site's. */
+  offSite: string[];
+  /** How many further sitemaps were left alone. */
+  unreadChildren: number;
+}
+
+export async function readSitemaps(net: LiveNet, scope: SiteScope): Promise<SitemapRead> {
+  const tried: string[] = [];
+  const read = async (url: string): Promise<FetchResult | null> => {
+    const answer = await fetchOnSite(net, scope, url, { body: true });
+    if (answer.status === 200) return answer;
+    tried.push(`${url} ${describeFetch(answer)}`);
+    return null;
+  };
+  for (const path of SITEMAP_PATHS) {
+    const source = `${scope.origin}${path}`;
+    const answer = await read(source);
+    if (!answer) continue;
+    const children = await xmlLocs(answer.body, "sitemap");
+    const offSite = new Set(children.filter((url) => !scope.onSite(url)));
+    const own = children.filter(scope.onSite);
+    const urls = new Set<string>();
+    const take = (found: readonly string[]) => {
+      for (const url of found) (scope.onSite(url) ? urls : offSite).add(url);
+    };
+    if (own.length === 0) take(await xmlLocs(answer.body, "url"));
+    const pages = await mapSideBySide(own.slice(0, MAX_CHILDREN), FETCHES_AT_ONCE, async (url) => {
+      const child = await read(url);
+      return child ? xmlLocs(child.body, "url") : [];
+    });
+    for (const found of pages) take(found);
+    const unreadChildren = Math.max(0, own.length - MAX_CHILDREN);
+    return { source, urls: [...urls], tried, offSite: [...offSite], unreadChildren };
+  }
+  return { source: null, urls: [], tried, offSite: [], unreadChildren: 0 };
+}
+
+const CDATA = /^<!\[CDATA\[([\s\S]*)\]\]>$/;
+
+/** The address in each element of a name. */
+export async function xmlLocs(xml: string, tag: "sitemap" | "url"): Promise<string[]> {
+  const slice = threadSlices();
+  const found: string[] = [];
+  let isWanted = false;
+  let from: number | null = null;
+  for (const piece of scanHtml(xml, [])) {
+    if (slice.isOver()) await slice.next();
+    if (piece.kind !== "tag") continue;
+    const { name, isClosing, start, end } = piece;
+    if (name === tag && !isClosing) isWanted = xml.startsWith(tag, start + 1);
+    else if (name !== "loc") continue;
+    else if (!isClosing && isWanted) from = end;
+    else if (isClosing && from !== null) {
+      const text = xml.slice(from, start).trim();
+      found.push(decodeReferences(CDATA.exec(text)?.[1]?.trim() ?? text));
+      from = null;
+      isWanted = false;
+    }
+  }
+  return found;
+}

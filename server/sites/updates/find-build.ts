@@ -1,0 +1,29 @@
+import { repoPathError } from "../registry/path-rules.js";
+import { cloneGitLine } from "../repo/clone-git.js";
+
+export interface FoundBuild {
+  tree: string;
+  /** The folder that has it, "" for the whole repository. */
+  folder: string;
+  hasIndex: boolean;
+}
+
+/** A site's pages lie in the folder `output` of its place where that has an index page, else in the place itself. */
+export async function findBuild(repo: string, commit: string, repoPath: string): Promise<FoundBuild | null> {
+  if (repoPathError(repoPath)) return null;
+  const place = repoPath.split("/").filter((part) => part && part !== ".");
+  const [output, itself] = [[...place, "output"], place].map((parts) => parts.join("/"));
+  for (const folder of [output ?? "", itself ?? ""]) {
+    const hasIndex = (await objectAt(repo, `${commit}:${folder ? `${folder}/` : ""}index.html`)) !== null;
+    if (!hasIndex && folder === output) continue;
+    const tree = await objectAt(repo, `${commit}:${folder}`);
+    if (tree && (await cloneGitLine(repo, ["cat-file", "-t", tree])) === "tree")
+      return { tree, folder, hasIndex };
+  }
+  return null;
+}
+
+async function objectAt(repo: string, name: string): Promise<string | null> {
+  const line = await cloneGitLine(repo, ["rev-parse", "--verify", "--quiet", name], { check: false });
+  return line || null;
+}
