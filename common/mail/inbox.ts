@@ -21,9 +21,19 @@ export interface ThreadSummary {
   hasDraft: boolean;
 }
 
+export interface ThreadProject {
+  id: string;
+  slug: string;
+  name: string;
+  /** Why the thread is said to be this project's. */
+  reason: string;
+  /** Whether the last sender is saved there. Anybody can copy in a client, and must not be told what is known of them. */
+  knowsSender: boolean;
+}
+
 /** A thread as a row of the inbox. */
 export interface InboxThread extends ThreadSummary {
-  project: { id: string; slug: string; name: string; reason: string } | null;
+  project: ThreadProject | null;
   /** A guess for a thread without a project. */
   suggestedSlug: string | null;
 }

@@ -39,6 +39,10 @@ export const itemViews: Partial<Record<string, ItemView>> = {
     kind: "page",
     View: onDemand(() => import("./session/archived-chat-view.js").then((file) => file.ArchivedChatView)),
   },
+  email: {
+    kind: "dialog",
+    View: dialogOnDemand(() => import("./results/email-view.js").then((file) => file.EmailView)),
+  },
   dna: {
     kind: "dialog",
     View: dialogOnDemand(() =>
@@ -53,7 +57,6 @@ export const itemViews: Partial<Record<string, ItemView>> = {
   },
   "ads-plan": contentResult,
   content: contentResult,
-  email: notYet,
   "email-plan": contentResult,
   "marketing-email": contentResult,
   "marketing-plan": notYet,

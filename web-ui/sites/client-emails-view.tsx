@@ -1,5 +1,150 @@
-import { NotYet } from "../shell/not-yet.js";
+import { useState } from "react";
+import type { ClientEmail } from "../../common/mail/client-email.js";
+import { Button } from "../kit/button.js";
+import { counted } from "../kit/counted.js";
+import { Field } from "../kit/field.js";
+import { lockDownHtml } from "../kit/file-preview.js";
+import { Icon } from "../kit/icon.js";
+import { Input } from "../kit/input.js";
+import { Spinner } from "../kit/loading.js";
+import { rpc } from "../kit/rpc.js";
+import { type FeatureGate, useFeatureGate } from "../shell/feature-gate.js";
+import { useIsUnderWay } from "../shell/under-way.js";
+import { useTypedText } from "../shell/unsent-text.js";
+import { dismissEmail, recipientsOf, sendEmail, subjectPlace, workName } from "./client-emails.js";
 
+/** What clients are told about new versions waits here until somebody sends it. */
 export function ClientEmailsView() {
-  return <NotYet name="Client Emails" />;
+  const queue = rpc.notify.queue.useQuery({ status: "queued" });
+  const gate = useFeatureGate("email");
+  const [openId, setOpenId] = useState<string | null>(null);
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto px-4 py-5">
+      <div className="mx-auto flex max-w-[52rem] flex-col gap-4">
+        <header>
+          <h2 data-help="emails" className="text-title">
+            Client Emails
+          </h2>
+          <p data-help="emails#about" className="mt-1 text-muted">
+            Composed when a version was published, telling the people who left feedback that a new version is
+            up. Nothing goes out until you send it.
+          </p>
+        </header>
+        {gate.reason && (
+          <p className="rounded-control border border-warn/40 bg-warn/14 px-3 py-2 text-warn-badge">
+            {gate.reason}
+          </p>
+        )}
+        {queue.isPending && (
+          <p className="flex items-center gap-2 text-muted">
+            <Spinner /> Loading…
+          </p>
+        )}
+        {queue.isError && !queue.data && (
+          <p role="alert" className="text-blocked">
+            Could not load the email queue.
+          </p>
+        )}
+        {queue.data?.length === 0 && (
+          <p className="text-muted">
+            Nothing waiting. An email is composed here when you publish a version for a client whose reviewers
+            left an email address.
+          </p>
+        )}
+        {queue.data?.map((email) => (
+          <QueuedEmail
+            key={email.id}
+            email={email}
+            gate={gate}
+            isOpen={email.id === openId}
+            onToggle={() => setOpenId(email.id === openId ? null : email.id)}
+            onDone={() => setOpenId((now) => (now === email.id ? null : now))}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+interface QueuedEmailProps {
+  email: ClientEmail;
+  gate: FeatureGate;
+  isOpen: boolean;
+  onToggle: () => void;
+  /** It has left the queue, or was tried. */
+  onDone: () => void;
+}
+
+function QueuedEmail({ email, gate, isOpen, onToggle, onDone }: QueuedEmailProps) {
+  const { subject, client_slug: client, from_version: from, to_version: to, error, created_at: at } = email;
+  const count = recipientsOf(email).length;
+  return (
+    <section aria-label={subject} className="rounded-card border border-hairline bg-surface-1">
+      <button
+        type="button"
+        data-help="emails#email"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="focus-inset flex w-full items-start gap-3 rounded-card px-4 py-3 text-left hover:bg-surface-2"
+      >
+        <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="mt-1 size-3 shrink-0 text-muted" />
+        <span className="min-w-0 flex-1">
+          <span className="block font-medium wrap-anywhere">{subject}</span>
+          <span className="block text-label text-muted wrap-anywhere">
+            {`${client} · v${from ?? "—"} → v${to} · ${counted(count, "recipient")}`}
+          </span>
+          {error && (
+            <span className="block text-label text-warn wrap-anywhere">{`Last attempt: ${error}`}</span>
+          )}
+        </span>
+        <span className="digits shrink-0 text-label text-faint">{new Date(at).toLocaleDateString()}</span>
+      </button>
+      {isOpen && <OpenEmail email={email} gate={gate} onDone={onDone} />}
+    </section>
+  );
+}
+
+function OpenEmail({ email, gate, onDone }: Pick<QueuedEmailProps, "email" | "gate" | "onDone">) {
+  const { id, subject, body_html: html } = email;
+  const [typed, type] = useTypedText(subjectPlace(id), subject);
+  const isSending = useIsUnderWay(workName("send", id));
+  const isDismissing = useIsUnderWay(workName("dismiss", id));
+  const isBusy = isSending || isDismissing;
+  const recipients = recipientsOf(email);
+  return (
+    <div className="flex flex-col gap-4 border-t border-hairline px-4 py-4">
+      <div>
+        <p className="text-label font-medium text-muted">To</p>
+        <p className="wrap-anywhere">{recipients.join(", ")}</p>
+      </div>
+      <Field label="Subject">
+        <Input value={typed} onChange={({ target }) => type(target.value)} />
+      </Field>
+      <div>
+        <p className="mb-1.5 text-label font-medium text-muted">Preview</p>
+        <iframe
+          title={`Preview of ${subject}`}
+          sandbox=""
+          srcDoc={lockDownHtml(html)}
+          className="h-96 w-full rounded-control border border-hairline bg-paper"
+        />
+      </div>
+      <div data-help="emails#send" className="flex justify-end gap-2">
+        <Button type="button" variant="ghost" disabled={isBusy} onClick={() => void dismissEmail(id, onDone)}>
+          {isDismissing && <Spinner />}
+          Dismiss
+        </Button>
+        <Button
+          type="button"
+          variant="primary"
+          disabled={isBusy || !gate.on}
+          title={gate.on ? undefined : gate.reason}
+          onClick={() => void sendEmail(id, typed.trim() ? typed : subject, onDone)}
+        >
+          {isSending && <Spinner />}
+          {isSending ? "Sending…" : `Send to ${recipients.length}`}
+        </Button>
+      </div>
+    </div>
+  );
 }

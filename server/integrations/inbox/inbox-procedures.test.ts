@@ -34,6 +34,19 @@ describe("the list", () => {
     await expect(app.inbox.thread({ threadId: "../x" })).rejects.toThrow("Not a valid Gmail id");
   });
 
+  it("tells a client from somebody who copies them in", async () => {
+    const { app, ctx } = box;
+    await ctx.registry.add("", "Shop");
+    await ctx.registry.updateMeta("shop", { clientDomains: ["client.example"] });
+    box.receive("client", "Ann <ann@client.example>", "Hello");
+    box.receive("stranger", "Eve <eve@evil.example>", "Hello", { headers: { Cc: "ann@client.example" } });
+    const { threads } = await app.inbox.list({});
+    expect(threads.map(({ project }) => [project?.slug, project?.knowsSender])).toEqual([
+      ["shop", false],
+      ["shop", true],
+    ]);
+  });
+
   it("stays within what Google grants while ten threads are archived and the view changes", async () => {
     const { app, google } = box;
     for (let n = 0; n < 500; n++) {

@@ -48,9 +48,11 @@ function withProject(
   const people = { from, to: participantEmails.join(","), accountEmail, triage };
   const { slug, reason } = matchThreadToProject(people, projects);
   const project = projects.find((each) => each.slug === slug);
+  const knowsSender =
+    project !== undefined && matchThreadToProject({ from, to: "", accountEmail }, [project]).slug === slug;
   return {
     ...thread,
-    project: project ? { id: project.id, slug: project.slug, name: project.name, reason } : null,
+    project: project ? { id: project.id, slug: project.slug, name: project.name, reason, knowsSender } : null,
     suggestedSlug: slug === null ? suggestProjectForSender(from, projects) : null,
   };
 }

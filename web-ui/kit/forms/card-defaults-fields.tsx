@@ -16,10 +16,14 @@ export interface CardDefaultsFieldsProps {
   /** Gets the one field that changed. */
   onChange: (change: Partial<CompleteCardDefaults>) => void;
   disabled?: boolean;
+  /** Where the plan mode would not reach the card, its switch would mislead. */
+  hasPlanMode?: boolean;
 }
 
 /** What a new card starts as: model, effort, isolation and behaviour. */
-export function CardDefaultsFields({ value, onChange, disabled = false }: CardDefaultsFieldsProps) {
+export function CardDefaultsFields(props: CardDefaultsFieldsProps) {
+  const { value, onChange, disabled = false, hasPlanMode = true } = props;
+  const offered = switches.filter(([name]) => hasPlanMode || name !== "planMode");
   return (
     <div className="@container flex flex-col gap-4">
       <div className="grid gap-4 @lg:grid-cols-[1fr_1fr_1.35fr]">
@@ -50,7 +54,7 @@ export function CardDefaultsFields({ value, onChange, disabled = false }: CardDe
         </Field>
       </div>
       <div className="grid gap-x-6 gap-y-3 @md:grid-cols-2">
-        {switches.map(([name, label]) => (
+        {offered.map(([name, label]) => (
           <Switch
             key={name}
             checked={value[name]}

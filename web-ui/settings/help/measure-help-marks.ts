@@ -14,7 +14,7 @@ export interface HelpMark extends Rect {
 }
 
 /** These stand in each row of a list: the first one in view is meant, and not all of them together. */
-const FIRST_ONLY = new Set(["home#card", "home#join", "home#expand"]);
+const FIRST_ONLY = new Set(["home#card", "home#join", "home#expand", "emails#email"]);
 
 /** What is outlined now. */
 export function measureHelpMarks(isOnTop: (element: Element) => boolean): HelpMark[] {

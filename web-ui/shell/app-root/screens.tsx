@@ -40,7 +40,7 @@ export const AdminAnalytics = onDemand(() =>
   import("../../brain/admin/admin-analytics.js").then((file) => file.AdminAnalytics),
 );
 export const InboxManager = onDemand(() =>
-  import("../../sites/inbox-manager.js").then((file) => file.InboxManager),
+  import("../../sites/inbox/inbox-manager.js").then((file) => file.InboxManager),
 );
 export const ClientEmailsView = onDemand(() =>
   import("../../sites/client-emails-view.js").then((file) => file.ClientEmailsView),

@@ -1,0 +1,64 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { openPlace } from "./place.js";
+import { startProgram } from "./program.js";
+
+export interface PlainBrowser {
+  page: Page;
+  /** Ends the browser, and tells the hosts whose names it looked up or that it connected to. */
+  hostsAsked(): Promise<string[]>;
+}
+
+/**
+ * A browser as people start it: that of `openPage` looks up no name ahead of time, so that a page which gives one away
+ * would pass. Give hosts names that end in ".localhost": the browser resolves those by itself, and notes it all the same.
+ */
+export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
+  const place = openPlace({ standIns: [] });
+  const log = join(place.tmpDir, "network.json");
+  const program = startProgram(
+    place,
+    [
+      "--headless=new",
+      // Containers run the tests as root, where the sandbox can't start.
+      "--no-sandbox",
+      "--disable-gpu",
+      "--no-first-run",
+      // It would ask its maker for news all the time.
+      "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE *.localhost, EXCLUDE 127.0.0.1",
+      `--user-data-dir=${join(place.tmpDir, "profile")}`,
+      `--log-net-log=${log}`,
+      "--remote-debugging-port=0",
+      "--window-size=1280,900",
+      "about:blank",
+    ],
+    { command: "chromium" },
+  );
+  await program.waitForOutput(/ws:\/\/\S+/);
+  const address = /ws:\/\/\S+/.exec(program.stderr())?.[0] ?? "";
+  const { chromium } = await import("playwright-core");
+  const browser = await chromium.connectOverCDP(address);
+  const [context] = browser.contexts();
+  const page = context?.pages()[0];
+  if (!page) throw new Error("The browser opened no page.");
+  await page.goto(url);
+  return {
+    page,
+    async hostsAsked() {
+      const session = await browser.newBrowserCDPSession();
+      // It writes the end of its log only when it closes by itself.
+      await session.send("Browser.close").catch(() => {});
+      await program.ended;
+      return hostsIn(readFileSync(log, "utf8"));
+    },
+  };
+}
+
+function hostsIn(log: string): string[] {
+  const events: { params?: { host?: unknown; destination?: unknown; group_id?: unknown } }[] =
+    JSON.parse(log).events;
+  const places = events.flatMap(({ params = {} }) => [params.host, params.destination, params.group_id]);
+  const names = places.flatMap((place) => String(place).match(/[\w.-]+\.localhost/) ?? []);
+  return [...new Set(names)].sort();
+}

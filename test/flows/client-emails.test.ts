@@ -1,0 +1,42 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { newClientEmail, openPage, openTeamCloud, runProgram, startServer } from "../bench/index.js";
+import { openSite } from "./session-server.js";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+it("sends a client's email once, from two windows", async () => {
+  const { place } = await openSite();
+  const cloud = await openTeamCloud();
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const connection = { configured: true, config: {}, secrets: {} };
+  cloud.orgConnections = { upstream: "live", connections: { email: connection } };
+  const email = newClientEmail("e1", { subject: "Version 2 is up", sendMs: 3_000 });
+  cloud.clientEmails.push(email, newClientEmail("e2", { subject: "Version 3 is up", unreachable: 1 }));
+  const { url } = await startServer(place);
+  const first = await openPage(url);
+  const second = await openPage(url, { beside: first });
+  for (const page of [first, second]) {
+    await button(page, "Client Emails").click();
+    await page.getByText("Version 2 is up").click();
+  }
+  await first.getByLabel("Subject").fill("Version 2, with your changes");
+  for (const page of [first, second]) await button(page, "Send to 3").click();
+  await first.getByText("Sending…").waitFor();
+  for (const page of [first, second]) {
+    await page.getByText("Sent to 3 people.").waitFor();
+    await page.getByText("Version 2 is up").waitFor({ state: "detached" });
+  }
+  expect(email).toMatchObject({ sends: 1, subject: "Version 2, with your changes" });
+
+  await first.getByText("Version 3 is up").click();
+  await button(first, "Send to 3").click();
+  await first.getByText("Sent to 2, failed for 1. Still queued.").waitFor();
+  await first.getByText("Last attempt: Mailbox full").click();
+  await first
+    .getByRole("region", { name: "Version 3 is up" })
+    .getByRole("button", { name: "Dismiss" })
+    .click();
+  await first.getByText("Nothing waiting.").waitFor();
+});

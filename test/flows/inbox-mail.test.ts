@@ -1,0 +1,192 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { partOf } from "../bench/google-drafts.js";
+import type { MailMessage } from "../bench/google-mail.js";
+import {
+  type GoogleAccount,
+  openGoogleAccount,
+  openPage,
+  releaseAgent,
+  startServer,
+  steerAgent,
+} from "../bench/index.js";
+import { rowOf, showInbox } from "./inbox-page.js";
+import { openSite, reaches, startsOf } from "./session-server.js";
+
+const ANN = "Ann Lee <ann@client.example>";
+const PICTURE = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAIAAAACUFjqAAAAEklEQVR4nGP4z8CABzGMSjNgCRYAt8pjnQuW8k0AAAAASUVORK5CYII=",
+  "base64",
+);
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+
+function receive(google: GoogleAccount, subject: string, more: Partial<MailMessage> = {}): void {
+  const id = subject.replace(" ", "-");
+  google.mails.push({
+    id,
+    threadId: id,
+    at: Date.now() - google.mails.length * 60_000,
+    labels: ["INBOX", "UNREAD"],
+    body: `Please look at ${subject}.`,
+    ...more,
+    headers: {
+      From: ANN,
+      To: google.emailAddress,
+      Subject: subject,
+      "Message-ID": `<${id}@x.example>`,
+      ...more.headers,
+    },
+  });
+}
+
+const tick = (page: Page, subject: string) =>
+  page
+    .getByRole("listitem")
+    .filter({ has: page.getByText(subject, { exact: true }) })
+    .getByRole("checkbox")
+    .click();
+
+it("leads from the sign-in to a corrected draft, and to a card whose agent starts", async () => {
+  const google = await openGoogleAccount();
+  const site = await openSite({ env: google.env });
+  const { place } = site;
+  receive(google, "Opening hours", {
+    mimeType: "text/html",
+    body: `<p>Please move them up.</p><img src="cid:a" alt="Sketch">`,
+    files: [{ filename: "sketch.png", mimeType: "image/png", content: PICTURE, cid: "a" }],
+  });
+  receive(google, "Lunch");
+  steerAgent(place.agentDir, {
+    printAnswers: [
+      { system: "concrete task", answer: { type: "task", task: "reply: Moved the opening hours up." } },
+      { match: "Reply to the Gmail thread", answer: { body: "They are up." }, orders: ["until: go"] },
+    ],
+  });
+  const server = await startServer(place);
+  const page = await openPage(server.url, { viewport: { width: 1400, height: 900 } });
+
+  await showInbox(page);
+  await page.getByRole("heading", { name: "Connect your Gmail" }).waitFor();
+  const [popup] = await Promise.all([page.waitForEvent("popup"), button(page, "Connect Gmail").click()]);
+  await popup.getByRole("heading", { name: "Gmail connected" }).waitFor();
+  await popup.close();
+  await rowOf(page, "Opening hours").click();
+  const sketch = page.frameLocator("iframe").getByAltText("Sketch");
+  await expect.poll(() => sketch.evaluate((image) => image.clientWidth)).toBe(10);
+  expect(await page.getByText("Images are blocked.").count()).toBe(0);
+
+  await button(page, "Reply").click();
+  const dialog = page.getByRole("dialog", { name: "Draft Email" });
+  await dialog.getByRole("combobox", { name: "Tone" }).click();
+  await page.getByRole("option", { name: "Warm" }).click();
+  await button(page, "Draft it").click();
+  await dialog.getByText("Drafting…").waitFor();
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  releaseAgent(place.agentDir, "go");
+  await button(page, "Reply").click();
+  await page.getByLabel("Body").fill("They are up since this morning.");
+  await page.getByText("The mail goes out as plain text.").waitFor();
+  const [gmail] = await Promise.all([
+    page.waitForEvent("requestfinished", (request) => request.url().endsWith("config.openLink")),
+    button(page, "Save to Gmail drafts").click(),
+  ]);
+  expect(gmail.postData()).toContain("#drafts?compose=draft-1");
+  await dialog.waitFor({ state: "detached" });
+  const { headers, mimeType, body } = partOf(google.drafts.get("draft-1") ?? "");
+  expect(headers).toContainEqual({ name: "To", value: ANN });
+  // There is no other part that could still say what the agent wrote.
+  expect(mimeType).toBe("text/plain");
+  expect(Buffer.from(body?.data ?? "", "base64url").toString()).toBe("They are up since this morning.");
+  expect(google.drafts.placeOf("draft-1").threadId).toBe("Opening-hours");
+
+  await button(page, "Create card").first().click();
+  await page.getByText("Read from 1 message. Edit it if it is wrong.").waitFor();
+  await page.getByLabel("Project", { exact: true }).selectOption("Site");
+  await page.getByText("· from main").waitFor();
+  await button(page, /^Start the task/).click();
+  await button(page, "Create and start").click();
+  await page.getByText("Task created and started.").waitFor();
+  const [card] = (await site.board.getCards()).filter(({ sourceEmail }) => sourceEmail);
+  if (!card) throw new Error("There is no card.");
+  expect(card).toMatchObject({
+    dangerouslySkipPermissions: false,
+    sourceEmail: { threadId: "Opening-hours" },
+  });
+  await reaches(site, card.id, "review");
+  expect(JSON.stringify(startsOf(place))).not.toContain("skip-permissions");
+}, 120_000);
+
+it("archives what it can, and finds a run of drafts again", async () => {
+  const google = await openGoogleAccount();
+  const site = await openSite({ env: google.env });
+  const { place } = site;
+  google.connect(place.dataDir);
+  for (const subject of ["One", "Two", "Three", "Question"]) receive(google, subject);
+  receive(google, "News", { headers: { "List-Unsubscribe": "<https://x.example>" } });
+  steerAgent(place.agentDir, {
+    printAnswers: [
+      { system: "match a mail thread", answer: { slug: "site", evidence: "no word of the mail" } },
+      { system: "concrete task", answer: { type: "reply", task: "Answer" } },
+      { match: "Reply to the Gmail thread", answer: { body: "Gladly." } },
+    ],
+  });
+  const server = await startServer(place);
+  const page = await openPage(server.url, {
+    viewport: { width: 1400, height: 900 },
+    expectErrors: ["Failed to load resource", "WebSocket"],
+  });
+  await showInbox(page);
+
+  google.replace("POST /gmail/v1/users/me/threads/Two/modify", { status: 400, json: {} });
+  // By keyboard alone, from the first thread on.
+  await rowOf(page, "One").focus();
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Space");
+  for (const _ of ["Two", "Three"]) await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Shift+Space");
+  await button(page, "Draft replies (3)").waitFor();
+  await button(page, "Archive").focus();
+  await page.keyboard.press("Enter");
+  await page.getByText(/^Archived 2 of 3 -- 1 failed: /).waitFor();
+  await rowOf(page, "One").waitFor({ state: "detached" });
+  await rowOf(page, "Three").waitFor({ state: "detached" });
+  expect(await rowOf(page, "Two").evaluate((row) => row === document.activeElement)).toBe(true);
+
+  await button(page, "Mark all read (3)").click();
+  await button(page, "Confirm").click();
+  await page.getByText("Marked 2 of 3 as read -- 1 failed").waitFor();
+  await button(page, "All mail").click();
+
+  const results = page.getByRole("dialog", { name: "Draft replies" });
+  const draftReplies = async () => {
+    for (const subject of ["Two", "Question", "News"]) await tick(page, subject);
+    await button(page, /^Draft replies/).click();
+    await button(page, "Draft 3 replies").click();
+    await results.getByText("Automated sender").waitFor({ timeout: 60_000 });
+  };
+  await draftReplies();
+  await button(page, "Assign project").first().click();
+  const assigning = page.getByRole("dialog", { name: "Assign project" });
+  await assigning.getByLabel("Project").click();
+  await page.getByRole("option", { name: "Site" }).click();
+  await button(page, "Assign").click();
+  await page.getByText("client.example now matches Site.").waitFor();
+  await button(page, "Close").last().click();
+  await page.getByRole("heading", { name: "Projects" }).waitFor();
+  await draftReplies();
+  await results.getByText("2 drafts").waitFor();
+  await page.reload();
+  await showInbox(page);
+  await button(page, "Draft run results").click();
+  await results.getByText("Automated sender").waitFor();
+
+  await server.stop();
+  await startServer(place, { port: server.port });
+  await page.reload();
+  await showInbox(page);
+  await button(page, "Draft run results").click();
+  await results.getByText("This run's results are no longer available.").waitFor();
+}, 120_000);

@@ -1,0 +1,140 @@
+import { useQuery } from "@tanstack/react-query";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { toggled } from "../cards/check-list.js";
+import { useKeptState } from "../kept-state.js";
+import { pageCache } from "../page-cache.js";
+import type { AnsweredThread, KeptMail } from "./mail-workflow.js";
+
+const UNREAD_OFFERED = 10;
+
+type UnreadMail = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number]["email"];
+
+interface AnsweredMailProps {
+  mail: KeptMail;
+  wasOpenedWithThread: boolean;
+}
+
+/** Which mail is answered, and with the knowledge of which projects. */
+export function AnsweredMail({ mail, wasOpenedWithThread }: AnsweredMailProps) {
+  const { thread, knowledge } = useKeptState(mail, (now) => now);
+  const inbox = rpc.gmail.fetchUnread.useMutation({
+    trpc: longCall,
+    onError: (error) => showToast(errorSentence(error, "Failed to fetch inbox"), "error"),
+  });
+  const projects = rpc.project.list.useQuery().data ?? [];
+  const isLoaded = inbox.data !== undefined;
+  return (
+    <>
+      {!wasOpenedWithThread && !isLoaded && !inbox.isPending && (
+        <Button
+          type="button"
+          className="self-start"
+          onClick={() => inbox.mutate({ maxResults: UNREAD_OFFERED })}
+        >
+          Load unread inbox
+        </Button>
+      )}
+      {inbox.isPending && (
+        <p className="flex items-center gap-2 text-muted">
+          <Spinner /> Fetching your inbox… (this can take a minute)
+        </p>
+      )}
+      {inbox.data && (
+        <UnreadThreads
+          mails={inbox.data.drafts.map(({ email }) => email)}
+          chosen={thread?.threadId}
+          onChoose={(email) => void chooseThread(mail, email)}
+        />
+      )}
+      {thread && <MailText thread={thread} />}
+      {(isLoaded || wasOpenedWithThread) && projects.length > 0 && (
+        <fieldset className="flex flex-wrap gap-1.5">
+          <legend className="mb-1.5 text-label font-medium text-muted">Include knowledge from:</legend>
+          {projects.map(({ id, name }) => (
+            <Button
+              key={id}
+              type="button"
+              size="sm"
+              aria-pressed={knowledge.includes(id)}
+              onClick={() => mail.change({ knowledge: toggled(knowledge, id) })}
+            >
+              {knowledge.includes(id) && <Icon name="check" />}
+              <span className="truncate">{name}</span>
+            </Button>
+          ))}
+        </fieldset>
+      )}
+    </>
+  );
+}
+
+async function chooseThread(mail: KeptMail, email: UnreadMail): Promise<void> {
+  const { threadId, messageId, from, subject, snippet } = email;
+  const thread = { threadId, messageId, from, subject, snippet };
+  mail.change({ thread, knowledge: [] });
+  const { slugs } = await pageCache.coworker.suggestKnowledgeProjects
+    .fetch({ from })
+    .catch(() => ({ slugs: [] }));
+  if (mail.get().thread === thread) mail.change({ knowledge: slugs });
+}
+
+interface UnreadThreadsProps {
+  mails: readonly UnreadMail[];
+  chosen: string | undefined;
+  onChoose: (mail: UnreadMail) => void;
+}
+
+function UnreadThreads({ mails, chosen, onChoose }: UnreadThreadsProps) {
+  if (mails.length === 0) return <p className="text-muted">No unread threads found.</p>;
+  return (
+    <div className="flex flex-col gap-1.5">
+      <p className="text-label font-medium text-muted">Pick a thread to reply to:</p>
+      {mails.map((mail) => (
+        <Button
+          key={mail.messageId}
+          type="button"
+          aria-pressed={mail.threadId === chosen}
+          onClick={() => onChoose(mail)}
+          className="flex-col items-start! gap-0! py-1.5 text-left"
+        >
+          <span className="max-w-full truncate">{mail.subject || "(no subject)"}</span>
+          <span className="max-w-full truncate text-label font-normal text-muted">
+            {mail.from + (mail.snippet ? ` · ${mail.snippet}` : "")}
+          </span>
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+function MailText({ thread }: { thread: AnsweredThread }) {
+  const { messageId, from, subject, snippet } = thread;
+  const { data, isPending } = useQuery({
+    queryKey: ["text of mail", messageId],
+    queryFn: () =>
+      server.gmail.fetchThreadBody
+        .mutate({ messageId })
+        .catch(() => ({ from: "", subject: "", body: "", error: "Could not load the email." })),
+  });
+  return (
+    <section className="rounded-control border border-hairline bg-surface-2 px-3 py-2">
+      <p className="wrap-anywhere">
+        <span className="text-muted">Replying to: </span>
+        <span className="font-medium">{subject || data?.subject || "(no subject)"}</span>
+        <span className="text-muted"> from </span>
+        {from || data?.from}
+      </p>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a text that holds nothing to stop at is scrolled by keys only when it is a stop itself. */}
+      <p tabIndex={0} className="mt-2 max-h-40 overflow-y-auto whitespace-pre-wrap text-muted wrap-anywhere">
+        {isPending
+          ? "Loading the email..."
+          : (data?.body || snippet || "No preview available.") + (data?.error ? ` (${data.error})` : "")}
+      </p>
+    </section>
+  );
+}

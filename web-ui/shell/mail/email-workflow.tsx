@@ -1,0 +1,192 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { isIntegrationEnabled } from "../../../common/integrations.js";
+import { Button } from "../../kit/button.js";
+import { CopyButton } from "../../kit/copy-button.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import type { CoworkItem } from "../cowork/cowork-items.js";
+import { useKeptState } from "../kept-state.js";
+import { AskStage } from "./ask-stage.js";
+import { draftMail, saveDraftToGmail } from "./mail-actions.js";
+import { canDraft, type KeptMail, type MailToBegin, openMail } from "./mail-workflow.js";
+import { ReviewStage } from "./review-stage.js";
+
+export interface EmailWorkflowProps {
+  onClose: () => void;
+  initialItem?: CoworkItem;
+  /** `isTyped`: the instruction is the user's own words, and not just a suggestion. */
+  initialInput?: MailToBegin["input"];
+  /** Makes it an answer. */
+  initialThread?: MailToBegin["thread"];
+  /** Ids of the projects whose clients the mail is about. */
+  initialKnowledgeSlugs?: readonly string[];
+  /** Takes the place of a screen, instead of lying over it. */
+  asPage?: boolean;
+  onSaved?: () => void;
+}
+
+/** Has the agent draft a mail, which the user corrects and saves among their Gmail drafts. Nothing is ever sent. */
+export function EmailWorkflow(props: EmailWorkflowProps) {
+  const { initialItem, onClose, asPage = false } = props;
+  // Somebody else's drafting, such as that of another window, ends as the item does.
+  return initialItem?.status === "working" ? (
+    <Frame asPage={asPage} onClose={onClose}>
+      <Drafting />
+    </Frame>
+  ) : (
+    <OpenWorkflow key={initialItem?.id} {...props} />
+  );
+}
+
+function OpenWorkflow(props: EmailWorkflowProps) {
+  const { onClose, onSaved, asPage = false } = props;
+  const [mail] = useState(() =>
+    openMail({
+      item: props.initialItem,
+      thread: props.initialThread,
+      knowledge: props.initialKnowledgeSlugs,
+      input: props.initialInput,
+    }),
+  );
+  const state = useKeptState(mail, (now) => now);
+  const config = rpc.config.get.useQuery().data;
+  const hasGmail = config !== undefined && isIntegrationEnabled(config, "gmail");
+  // Until the configuration is known, an answer stays one.
+  const mode = config && !hasGmail ? "compose" : state.mode;
+  const save = async () => {
+    if (!(await saveDraftToGmail(mail))) return;
+    onSaved?.();
+    onClose();
+  };
+  const { stage, draft, isSaving } = state;
+  if (stage === "working") {
+    return (
+      <Frame asPage={asPage} onClose={onClose}>
+        <Drafting />
+      </Frame>
+    );
+  }
+  if (stage === "review" && draft) {
+    const footer = (
+      <>
+        <Button
+          type="button"
+          variant="ghost"
+          disabled={isSaving}
+          onClick={() => mail.change({ stage: "ask", error: null })}
+        >
+          Change request
+        </Button>
+        <Button
+          type="button"
+          variant="ghost"
+          disabled={isSaving || !canDraft(state, mode)}
+          onClick={() => void draftMail(mail, mode)}
+        >
+          <Icon name="return" />
+          Regenerate
+        </Button>
+        <CopyButton text={`Subject: ${draft.subject}\n\n${draft.body}`} />
+        {hasGmail && (
+          <Button type="button" variant="primary" disabled={isSaving} onClick={() => void save()}>
+            {isSaving && <Spinner />}
+            Save to Gmail drafts
+          </Button>
+        )}
+      </>
+    );
+    return (
+      <Frame asPage={asPage} onClose={onClose} footer={footer}>
+        <ReviewStage mail={mail} draft={draft} error={state.error} />
+      </Frame>
+    );
+  }
+  return (
+    <Frame asPage={asPage} onClose={onClose} footer={<AskFooter mail={mail} mode={mode} />}>
+      <AskStage mail={mail} mode={mode} wasOpenedWithThread={props.initialThread !== undefined} />
+    </Frame>
+  );
+}
+
+function AskFooter({ mail, mode }: { mail: KeptMail; mode: "compose" | "reply" }) {
+  const state = useKeptState(mail, (now) => now);
+  return (
+    <>
+      {state.draft && (
+        <Button type="button" variant="ghost" onClick={() => mail.change({ stage: "review", error: null })}>
+          Back to the draft
+        </Button>
+      )}
+      <Button
+        type="button"
+        variant="primary"
+        disabled={!canDraft(state, mode)}
+        onClick={() => void draftMail(mail, mode)}
+      >
+        <Icon name="sparkles" />
+        Draft it
+      </Button>
+    </>
+  );
+}
+
+function Drafting() {
+  return (
+    <div className="flex min-h-48 flex-col items-center justify-center gap-3 text-muted">
+      <Spinner className="size-6!" />
+      Drafting…
+    </div>
+  );
+}
+
+interface FrameProps {
+  asPage: boolean;
+  onClose: () => void;
+  footer?: ReactNode;
+  children: ReactNode;
+}
+
+const TITLE = "Draft Email";
+
+function Frame({ asPage, ...rest }: FrameProps) {
+  if (asPage) return <PageFrame {...rest} />;
+  const { onClose, footer, children } = rest;
+  return (
+    <Modal open size="lg" title={TITLE} onClose={onClose} footer={footer}>
+      {children}
+    </Modal>
+  );
+}
+
+function PageFrame({ onClose, footer, children }: Omit<FrameProps, "asPage">) {
+  const page = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    // What was pressed to come here is gone.
+    if (document.activeElement === document.body) page.current?.focus();
+  }, []);
+  return (
+    <section
+      ref={page}
+      tabIndex={-1}
+      aria-label={TITLE}
+      className="flex min-h-0 flex-1 flex-col outline-none"
+    >
+      <header className="flex shrink-0 items-center justify-between gap-4 border-b border-hairline px-4 py-3">
+        <h2 className="text-title">{TITLE}</h2>
+        <Button type="button" variant="ghost" onClick={onClose}>
+          Close
+        </Button>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto px-4 py-5">
+        <div className="mx-auto max-w-[42rem]">{children}</div>
+      </div>
+      {footer && (
+        <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-3">
+          {footer}
+        </footer>
+      )}
+    </section>
+  );
+}

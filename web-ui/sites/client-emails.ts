@@ -1,0 +1,56 @@
+import { parseJson } from "../../common/json.js";
+import type { ClientEmail } from "../../common/mail/client-email.js";
+import { counted } from "../kit/counted.js";
+import { errorSentence } from "../kit/error-sentence.js";
+import { longCall, server } from "../kit/rpc.js";
+import { showToast } from "../kit/toast-store.js";
+import { pageCache } from "../shell/page-cache.js";
+import { onceAtATime } from "../shell/under-way.js";
+import { dropUnsentTexts } from "../shell/unsent-text.js";
+
+/** Empty for a text that is no list. */
+export function recipientsOf({ recipients }: Pick<ClientEmail, "recipients">): string[] {
+  const list = parseJson(recipients);
+  return Array.isArray(list) ? list.map(String) : [];
+}
+
+/** Where a changed subject is kept. */
+export const subjectPlace = (id: string) => `client email ${id} `;
+
+/** Sending can take a minute, and goes on wherever the user is by then. */
+export const workName = (work: "send" | "dismiss", id: string) => `${work} client email ${id}`;
+
+export function sendEmail(id: string, subject: string, onDone: () => void): Promise<unknown> {
+  return change("send", id, "Couldn't send that", async () => {
+    const { sent, failed } = await server.notify.send.mutate({ id, subject }, longCall);
+    if (failed > 0) showToast(`Sent to ${sent}, failed for ${failed}. Still queued.`, "error");
+    else showToast(`Sent to ${counted(sent, "person", "people")}.`, "success");
+    onDone();
+  });
+}
+
+export function dismissEmail(id: string, onDone: () => void): Promise<unknown> {
+  return change("dismiss", id, "Couldn't dismiss that", async () => {
+    await server.notify.dismiss.mutate({ id });
+    showToast("Dismissed.", "success");
+    onDone();
+  });
+}
+
+function change(
+  work: "send" | "dismiss",
+  id: string,
+  failureText: string,
+  call: () => Promise<void>,
+): Promise<unknown> {
+  return onceAtATime(workName(work, id), async () => {
+    try {
+      await call();
+      dropUnsentTexts(subjectPlace(id));
+    } catch (error) {
+      showToast(errorSentence(error, failureText), "error");
+    }
+    // Also after a failure: it may have gone out all the same.
+    await pageCache.notify.queue.invalidate();
+  });
+}

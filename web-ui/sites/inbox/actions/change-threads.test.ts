@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { queryClient } from "../../../kit/rpc.js";
+import { dismissToast, subscribeToasts } from "../../../kit/toast-store.js";
+import { answerCalls } from "../../../shell/page-server.fixture.js";
+import { archiveThreads, markThreadsRead } from "./change-threads.js";
+
+let told: string[];
+let end: () => void;
+beforeEach(() => {
+  told = [];
+  end = subscribeToasts((toasts) => {
+    for (const { id, message, tone } of toasts) {
+      told.push(`${tone}: ${message}`);
+      queueMicrotask(() => dismissToast(id));
+    }
+  });
+});
+afterEach(() => {
+  end();
+  queryClient.clear();
+  vi.unstubAllGlobals();
+});
+
+it("archives one thread after the other, and tells which half succeeded", async () => {
+  let underWay = 0;
+  answerCalls({
+    "inbox.archive": async ({ threadId }: { threadId: string }) => {
+      underWay += 1;
+      expect(underWay).toBe(1);
+      await Promise.resolve();
+      underWay -= 1;
+      if (threadId === "b") throw new Error("Gmail is busy");
+      return { ok: true };
+    },
+  });
+  const gone = vi.fn();
+  await archiveThreads(["a", "b", "c"], gone);
+  await archiveThreads(["d"], gone);
+  expect(gone.mock.calls).toEqual([[["a", "c"]], [["d"]]]);
+  expect(told).toEqual(["error: Archived 2 of 3 -- 1 failed: Gmail is busy", "success: Archived 1"]);
+});
+
+it("marks 230 threads in three requests", async () => {
+  const portions: number[] = [];
+  answerCalls({
+    "inbox.markRead": ({ threadIds }: { threadIds: string[] }) => {
+      portions.push(threadIds.length);
+      const failed = threadIds.includes("t5") ? [{ threadId: "t5", error: "Gone" }] : [];
+      return { marked: threadIds.length - failed.length, failed };
+    },
+  });
+  const onRead = vi.fn();
+  const ids = Array.from({ length: 230 }, (_, n) => `t${n}`);
+  await markThreadsRead(ids, { hides: true, onRead });
+  expect(portions).toEqual([100, 100, 30]);
+  expect(onRead.mock.calls.flat(2)).toEqual(ids.filter((id) => id !== "t5"));
+  expect(told).toEqual(["error: Marked 229 of 230 as read -- 1 failed"]);
+});

@@ -1,0 +1,93 @@
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { longCall, server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { portionsOf } from "../../../shell/cowork/cowork-cards.js";
+import { hideThreads, refreshThreads } from "../list/thread-list.js";
+
+/*
+ * What the actions do to threads in the mailbox. They go on when the screen is gone, and tell their outcome themselves.
+ * `onGone` and `onRead` hear which threads have changed.
+ */
+
+/** The server takes no more at a time. */
+const MAX_MARKED_AT_ONCE = 100;
+
+type OnGone = (threadIds: string[]) => void;
+type OnRead = OnGone;
+
+export async function archiveThread(threadId: string, onGone: OnGone): Promise<void> {
+  try {
+    await server.inbox.archive.mutate({ threadId });
+  } catch (error) {
+    showToast(errorSentence(error, "Archive failed"), "error");
+    return;
+  }
+  hideThreads([threadId]);
+  onGone([threadId]);
+  showToast("Archived", "success");
+  void refreshThreads();
+}
+
+export async function archiveThreads(threadIds: readonly string[], onGone: OnGone): Promise<void> {
+  const done: string[] = [];
+  const errors: string[] = [];
+  for (const threadId of threadIds) {
+    try {
+      await server.inbox.archive.mutate({ threadId });
+      done.push(threadId);
+    } catch (error) {
+      errors.push(errorSentence(error, "Archive failed"));
+    }
+  }
+  hideThreads(done);
+  onGone(done);
+  if (errors.length === 0) showToast(`Archived ${done.length}`, "success");
+  else {
+    const outcome = `Archived ${done.length} of ${threadIds.length} -- ${errors.length} failed`;
+    showToast(`${outcome}: ${errors[0]}`, "error");
+  }
+  await refreshThreads();
+}
+
+interface MarkOptions {
+  /** In the list of unread threads, what was read leaves it. */
+  hides: boolean;
+  onRead: OnRead;
+}
+
+export async function markThreadRead(threadId: string, { hides, onRead }: MarkOptions): Promise<void> {
+  try {
+    await server.inbox.setLabels.mutate({ threadId, remove: ["UNREAD"] });
+  } catch (error) {
+    showToast(errorSentence(error, "Couldn't mark as read"), "error");
+    return;
+  }
+  if (hides) hideThreads([threadId]);
+  onRead([threadId]);
+  showToast("Marked as read", "success");
+  void refreshThreads();
+}
+
+export async function markThreadsRead(
+  threadIds: readonly string[],
+  { hides, onRead }: MarkOptions,
+): Promise<void> {
+  try {
+    const answers = [];
+    for (const portion of portionsOf(threadIds, MAX_MARKED_AT_ONCE)) {
+      const answer = await server.inbox.markRead.mutate({ threadIds: portion }, longCall);
+      const failed = new Set(answer.failed.map(({ threadId }) => threadId));
+      const read = portion.filter((threadId) => !failed.has(threadId));
+      if (hides) hideThreads(read);
+      onRead(read);
+      answers.push(answer);
+    }
+    const marked = answers.reduce((sum, answer) => sum + answer.marked, 0);
+    const failedCount = answers.reduce((sum, { failed }) => sum + failed.length, 0);
+    if (failedCount === 0) showToast(`Marked ${marked} as read`, "success");
+    else showToast(`Marked ${marked} of ${threadIds.length} as read -- ${failedCount} failed`, "error");
+  } catch (error) {
+    showToast(errorSentence(error, "Couldn't mark all as read"), "error");
+  }
+  await refreshThreads();
+}

@@ -1,0 +1,64 @@
+import { parseJson } from "../../../../common/json.js";
+import type { BulkCardMode } from "../../../../common/mail/bulk-draft.js";
+import type { InboxThread } from "../../../../common/mail/inbox.js";
+import { isRecord, readStored, writeStored } from "../../../shell/stored.js";
+
+const CARD_MODE_KEY = "inbox.bulkDraft.cardMode";
+const RUN_KEY = "inbox.bulkRun";
+
+/** A thread as it was when the run began. */
+export type RunRow = Pick<InboxThread, "threadId" | "subject" | "from" | "suggestedSlug">;
+
+/** The window's last bulk run, which a reload finds again. */
+export interface StoredRun {
+  jobId: string;
+  rows: RunRow[];
+  /** Ids of the cards that were started from its results. */
+  started: string[];
+}
+
+export function readCardMode(): BulkCardMode {
+  return readStored(CARD_MODE_KEY) === "create-and-start" ? "create-and-start" : "create";
+}
+
+export function writeCardMode(mode: BulkCardMode): void {
+  writeStored(CARD_MODE_KEY, mode);
+}
+
+export function readRun(): StoredRun | null {
+  try {
+    return runOf(parseJson(globalThis.sessionStorage?.getItem(RUN_KEY) ?? ""));
+  } catch {
+    return null;
+  }
+}
+
+export function writeRun(run: StoredRun | null): void {
+  try {
+    if (run) sessionStorage.setItem(RUN_KEY, JSON.stringify(run));
+    else sessionStorage.removeItem(RUN_KEY);
+  } catch {
+    // Full or forbidden: the run then lasts until the page reloads.
+  }
+}
+
+/** Anybody can write there. */
+export function runOf(value: unknown): StoredRun | null {
+  if (!isRecord(value)) return null;
+  const { jobId, rows, started } = value;
+  if (typeof jobId !== "string" || !Array.isArray(rows) || !Array.isArray(started)) return null;
+  return { jobId, rows: rows.flatMap(rowOf), started: started.filter((id) => typeof id === "string") };
+}
+
+function rowOf(value: unknown): RunRow[] {
+  if (!isRecord(value) || typeof value.threadId !== "string") return [];
+  const text = (key: string) => (typeof value[key] === "string" ? value[key] : "");
+  return [
+    {
+      threadId: value.threadId,
+      subject: text("subject"),
+      from: text("from"),
+      suggestedSlug: text("suggestedSlug") || null,
+    },
+  ];
+}

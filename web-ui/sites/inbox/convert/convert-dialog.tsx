@@ -1,0 +1,147 @@
+import { skipToken } from "@tanstack/react-query";
+import { useEffect, useEffectEvent, useState } from "react";
+import type { InboxThread } from "../../../../common/mail/inbox.js";
+import { Button } from "../../../kit/button.js";
+import { Spinner } from "../../../kit/loading.js";
+import { Modal } from "../../../kit/modal.js";
+import { rpc } from "../../../kit/rpc.js";
+import { useIsShown } from "../../../kit/use-is-shown.js";
+import { RepoPicker } from "../../../shell/cards/repo-picker.js";
+import { useKeptState } from "../../../shell/kept-state.js";
+import { branchOf, conversionOf, type NextStep, settingsOf } from "./convert-form.js";
+import { convertThread, goOnWithCard, openForm, readTask } from "./convert-thread.js";
+import { DesignField } from "./design-field.js";
+import { ProjectChoice } from "./project-choice.js";
+import { TaskField } from "./task-field.js";
+import { TaskSettings } from "./task-settings.js";
+
+const FRESH_MS = 60_000;
+
+const steps: readonly { value: NextStep; label: string; hint: string; button: string }[] = [
+  {
+    value: "start",
+    label: "Start the task",
+    hint: "Creates the card and puts Claude on it now.",
+    button: "Create and start",
+  },
+  {
+    value: "reply-then-start",
+    label: "Reply, then start",
+    hint: "Opens a reply draft for you to write and save, and starts the task behind it. Never sends.",
+    button: "Reply and start",
+  },
+  {
+    value: "create",
+    label: "Just create the card",
+    hint: "Leaves it in the backlog for later.",
+    button: "Create task",
+  },
+];
+
+interface ConvertDialogProps {
+  thread: InboxThread;
+  onClose: () => void;
+  onReply: () => void;
+  onOpenCard?: ((slug: string, cardId: string) => void) | undefined;
+}
+
+/** Makes a card of a thread. */
+export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertDialogProps) {
+  const [kept] = useState(() => openForm(thread));
+  const form = useKeptState(kept, (now) => now);
+  const [isBusy, setBusy] = useState(false);
+  const isShown = useIsShown();
+  const begin = useEffectEvent(() => {
+    if (kept.get().messageCount === 0) void readTask(kept, thread);
+  });
+  useEffect(() => begin(), []);
+
+  const { project: slug, next } = form;
+  const projects = rpc.project.list.useQuery();
+  const project = projects.data?.find(({ id }) => id === slug);
+  const config = rpc.config.get.useQuery(undefined, { staleTime: FRESH_MS }).data;
+  const branches = rpc.project.branches.useQuery(slug ? { slug } : skipToken, { staleTime: FRESH_MS }).data;
+  const settings = settingsOf(form, project?.cardDefaults, config?.cardDefaults);
+  const branch = branchOf(form, settings, branches?.current);
+
+  const convert = async () => {
+    if (!next) return;
+    setBusy(true);
+    const card = await convertThread(conversionOf(thread, form, settings, branch));
+    if (card) {
+      void goOnWithCard(card, next);
+      // Whoever has gone elsewhere meanwhile is not taken away from there.
+      if (isShown()) {
+        onClose();
+        if (next === "reply-then-start") onReply();
+        else onOpenCard?.(card.slug, card.cardId);
+      }
+    }
+    setBusy(false);
+  };
+  return (
+    <Modal
+      open
+      title="Convert email to task"
+      isBusy={isBusy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button type="button" variant="ghost" disabled={isBusy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            disabled={!slug || !next || isBusy}
+            onClick={() => void convert()}
+          >
+            {isBusy && <Spinner />}
+            {steps.find(({ value }) => value === next)?.button ?? "Pick what happens next"}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-5">
+        <ProjectChoice form={form} change={kept.change} projects={projects} />
+        {project?.name === DESIGNS_PROJECT && (
+          <DesignField value={form.design} onChange={(design) => kept.change({ design })} />
+        )}
+        {slug && (
+          <RepoPicker
+            slug={slug}
+            value={form.repos}
+            prompt={form.task}
+            onChange={(repos) => kept.change({ repos })}
+          />
+        )}
+        <TaskField form={form} change={kept.change} onReadAgain={() => void readTask(kept, thread)} />
+        <TaskSettings
+          form={form}
+          change={kept.change}
+          settings={settings}
+          branch={branch}
+          branches={branches?.branches}
+        />
+        <fieldset className="flex flex-col gap-1.5">
+          <legend className="mb-1.5 text-label font-medium text-muted">Then</legend>
+          {steps.map(({ value, label, hint }) => (
+            <Button
+              key={value}
+              type="button"
+              aria-pressed={next === value}
+              onClick={() => kept.change({ next: value })}
+              className="flex-col items-start! gap-0! py-2 text-left"
+            >
+              {label}
+              <span className="text-label font-normal text-muted">{hint}</span>
+            </Button>
+          ))}
+        </fieldset>
+      </div>
+    </Modal>
+  );
+}
+
+/** The only project whose cards begin from a design. */
+const DESIGNS_PROJECT = "Vediza DAV";

@@ -1,0 +1,48 @@
+import type { TaskInference } from "../../../../common/mail/inbox.js";
+import { counted } from "../../../kit/counted.js";
+import { Field } from "../../../kit/field.js";
+import { Input } from "../../../kit/input.js";
+import { Pills } from "../../../kit/pills.js";
+import type { ConvertForm } from "./convert-form.js";
+import { LinkButton } from "./link-button.js";
+
+const types: Record<TaskInference["type"], string> = { task: "Task", reply: "Reply", custom: "Custom" };
+
+interface TaskFieldProps {
+  form: ConvertForm;
+  change: (change: Partial<ConvertForm>) => void;
+  onReadAgain: () => void;
+}
+
+/** The card's instruction. */
+export function TaskField({ form, change, onReadAgain }: TaskFieldProps) {
+  const { type, task, isReading, messageCount, readError } = form;
+  const hint =
+    messageCount > 0
+      ? `Read from ${counted(messageCount, "message")}. Edit it if it is wrong.`
+      : "This becomes the session's instruction.";
+  return (
+    <div className="relative flex flex-col gap-2">
+      <LinkButton className="absolute top-0 right-0" disabled={isReading} onClick={onReadAgain}>
+        {isReading ? "Reading the thread…" : "Re-read thread"}
+      </LinkButton>
+      <Field
+        label="What should this card do?"
+        hint={readError ? <span className="text-blocked">{readError}</span> : hint}
+      >
+        <Input
+          value={task}
+          placeholder={isReading ? "Reading the thread…" : "What should the session actually do?"}
+          onChange={({ target }) => change({ task: target.value })}
+        />
+      </Field>
+      <Pills
+        label="Kind"
+        isLabelHidden
+        options={types}
+        value={type}
+        onChange={(next) => change({ type: next })}
+      />
+    </div>
+  );
+}

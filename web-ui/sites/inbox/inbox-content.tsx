@@ -1,0 +1,153 @@
+import { useLayoutEffect, useRef, useState } from "react";
+import type { InboxThread } from "../../../common/mail/inbox.js";
+import { Button } from "../../kit/button.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { refusalCode } from "../../shell/refusal.js";
+import { ActionBar } from "./actions/action-bar.js";
+import { archiveThread, archiveThreads, markThreadRead, markThreadsRead } from "./actions/change-threads.js";
+import { ConnectionGate, GateBox } from "./connection-gate.js";
+import { ListColumn } from "./list/list-column.js";
+import { refreshThreads } from "./list/thread-list.js";
+import { ThreadReader } from "./reader/thread-reader.js";
+import type { Inbox } from "./use-inbox.js";
+import { ViewsNav } from "./views-nav.js";
+
+interface InboxContentProps {
+  inbox: Inbox;
+  /** Whether a bulk run is under way. */
+  isRunning: boolean;
+  onDraftReplies: () => void;
+  onReply: (thread: InboxThread) => void;
+  onCreateCard: (thread: InboxThread) => void;
+}
+
+export function InboxContent(props: InboxContentProps) {
+  const { inbox } = props;
+  const { list } = inbox;
+  const failure = useReadFailure(list);
+  // It stays while the list is read again, or the gate would begin anew with each try.
+  const [isRefused, setRefused] = useState(false);
+  const isRefusedNow = refusalCode(list.error) === "UNAUTHORIZED";
+  if (list.status !== "pending" && isRefused !== isRefusedNow) setRefused(isRefusedNow);
+
+  if (isRefused) {
+    return <ConnectionGate isReading={list.isFetching} onConnected={() => void refreshThreads()} />;
+  }
+  if (failure) {
+    return (
+      <GateBox title="Couldn't read your inbox.">
+        <p className="text-muted wrap-anywhere">{failure}</p>
+        <Button type="button" onClick={() => void refreshThreads()}>
+          {list.isFetching ? <Spinner /> : <Icon name="return" />}
+          Try again
+        </Button>
+      </GateBox>
+    );
+  }
+  if (!list.data) {
+    return (
+      <p className="flex min-h-0 flex-1 items-center justify-center p-6 text-muted">
+        <Spinner className="size-6!" />
+      </p>
+    );
+  }
+  return <Columns {...props} />;
+}
+
+function Columns({ inbox, isRunning, onDraftReplies, onReply, onCreateCard }: InboxContentProps) {
+  const { active, targets, selected } = inbox;
+  const columns = useRef<HTMLDivElement>(null);
+  const reader = useRef<HTMLElement>(null);
+  const activeId = active?.threadId;
+  useLayoutEffect(() => {
+    if (activeId !== undefined) showBeginning(reader.current);
+  }, [activeId]);
+  const [isArchiving, setArchiving] = useState(false);
+  const [isMarking, setMarking] = useState(false);
+  const markOptions = { hides: inbox.view === "unread", onRead: inbox.noteRead };
+  const ids = targets.map(({ threadId }) => threadId);
+  const isSelection = ids.some((id) => selected.has(id));
+
+  const archive = async () => {
+    setArchiving(true);
+    const [id = ""] = ids;
+    const leave = (gone: string[]) => {
+      inbox.dropThreads(gone);
+      if (gone.length > 0) focusList(columns.current, gone);
+    };
+    await (isSelection ? archiveThreads(ids, leave) : archiveThread(id, leave));
+    setArchiving(false);
+  };
+  const mark = async (threadIds: readonly string[]) => {
+    setMarking(true);
+    await markThreadsRead(threadIds, markOptions);
+    setMarking(false);
+  };
+  const markTargets = async () => {
+    if (isSelection) return mark(targets.filter(({ unread }) => unread).map(({ threadId }) => threadId));
+    setMarking(true);
+    await markThreadRead(ids[0] ?? "", markOptions);
+    setMarking(false);
+  };
+  const markAll = async () => {
+    const listed = inbox.shown.map(({ threadId }) => threadId);
+    const what = listed.length === 1 ? "conversation" : "conversations";
+    if (await confirmDialog(`Mark ${listed.length} ${what} as read?`, { danger: true })) await mark(listed);
+  };
+  return (
+    <div className="@container flex min-h-0 flex-1 flex-col">
+      <div ref={columns} className="flex min-h-0 flex-1 flex-col @max-3xl:overflow-y-auto @5xl:flex-row">
+        <ViewsNav inbox={inbox} />
+        <div className="flex min-h-0 min-w-0 flex-1 flex-col @max-3xl:flex-none @3xl:flex-row">
+          <ListColumn inbox={inbox} isMarking={isMarking} onMarkAll={() => void markAll()} />
+          <section ref={reader} aria-label="Reader" className="flex min-w-0 flex-1 flex-col">
+            <ActionBar
+              targets={targets}
+              isRunning={isRunning}
+              isArchiving={isArchiving}
+              isMarking={isMarking}
+              onDraftReplies={onDraftReplies}
+              onReply={onReply}
+              onCreateCard={onCreateCard}
+              onArchive={() => void archive()}
+              onMarkRead={() => void markTargets()}
+            />
+            <div data-reader="" className="min-h-0 flex-1 @3xl:overflow-y-auto">
+              {active ? (
+                <ThreadReader
+                  thread={active}
+                  listReadAt={inbox.list.dataUpdatedAt}
+                  onDraft={() => onReply(active)}
+                  onCreateCard={() => onCreateCard(active)}
+                />
+              ) : (
+                <p className="p-6 text-muted">Select a thread to read.</p>
+              )}
+            </div>
+          </section>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** In a narrow window the reader stands below the list. */
+function showBeginning(reader: HTMLElement | null): void {
+  reader?.scrollIntoView({ block: "start" });
+  reader?.querySelector("[data-reader]")?.scrollTo({ top: 0 });
+}
+
+/** The button that archived has nothing left to do, so who used it by keyboard goes on with the next thread. */
+function focusList(columns: HTMLElement | null, gone: readonly string[]): void {
+  const rows = Array.from(columns?.querySelectorAll<HTMLElement>("[data-thread]") ?? []);
+  const isGone = ({ dataset }: HTMLElement) => gone.includes(dataset.thread ?? "");
+  const at = rows.findIndex(isGone);
+  const next =
+    rows.slice(at).find((row) => !isGone(row)) ?? rows.slice(0, at).findLast((row) => !isGone(row));
+  const focused = document.activeElement;
+  if (at < 0 || !focused?.closest("[data-inbox-actions]")) return;
+  next?.querySelector<HTMLElement>("[data-row]")?.focus();
+}

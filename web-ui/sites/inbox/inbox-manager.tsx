@@ -1,0 +1,127 @@
+import { type ReactNode, useState } from "react";
+import type { InboxThread } from "../../../common/mail/inbox.js";
+import { Button } from "../../kit/button.js";
+import { Icon } from "../../kit/icon.js";
+import { Spinner } from "../../kit/loading.js";
+import { Modal } from "../../kit/modal.js";
+import { EmailWorkflow } from "../../shell/mail/email-workflow.js";
+import { AssignProjectDialog } from "./bulk/assign-project-dialog.js";
+import { BulkDraftDialog } from "./bulk/bulk-draft-dialog.js";
+import { ResultsDialog } from "./bulk/results-dialog.js";
+import type { RunRow } from "./bulk/stored-run.js";
+import { useBulkRun } from "./bulk/use-bulk-run.js";
+import { ConvertDialog } from "./convert/convert-dialog.js";
+import { InboxContent } from "./inbox-content.js";
+import { refreshThreads } from "./list/thread-list.js";
+import { ReplyWorkflow } from "./reply-workflow.js";
+import { useInbox } from "./use-inbox.js";
+
+export interface InboxManagerProps {
+  /** Makes it a dialog instead of a page. */
+  onClose?: () => void;
+  onOpenCard?: (slug: string, cardId: string) => void;
+  /** Takes the place of the inbox's own new mail. */
+  onCompose?: () => void;
+}
+
+/** The user's own Gmail, sorted by project. */
+export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerProps) {
+  const inbox = useInbox();
+  const bulk = useBulkRun();
+  const [isComposing, setComposing] = useState(false);
+  const [hasComposed, setComposed] = useState(false);
+  const [answered, setAnswered] = useState<InboxThread | null>(null);
+  const [converted, setConverted] = useState<InboxThread | null>(null);
+  const [toDraft, setToDraft] = useState<readonly InboxThread[] | null>(null);
+  const [assigned, setAssigned] = useState<RunRow | null>(null);
+
+  const closeNewMail = () => {
+    setComposing(false);
+    setComposed(true);
+  };
+  if (isComposing && !onClose) {
+    return <EmailWorkflow asPage onClose={closeNewMail} onSaved={() => void refreshThreads()} />;
+  }
+  const controls = (
+    <>
+      {bulk.run && !bulk.areResultsOpen && (
+        <Button type="button" size="sm" variant="ghost" onClick={bulk.openResults}>
+          {bulk.isRunning ? <Spinner /> : <Icon name="sparkles" />}
+          Draft run results
+        </Button>
+      )}
+      <Button
+        type="button"
+        size="sm"
+        data-help="inbox#actions"
+        // As a page, the new mail took its place: the keyboard goes on from here.
+        autoFocus={hasComposed}
+        onClick={onCompose ?? (() => setComposing(true))}
+      >
+        <Icon name="envelope" />
+        Compose
+      </Button>
+    </>
+  );
+  return (
+    <Frame controls={controls} onClose={onClose}>
+      <InboxContent
+        inbox={inbox}
+        isRunning={bulk.isRunning}
+        onDraftReplies={() => setToDraft(inbox.targets)}
+        onReply={setAnswered}
+        onCreateCard={setConverted}
+      />
+      {isComposing && <EmailWorkflow onClose={closeNewMail} onSaved={() => void refreshThreads()} />}
+      {answered && <ReplyWorkflow thread={answered} onClose={() => setAnswered(null)} />}
+      {toDraft && (
+        <BulkDraftDialog
+          threads={toDraft}
+          onClose={() => setToDraft(null)}
+          onBegun={(run) => {
+            bulk.begin(run);
+            setToDraft(null);
+            inbox.unselect();
+          }}
+        />
+      )}
+      {bulk.areResultsOpen && <ResultsDialog bulk={bulk} onOpenCard={onOpenCard} onAssign={setAssigned} />}
+      {assigned && <AssignProjectDialog row={assigned} onClose={() => setAssigned(null)} />}
+      {converted && (
+        <ConvertDialog
+          thread={converted}
+          onClose={() => setConverted(null)}
+          onReply={() => setAnswered(converted)}
+          onOpenCard={onOpenCard}
+        />
+      )}
+    </Frame>
+  );
+}
+
+interface FrameProps {
+  controls: ReactNode;
+  onClose: (() => void) | undefined;
+  children: ReactNode;
+}
+
+function Frame({ controls, onClose, children }: FrameProps) {
+  if (onClose) {
+    return (
+      <Modal open size="xl" title="Inbox" onClose={onClose} footer={controls}>
+        <div className="flex h-[60vh] flex-col">{children}</div>
+      </Modal>
+    );
+  }
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <header className="flex shrink-0 flex-wrap items-center justify-between gap-x-4 gap-y-2 border-b border-hairline px-4 py-2">
+        <h2 data-help="inbox" className="text-title">
+          Inbox
+        </h2>
+        <div className="flex flex-wrap items-center gap-2">{controls}</div>
+      </header>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,148 @@
+import { describe, expect, it } from "vitest";
+import type { InboxThread } from "../../../common/mail/inbox.js";
+import {
+  actionTargets,
+  groupThreads,
+  isInView,
+  labelIdsOf,
+  NO_SELECTION,
+  projectCounts,
+  searchQuery,
+  select,
+} from "./inbox-view.js";
+import { formatMailDate } from "./mail-date.js";
+
+const projectOf = (slug: string) => ({
+  id: slug,
+  slug,
+  name: slug.toUpperCase(),
+  reason: "",
+  knowsSender: true,
+});
+
+const thread = (threadId: string, more: Partial<InboxThread> = {}): InboxThread => ({
+  threadId,
+  messageId: threadId,
+  latestMessageId: threadId,
+  from: "",
+  subject: "",
+  snippet: "",
+  labels: ["INBOX"],
+  messageCount: 1,
+  participants: [],
+  participantEmails: [],
+  unread: false,
+  lastFromMe: false,
+  hasDraft: false,
+  project: null,
+  suggestedSlug: null,
+  ...more,
+});
+
+it.each([
+  ["unread", " ", "is:unread in:inbox"],
+  ["unread", " from:ann ", "is:unread from:ann"],
+  ["needs-reply", "", "in:inbox"],
+  ["needs-reply", "from:ann", "from:ann"],
+  [{ project: "shop" }, "", "in:inbox"],
+] as const)("asks in the view %j with the search %j for %j", (view, search, query) => {
+  expect(searchQuery(view, search)).toBe(query);
+});
+
+it("shows in each view what belongs there", () => {
+  const threads = [
+    thread("unread", { unread: true, lastFromMe: true, project: projectOf("shop") }),
+    thread("drafted", { hasDraft: true, lastFromMe: true, project: projectOf("shop") }),
+    thread("constructor"),
+    thread("made", { lastFromMe: true, project: projectOf("site") }),
+  ];
+  const triage = { made: { converted: true }, drafted: { card: { slug: "shop", cardId: "c", title: "" } } };
+  const idsIn = (view: Parameters<typeof isInView>[1]) =>
+    threads.filter((each) => isInView(each, view, triage)).map(({ threadId }) => threadId);
+  expect(idsIn("unread")).toEqual(["unread"]);
+  expect(idsIn("needs-reply")).toEqual(["constructor"]);
+  expect(idsIn("drafted")).toEqual(["drafted"]);
+  expect(idsIn("with-card")).toEqual(["drafted", "made"]);
+  expect(idsIn("needs-project")).toEqual(["constructor"]);
+  expect(idsIn({ project: "shop" })).toEqual(["unread", "drafted"]);
+  expect(projectCounts(threads).map(({ name, count }) => [name, count])).toEqual([
+    ["SHOP", 2],
+    ["SITE", 1],
+  ]);
+});
+
+it("groups threads by project, the newest mail's first", () => {
+  const at = (receivedAt: string, slug?: string) => ({ receivedAt, project: slug ? projectOf(slug) : null });
+  const groups = groupThreads([
+    thread("1", at("nonsense", "old")),
+    thread("2", at("2026-01-01T10:00:00Z", "shop")),
+    thread("3", { ...at("2026-01-03T10:00:00Z"), unread: true }),
+    thread("4", at("2026-01-04T10:00:00Z", "shop")),
+    thread("5", at("", "older")),
+  ]);
+  expect(
+    groups.map(({ key, unread, threads }) => [key, unread, threads.map((each) => each.threadId).join()]),
+  ).toEqual([
+    ["shop", 0, "2,4"],
+    ["__none", 1, "3"],
+    ["old", 0, "1"],
+    ["older", 0, "5"],
+  ]);
+});
+
+it("offers the labels that say something", () => {
+  const threads = [thread("1", { labels: ["INBOX", "b"] }), thread("2", { labels: ["UNREAD", "a", "b"] })];
+  expect(labelIdsOf(threads)).toEqual(["a", "b"]);
+});
+
+describe("ticking threads", () => {
+  const tick = (visible: readonly string[], ...clicks: (readonly [string, "shift"?])[]) => {
+    const last = clicks.reduce(
+      (selection, [id, shift]) => select(selection, id, { isRange: shift === "shift", visible }),
+      NO_SELECTION,
+    );
+    return [...last.ids].sort().join("");
+  };
+  it.each([
+    ["one after the other", ["a", "b", "c"], [["a"], ["c"], ["a"]], "c"],
+    [
+      "with Shift all between, in either direction",
+      ["a", "b", "c", "d"],
+      [["c"], ["a", "shift"], ["d", "shift"]],
+      "abcd",
+    ],
+    ["with Shift and nothing ticked before", ["a", "b"], [["b", "shift"]], "b"],
+  ] as const)("takes %s", (_, visible, clicks, expected) => {
+    expect(tick(visible, ...clicks)).toBe(expected);
+  });
+
+  it("takes only the clicked one when the group of the last is folded", () => {
+    const first = select(NO_SELECTION, "a", { isRange: false, visible: ["a", "b", "c"] });
+    expect([...select(first, "c", { isRange: true, visible: ["b", "c"] }).ids]).toEqual(["a", "c"]);
+  });
+
+  it("makes them what an action is for, before the open one", () => {
+    const [one, two, three] = [thread("1"), thread("2"), thread("3")];
+    const targets = (ids: string[], active?: InboxThread) =>
+      actionTargets([one, two, three], new Set(ids), active).map(({ threadId }) => threadId);
+    expect(targets(["3", "1"], two)).toEqual(["1", "3"]);
+    expect(targets([], two)).toEqual(["2"]);
+    // What was ticked is no longer there.
+    expect(targets(["gone"], two)).toEqual(["2"]);
+    expect(targets([])).toEqual([]);
+  });
+});
+
+describe("a mail's date", () => {
+  const now = new Date(2026, 0, 2, 0, 30);
+  it.each([
+    [new Date(2026, 0, 2, 0, 10), /^12:10\sAM$/],
+    [new Date(2026, 0, 1, 23, 50), /^Yesterday$/],
+    [new Date(2025, 11, 31, 23, 50), /^Dec 31, 2025$/],
+    [new Date(2026, 0, 2, 9, 5), /^9:05\sAM$/],
+  ])("of %s is short", (at, text) => {
+    expect(formatMailDate(at.toISOString(), now)).toMatch(text);
+  });
+
+  it.each([undefined, "", "soon"])("is empty for %j", (time) => expect(formatMailDate(time, now)).toBe(""));
+});

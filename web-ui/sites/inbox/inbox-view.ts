@@ -1,0 +1,134 @@
+import type { InboxThread, TriageEntry } from "../../../common/mail/inbox.js";
+
+export type PlainView = "unread" | "needs-reply" | "drafted" | "with-card" | "needs-project" | "all";
+export type InboxView = PlainView | { project: string };
+
+/** What was done with the threads, by their ids. */
+export type Triage = Readonly<Record<string, TriageEntry>>;
+
+/** In Gmail's words. A search in another view than "unread" goes through all mail. */
+export function searchQuery(view: InboxView, search: string): string {
+  const text = search.trim();
+  if (view === "unread") return `is:unread ${text || "in:inbox"}`;
+  return text || "in:inbox";
+}
+
+export function triageOf(triage: Triage, { threadId }: Pick<InboxThread, "threadId">): TriageEntry {
+  return (Object.hasOwn(triage, threadId) && triage[threadId]) || {};
+}
+
+export function isInView(thread: InboxThread, view: InboxView, triage: Triage): boolean {
+  if (typeof view === "object") return thread.project?.slug === view.project;
+  switch (view) {
+    case "unread":
+      return thread.unread;
+    case "needs-reply":
+      return !thread.lastFromMe;
+    case "drafted":
+      return thread.hasDraft;
+    case "with-card": {
+      const { card, converted } = triageOf(triage, thread);
+      return card !== undefined || converted === true;
+    }
+    case "needs-project":
+      return thread.project === null;
+    case "all":
+      return true;
+  }
+}
+
+export interface ProjectCount {
+  slug: string;
+  name: string;
+  count: number;
+}
+
+/** The projects that threads belong to, the busiest first. */
+export function projectCounts(threads: readonly InboxThread[]): ProjectCount[] {
+  const counts = new Map<string, ProjectCount>();
+  for (const { project } of threads) {
+    if (!project) continue;
+    const { slug, name } = project;
+    counts.set(slug, { slug, name, count: (counts.get(slug)?.count ?? 0) + 1 });
+  }
+  return [...counts.values()].sort((a, b) => b.count - a.count || a.name.localeCompare(b.name));
+}
+
+const COMMON_LABELS = ["INBOX", "UNREAD"];
+
+/** The labels that a filter offers. */
+export function labelIdsOf(threads: readonly InboxThread[]): string[] {
+  const ids = new Set(threads.flatMap(({ labels }) => labels));
+  return [...ids].filter((id) => !COMMON_LABELS.includes(id)).sort();
+}
+
+export interface ThreadGroup {
+  /** The project's slug. */
+  key: string;
+  name: string;
+  threads: InboxThread[];
+  unread: number;
+}
+
+const NO_PROJECT = { slug: "__none", name: "Needs project" };
+
+/** By project, the one with the newest mail first. */
+export function groupThreads(threads: readonly InboxThread[]): ThreadGroup[] {
+  const groups = new Map<string, ThreadGroup & { newest: number }>();
+  for (const thread of threads) {
+    const { slug: key, name } = thread.project ?? NO_PROJECT;
+    const group = groups.get(key) ?? { key, name, threads: [], unread: 0, newest: Number.NEGATIVE_INFINITY };
+    groups.set(key, group);
+    group.threads.push(thread);
+    if (thread.unread) group.unread += 1;
+    const at = Date.parse(thread.receivedAt ?? "");
+    if (at > group.newest) group.newest = at;
+  }
+  // Two without any time are equal, and not "NaN" apart.
+  return [...groups.values()].sort((a, b) => (a.newest === b.newest ? 0 : b.newest - a.newest));
+}
+
+export interface Selection {
+  ids: ReadonlySet<string>;
+  /** The row that was ticked last: with Shift, the selection goes from there. */
+  anchor: string | null;
+}
+
+export const NO_SELECTION: Selection = { ids: new Set(), anchor: null };
+
+export function select(
+  { ids, anchor }: Selection,
+  clicked: string,
+  { isRange, visible }: { isRange: boolean; visible: readonly string[] },
+): Selection {
+  const from = anchor === null ? -1 : visible.indexOf(anchor);
+  if (isRange && from >= 0) {
+    const to = visible.indexOf(clicked);
+    return { ids: new Set([...ids, ...visible.slice(Math.min(from, to), Math.max(from, to) + 1)]), anchor };
+  }
+  const next = new Set(ids);
+  if (!next.delete(clicked)) next.add(clicked);
+  return { ids: next, anchor: clicked };
+}
+
+export function withoutThreads({ ids, anchor }: Selection, gone: readonly string[]): Selection {
+  return {
+    ids: new Set([...ids].filter((id) => !gone.includes(id))),
+    anchor: anchor !== null && gone.includes(anchor) ? null : anchor,
+  };
+}
+
+/** What an action is for: the ticked threads, else the open one. */
+export function actionTargets(
+  threads: readonly InboxThread[],
+  selected: ReadonlySet<string>,
+  active: InboxThread | undefined,
+): InboxThread[] {
+  const ticked = threads.filter(({ threadId }) => selected.has(threadId));
+  return ticked.length > 0 || !active ? ticked : [active];
+}
+
+/** The message that an answer is for. */
+export function answeredMessage({ latestMessageId, messageId }: InboxThread): string {
+  return latestMessageId || messageId;
+}

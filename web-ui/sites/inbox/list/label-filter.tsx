@@ -1,0 +1,48 @@
+import { skipToken } from "@tanstack/react-query";
+import { rpc } from "../../../kit/rpc.js";
+import { SearchableSelect } from "../../../kit/searchable-select.js";
+import { optionsOf, Select } from "../../../kit/select.js";
+
+const NAMES_FRESH_MS = 5 * 60_000;
+const MAX_PLAIN_LABELS = 5;
+const ALL = { value: "", label: "All labels" };
+
+interface LabelFilterProps {
+  ids: readonly string[];
+  value: string | null;
+  onChange: (id: string | null) => void;
+}
+
+/** Shows the threads with one of Gmail's labels. Nothing where there are none. */
+export function LabelFilter({ ids, value, onChange }: LabelFilterProps) {
+  const isShown = ids.length > 0 || value !== null;
+  const names = rpc.inbox.listLabels.useQuery(isShown ? undefined : skipToken, {
+    staleTime: NAMES_FRESH_MS,
+    retry: false,
+  }).data;
+  if (!isShown) return null;
+  // A chosen label stays chosen, also where no thread has it.
+  const offered = value === null || ids.includes(value) ? ids : [...ids, value];
+  const options = [
+    ALL,
+    ...offered.map((id) => ({ value: id, label: names?.find((label) => label.id === id)?.name ?? id })),
+  ];
+  const choose = (id: string | null) => onChange(id || null);
+  if (ids.length > MAX_PLAIN_LABELS) {
+    return (
+      <SearchableSelect
+        aria-label="Label"
+        value={value ?? ""}
+        options={options}
+        placeholder="Filter by label…"
+        emptyLabel="No labels"
+        onChange={choose}
+      />
+    );
+  }
+  return (
+    <Select aria-label="Label" value={value ?? ""} onChange={({ target }) => choose(target.value)}>
+      {optionsOf(options)}
+    </Select>
+  );
+}

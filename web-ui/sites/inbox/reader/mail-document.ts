@@ -1,0 +1,147 @@
+import DOMPurify from "dompurify";
+import {
+  hasRemoteAddress,
+  hasRemoteCssAddress,
+  isTrackingPixel,
+  type ResolveCid,
+  withEmbeddedAddresses,
+  withEmbeddedCssAddresses,
+  withoutDarkRules,
+} from "./picture-rules.js";
+
+/*
+ * A mail's HTML is a stranger's. It is shown in a frame without scripts, under a policy that lets nothing in, and
+ * cleaned before: frames and links to resources would make the browser look up the sender's host all the same.
+ */
+
+const PIECE_CHARS = 1_024;
+const WRITING_LIMIT_MS = 500;
+const MAX_ELEMENTS = 20_000;
+const MAX_ATTRIBUTES = 200;
+
+/** Attributes that hold the address of a picture. */
+const PICTURE_ATTRIBUTES = ["src", "srcset", "background", "poster", "href", "xlink:href"];
+
+/** The only place of the page's own server that a mail may load from. */
+const INLINE_IMAGES = "/api/email-inline-image";
+
+const STYLE = `
+html, body { margin: 0; padding: 0; }
+body { padding: 16px; background: #ffffff; color: #1f2937; font: 14px/1.5 system-ui, sans-serif; overflow-wrap: break-word; }
+img { max-width: 100%; height: auto; }
+table { max-width: 100%; }
+a { color: #A41E22; }
+`;
+
+/** A mail's HTML, taken apart and cleaned. */
+export interface CleanMail {
+  page: Element;
+  hasRemoteImages: boolean;
+}
+
+/** Null for a mail that would stop the page: a few kilobytes can grow into a hundred thousand elements. */
+export function cleanMail(html: string, resolveCid: ResolveCid): CleanMail | null {
+  const parsed = parseMail(html);
+  const page = parsed && DOMPurify.sanitize(parsed, { WHOLE_DOCUMENT: true, RETURN_DOM: true });
+  if (!page) return null;
+  stripTrackingPixels(page);
+  rewriteCidReferences(page, resolveCid);
+  return { page, hasRemoteImages: hasRemoteImages(page) };
+}
+
+/** Written in pieces into a document that loads nothing, so that it can be given up. */
+function parseMail(html: string): Element | null {
+  const page = document.implementation.createHTMLDocument("");
+  const endMs = performance.now() + WRITING_LIMIT_MS;
+  for (let start = 0; start < html.length; start += PIECE_CHARS) {
+    if (performance.now() > endMs) return null;
+    page.write(html.slice(start, start + PIECE_CHARS));
+  }
+  page.close();
+  // Nothing of them shows, and what is in them would escape the count.
+  for (const template of page.querySelectorAll("template")) template.remove();
+  const elements = page.getElementsByTagName("*");
+  if (elements.length > MAX_ELEMENTS) return null;
+  for (const element of elements) if (element.attributes.length > MAX_ATTRIBUTES) return null;
+  // Many mail programs put their styles into a comment's marks, for which the cleaning would drop them.
+  for (const style of page.querySelectorAll("style")) {
+    style.textContent = style.textContent.replaceAll("<!--", "").replaceAll("-->", "");
+  }
+  return page.documentElement;
+}
+
+function stripTrackingPixels(page: Element): void {
+  for (const image of page.querySelectorAll("img")) {
+    const [width = null, height = null, style = null] = ["width", "height", "style"].map((name) =>
+      image.getAttribute(name),
+    );
+    if (isTrackingPixel({ width, height, style })) image.remove();
+  }
+}
+
+function rewriteCidReferences(page: Element, resolveCid: ResolveCid): void {
+  for (const { element, name, value } of pictureAddresses(page)) {
+    element.setAttribute(name, withEmbeddedAddresses(value, resolveCid));
+  }
+  for (const element of page.querySelectorAll("[style]")) {
+    const style = element.getAttribute("style") ?? "";
+    element.setAttribute("style", withEmbeddedCssAddresses(style, resolveCid));
+  }
+  for (const style of page.querySelectorAll("style")) {
+    style.textContent = withoutDarkRules(withEmbeddedCssAddresses(style.textContent, resolveCid));
+  }
+}
+
+function hasRemoteImages(page: Element): boolean {
+  const styles = [
+    ...Array.from(page.querySelectorAll("[style]"), (element) => element.getAttribute("style") ?? ""),
+    ...Array.from(page.querySelectorAll("style"), ({ textContent }) => textContent),
+  ];
+  return (
+    pictureAddresses(page).some(({ value }) => hasRemoteAddress(value)) || styles.some(hasRemoteCssAddress)
+  );
+}
+
+function pictureAddresses(page: Element) {
+  return Array.from(page.querySelectorAll("*")).flatMap((element) =>
+    // Where those lead, nothing is loaded from.
+    element.matches("a, area")
+      ? []
+      : PICTURE_ATTRIBUTES.flatMap((name) => {
+          const value = element.getAttribute(name);
+          return value ? [{ element, name, value }] : [];
+        }),
+  );
+}
+
+export interface MailDocumentOptions {
+  allowRemoteImages: boolean;
+  inlineImageOrigin: string;
+}
+
+/** The whole document for the frame. */
+export function buildMailDocument(
+  { page }: CleanMail,
+  { allowRemoteImages, inlineImageOrigin }: MailDocumentOptions,
+): string {
+  const policy = [
+    "default-src 'none'",
+    "style-src 'unsafe-inline'",
+    `img-src data: ${inlineImageOrigin}${INLINE_IMAGES}${allowRemoteImages ? " https: http:" : ""}`,
+    "font-src data:",
+  ].join("; ");
+  const head = [
+    '<meta charset="utf-8">',
+    `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
+    // The browser would look up a link's host as soon as the pointer rests on it.
+    '<meta http-equiv="x-dns-prefetch-control" content="off">',
+    '<meta name="referrer" content="no-referrer">',
+    '<base target="_blank">',
+    `<style>${STYLE}</style>`,
+  ].join("");
+  const direction = page.getAttribute("dir") === "rtl" ? ' dir="rtl"' : "";
+  const styles = page.querySelector(":scope > head")?.innerHTML ?? "";
+  const body = page.querySelector(":scope > body")?.outerHTML ?? "";
+  // What stands before the policy is not under it, so nothing of the mail does.
+  return `<!doctype html><html${direction}><head>${head}${styles}</head>${body}</html>`;
+}

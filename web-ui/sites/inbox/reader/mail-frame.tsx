@@ -1,0 +1,72 @@
+import { useLayoutEffect, useRef } from "react";
+import { followLinks } from "./mail-links.js";
+
+const MIN_HEIGHT_PX = 120;
+const PARSE_POLL_MS = 10;
+
+interface MailFrameProps {
+  /** See `buildMailDocument`. */
+  source: string;
+  title: string;
+}
+
+/** Shows a mail's document as high as it is. */
+export function MailFrame({ source, title }: MailFrameProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const frame = useRef<HTMLIFrameElement>(null);
+  useLayoutEffect(() => {
+    const [outer, inner] = [box.current, frame.current];
+    if (!outer || !inner) return;
+    const before = inner.contentDocument;
+    inner.srcdoc = source;
+    let observer: ResizeObserver | undefined;
+    // A picture that never answers holds back the frame's own event for ever.
+    const timer = setInterval(() => {
+      const page = inner.contentDocument;
+      if (!page?.body || page === before || page.readyState === "loading") return;
+      clearInterval(timer);
+      followLinks(page);
+      passOnEscape(page, inner);
+      const fit = () => fitHeight(outer, inner, page);
+      observer = new ResizeObserver(fit);
+      observer.observe(page.body);
+      // A body of a fixed height doesn't tell of the pictures that come late.
+      page.addEventListener("load", fit, true);
+    }, PARSE_POLL_MS);
+    return () => {
+      clearInterval(timer);
+      observer?.disconnect();
+    };
+  }, [source]);
+  return (
+    <div ref={box} className="overflow-hidden rounded-control bg-paper" style={{ height: MIN_HEIGHT_PX }}>
+      <iframe ref={frame} sandbox="allow-same-origin" title={title} className="block h-full w-full" />
+    </div>
+  );
+}
+
+/**
+ * Measures the frame at its least height: a mail may be as high as its frame by its own rules, and would grow without
+ * end. The box keeps its height meanwhile, so that nothing around it moves.
+ */
+function fitHeight(box: HTMLElement, frame: HTMLIFrameElement, page: Document): void {
+  const { body, documentElement: root } = page;
+  frame.style.height = `${MIN_HEIGHT_PX}px`;
+  root.style.overflowY = "hidden";
+  const height = Math.max(body.scrollHeight, root.scrollHeight);
+  // A wide table has a bar below it.
+  const barHeight = root.scrollWidth > root.clientWidth ? frame.clientHeight - root.clientHeight : 0;
+  frame.style.height = "";
+  root.style.overflowY = "";
+  if (height > 0) box.style.height = `${Math.max(MIN_HEIGHT_PX, height) + barHeight}px`;
+}
+
+function passOnEscape(page: Document, frame: HTMLIFrameElement): void {
+  page.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape" || event.defaultPrevented) return;
+    const { key, code, repeat, isComposing } = event;
+    frame.dispatchEvent(
+      new KeyboardEvent("keydown", { key, code, repeat, isComposing, bubbles: true, cancelable: true }),
+    );
+  });
+}

@@ -1,0 +1,95 @@
+import { useState } from "react";
+import { Button } from "../../../kit/button.js";
+import { counted } from "../../../kit/counted.js";
+import type { RpcOutputs } from "../../../kit/rpc.js";
+import { formatMailDate } from "../mail-date.js";
+import { type ImageConsent, MailText } from "./mail-text.js";
+
+type ThreadMessage = RpcOutputs["inbox"]["thread"]["messages"][number];
+
+/** As many messages show without being asked for. */
+const MAX_SHOWN = 5;
+const PREVIEW_CHARS = 120;
+
+interface MessageStackProps {
+  /** Oldest first. */
+  messages: readonly ThreadMessage[];
+  images: ImageConsent;
+}
+
+/** A thread's messages, the newest first and open. */
+export function MessageStack({ messages, images }: MessageStackProps) {
+  const [isWhole, setWhole] = useState(false);
+  const newest = messages.toReversed();
+  const [first, ...earlier] = newest;
+  const isShortened = !isWhole && messages.length > MAX_SHOWN;
+  const [open, setOpen] = useState<{ count: number; ids: readonly string[] }>({ count: 0, ids: [] });
+  // A new mail opens in place of what was open.
+  if (open.count !== messages.length)
+    setOpen({ count: messages.length, ids: first ? [first.messageId] : [] });
+  const toggle = (id: string) => {
+    const ids = open.ids.includes(id) ? open.ids.filter((other) => other !== id) : [...open.ids, id];
+    setOpen({ ...open, ids });
+  };
+  return (
+    <div className="flex flex-col gap-2">
+      {(isShortened ? newest.slice(0, 1) : newest).map((message) => (
+        <Message
+          key={message.messageId}
+          message={message}
+          isOpen={open.ids.includes(message.messageId)}
+          onToggle={() => toggle(message.messageId)}
+          images={images}
+        />
+      ))}
+      {isShortened && (
+        <Button type="button" className="w-full" onClick={() => setWhole(true)}>
+          {`Read full thread (${counted(earlier.length, "earlier message")})`}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+interface MessageProps {
+  message: ThreadMessage;
+  isOpen: boolean;
+  onToggle: () => void;
+  images: ImageConsent;
+}
+
+function Message({ message, isOpen, onToggle, images }: MessageProps) {
+  const { from, subject, body, receivedAt } = message;
+  return (
+    <section className="rounded-card border border-hairline bg-surface-1">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="focus-inset flex min-h-9 w-full items-center gap-3 rounded-card px-3 py-1.5 text-left hover:bg-surface-2"
+      >
+        <span className="max-w-2/3 shrink-0 truncate font-medium" title={from}>
+          {from}
+        </span>
+        {!isOpen && (
+          <span className="min-w-0 truncate text-label text-muted">{preview(body || subject)}</span>
+        )}
+        <span className="digits ml-auto shrink-0 text-label text-faint">{formatMailDate(receivedAt)}</span>
+      </button>
+      {isOpen && (
+        <div className="flex flex-col gap-2 px-3 pb-3">
+          <MailText content={message} text={body || "(no content)"} title={subject} images={images} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+export function preview(text: string): string {
+  // Only as much as can show: the body may be a megabyte.
+  return text
+    .slice(0, 50 * PREVIEW_CHARS)
+    .replace(/\s+/g, " ")
+    .trim()
+    .slice(0, PREVIEW_CHARS);
+}

@@ -1,0 +1,60 @@
+import { skipToken, useQuery } from "@tanstack/react-query";
+import { useEffect, useRef } from "react";
+import type { InboxThread } from "../../../../common/mail/inbox.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { Spinner } from "../../../kit/loading.js";
+import { server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { type ImageConsent, MailText } from "./mail-text.js";
+
+interface SingleMessageProps {
+  thread: InboxThread;
+  /** When the list was read: a body that could not be read is asked for again then, and not before. */
+  listReadAt: number;
+  images: ImageConsent;
+}
+
+/** The newest message alone, where the conversation can't be read. */
+export function SingleMessage({ thread, listReadAt, images }: SingleMessageProps) {
+  const { messageId, snippet, subject } = thread;
+  const { data, isError, isFetching, refetch } = useQuery({
+    queryKey: ["mail body", messageId],
+    queryFn: messageId ? () => readBody(messageId) : skipToken,
+    staleTime: Number.POSITIVE_INFINITY,
+    retry: false,
+    retryOnMount: false,
+  });
+  const triedAt = useRef(listReadAt);
+  useEffect(() => {
+    if (triedAt.current === listReadAt) return;
+    triedAt.current = listReadAt;
+    if (isError) void refetch();
+  }, [listReadAt, isError, refetch]);
+  const text = data?.body || snippet || "No preview available.";
+  return (
+    <div className="flex flex-col gap-2">
+      {data ? (
+        <MailText content={data} text={text} title={subject} images={images} />
+      ) : (
+        <p className="whitespace-pre-wrap wrap-anywhere">{text}</p>
+      )}
+      {!data && isFetching && (
+        <p className="flex items-center gap-2 text-muted">
+          <Spinner /> Loading the full message...
+        </p>
+      )}
+      {data && !data.html && data.body === "" && (
+        <p className="text-label text-muted">This message could not be displayed in text form.</p>
+      )}
+    </div>
+  );
+}
+
+async function readBody(messageId: string) {
+  try {
+    return { ...(await server.inbox.body.mutate({ messageId })), messageId };
+  } catch (error) {
+    showToast(errorSentence(error, "Couldn't load this email"), "error");
+    throw error;
+  }
+}

@@ -1,0 +1,31 @@
+import type { InboxThread } from "../../../common/mail/inbox.js";
+import { EmailWorkflow } from "../../shell/mail/email-workflow.js";
+import { answeredMessage } from "./inbox-view.js";
+import { refreshThreads } from "./list/thread-list.js";
+import { useReplyText } from "./reader/reply-text.js";
+
+/** An answer to a thread, begun with what was typed below its header. */
+export function ReplyWorkflow({ thread, onClose }: { thread: InboxThread; onClose: () => void }) {
+  const { threadId, from, subject, project } = thread;
+  const [typed, type] = useReplyText(threadId);
+  const messageId = answeredMessage(thread);
+  if (!messageId) return null;
+  const isTyped = typed.trim() !== "";
+  return (
+    <EmailWorkflow
+      initialThread={{ threadId, messageId, from, subject }}
+      initialKnowledgeSlugs={project?.knowsSender ? [project.id] : []}
+      initialInput={{
+        to: from,
+        instruction: isTyped ? typed : `Reply to "${subject}".`,
+        tone: "Professional",
+        isTyped,
+      }}
+      onClose={onClose}
+      onSaved={() => {
+        type("");
+        void refreshThreads();
+      }}
+    />
+  );
+}

@@ -1,0 +1,107 @@
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { InboxThread } from "../../../common/mail/inbox.js";
+import {
+  actionTargets,
+  groupThreads,
+  type InboxView,
+  isInView,
+  labelIdsOf,
+  NO_SELECTION,
+  searchQuery,
+  select,
+  type Triage,
+  withoutThreads,
+} from "./inbox-view.js";
+import { forgetThreads, useThreadList } from "./list/thread-list.js";
+import { openReplyOf } from "./reader/reply-text.js";
+
+const SEARCH_PAUSE_MS = 400;
+const NO_TRIAGE: Triage = {};
+
+/** What the inbox screen shows, and what of it is open and ticked. */
+export function useInbox() {
+  const [view, setView] = useState<InboxView>("unread");
+  const [search, setSearch] = useState("");
+  /** The search text by which the list was read. */
+  const [applied, setApplied] = useState("");
+  const [label, setLabel] = useState<string | null>(null);
+  const [opened, setOpened] = useState<InboxThread | null>(null);
+  const [selection, setSelection] = useState(NO_SELECTION);
+  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(pause.current), []);
+
+  const query = searchQuery(view, applied);
+  const list = useThreadList(query);
+  const { threads } = list;
+  const triage = list.data?.triage ?? NO_TRIAGE;
+  const shown = useMemo(
+    () =>
+      threads
+        .filter(({ labels }) => label === null || labels.includes(label))
+        .filter((thread) => isInView(thread, view, triage)),
+    [threads, triage, label, view],
+  );
+  const groups = useMemo(() => (typeof view === "object" ? null : groupThreads(shown)), [shown, view]);
+  const labelIds = useMemo(() => labelIdsOf(threads), [threads]);
+  const visible = useRef<readonly InboxThread[]>([]);
+  useLayoutEffect(() => {
+    visible.current = groups?.flatMap(({ key, threads }) => (folded.has(key) ? [] : threads)) ?? shown;
+  });
+  // Both stay the same functions, so that only changed rows are drawn again.
+  const open = useCallback((thread: InboxThread) => {
+    openReplyOf(thread.threadId);
+    setOpened(thread);
+  }, []);
+  const tick = useCallback((threadId: string, isRange: boolean) => {
+    const ids = visible.current.map((thread) => thread.threadId);
+    setSelection((now) => select(now, threadId, { isRange, visible: ids }));
+  }, []);
+
+  // What somebody reads stays open when it leaves the list, as read mail does.
+  const active = threads.find(({ threadId }) => threadId === opened?.threadId) ?? opened ?? undefined;
+
+  const look = (nextView: InboxView, nextSearch: string) => {
+    clearTimeout(pause.current);
+    const nextQuery = searchQuery(nextView, nextSearch);
+    if (nextQuery !== query) forgetThreads(nextQuery);
+    if (nextQuery !== query || nextView !== view) setSelection(NO_SELECTION);
+    setView(nextView);
+    setApplied(nextSearch);
+  };
+  return {
+    ...{ view, search, applied, query, list, threads, triage, label, labelIds, shown, groups, folded },
+    ...{ active, selected: selection.ids },
+    targets: actionTargets(threads, selection.ids, active),
+    showView: (next: InboxView) => look(next, search),
+    type: (text: string) => {
+      setSearch(text);
+      clearTimeout(pause.current);
+      pause.current = setTimeout(() => look(view, text), SEARCH_PAUSE_MS);
+    },
+    searchNow: () => look(view, search),
+    filterByLabel: setLabel,
+    fold: (key: string) => {
+      const next = new Set(folded);
+      if (!next.delete(key)) next.add(key);
+      setFolded(next);
+    },
+    open,
+    select: tick,
+    unselect: () => setSelection(NO_SELECTION),
+    /** What is open may have left the list of unread threads, and tells nothing newer. */
+    noteRead: (threadIds: readonly string[]) =>
+      setOpened((now) => (now && threadIds.includes(now.threadId) ? readThread(now) : now)),
+    /** Closes and unticks what has left the mailbox. */
+    dropThreads: (gone: readonly string[]) => {
+      setSelection((now) => withoutThreads(now, gone));
+      setOpened((now) => (now && gone.includes(now.threadId) ? null : now));
+    },
+  };
+}
+
+export type Inbox = ReturnType<typeof useInbox>;
+
+function readThread(thread: InboxThread): InboxThread {
+  return { ...thread, unread: false, labels: thread.labels.filter((id) => id !== "UNREAD") };
+}
