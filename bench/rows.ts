@@ -2,6 +2,7 @@ import { boardRows } from "./board.js";
 import { brainLoadRow } from "./brain-load.js";
 import { replyRow } from "./chat.js";
 import { chipRows } from "./chips.js";
+import { clientSiteRows } from "./client-sites.js";
 import { commandRows } from "./commands.js";
 import { designRows } from "./designs.js";
 import { focusFolderRows } from "./focus-folder.js";
@@ -39,6 +40,7 @@ export const rows: readonly Row[] = [
   planRow,
   inboxRow,
   ...designRows,
+  ...clientSiteRows,
   ...redirectRows,
   ...snapshotRows,
   ...terminalRows,

@@ -64,6 +64,7 @@ export const GROUPS: Readonly<Record<string, string>> = {
   blueprint: "Work with architecture blueprints",
   harness: "The Kelvaro team harness: CLAUDE.md, rules, hooks, commands and skills for every session",
   brand: "The organization's own brand",
+  sites: "Manage the deployed-sites registry",
   quellan: "Sign this machine in to Quellan from the dev build (the desktop app signs in itself)",
 };
 
@@ -337,6 +338,57 @@ export const COMMANDS: readonly CommandRow[] = [
     description: "Moved to Quellan: php artisan brand:import <organization> --yaml=<file>",
     takesAnything: true,
     load: async () => (await import("./commands/brand-import.js")).explainBrandImport,
+  },
+  {
+    path: "backfill-sites",
+    description: "Seed the deployed-sites registry from the monorepo",
+    options: [{ flags: "--dry-run", description: "Report what would be created without writing" }],
+    load: async () => (await import("./commands/sites/backfill.js")).backfillSites,
+  },
+  {
+    path: "sites list",
+    description: "Print the deployed-sites registry as TSV",
+    options: [{ flags: "--status <status>", description: "Only rows with this status" }],
+    load: async () => (await import("./commands/sites/list.js")).listSites,
+  },
+  {
+    path: "sites apply",
+    description: "Apply a `sites list` TSV back to the registry",
+    arguments: [{ name: "<file>", description: "Path to the edited TSV" }],
+    options: [{ flags: "--dry-run", description: "Report what would change without sending anything" }],
+    load: async () => (await import("./commands/sites/apply.js")).applySites,
+  },
+  {
+    path: "sites register",
+    description: "Register a site that lives in its own repo (never in the monorepo)",
+    arguments: [{ name: "<repo>", description: "owner/name, or a full git URL" }],
+    options: [
+      { flags: "--path <repoPath>", description: "Where the build lives inside that repo", default: "." },
+    ],
+    load: async () => (await import("./commands/sites/register.js")).registerSite,
+  },
+  {
+    path: "sites link-wordpress",
+    description: "Link a WordPress site-registry entry into the deployed-sites registry",
+    options: [
+      {
+        flags: "--site <wpSiteId>",
+        description: "Id of the entry in the WordPress site registry (Settings → Connections → WordPress)",
+        isRequired: true,
+      },
+      {
+        flags: "--name <name>",
+        description: "Display name for the deployed-sites row",
+        isRequired: true,
+      },
+      {
+        flags: "--client <clientSlug>",
+        description: "Client slug for the deployed-sites row",
+        isRequired: true,
+      },
+      { flags: "--live-url <url>", description: "The site's live URL, if it has gone live" },
+    ],
+    load: async () => (await import("./commands/sites/link-wordpress.js")).linkWordpressSite,
   },
   {
     path: "keys",

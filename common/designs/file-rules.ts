@@ -61,3 +61,11 @@ export function mayEnterRepo(name: string): boolean {
 export function mayHoldCredentials(name: string): boolean {
   return /\.(?:json|txt|xml)$/i.test(name) && !mayEnterRepo(name);
 }
+
+/** Whether a file stays behind when a design is copied into the shared repository, going by its path in the design. */
+export function isLeftOutOfRepo(path: string): boolean {
+  const parts = path.toLowerCase().split("/");
+  const name = parts.at(-1) ?? "";
+  const isHidden = parts.some((part) => part.startsWith(".") || IGNORED_DESIGN_DIRS.has(part));
+  return isHidden || isRepoManifest(name) || !mayEnterRepo(name);
+}

@@ -51,7 +51,7 @@ export async function openDesignHost(cloud: TeamCloud): Promise<DesignHost> {
       const response = await fetch(new URL(path, `${server.url}/`));
       return response.ok ? response.text() : null;
     },
-    sites: [],
+    sites: cloud.sites.deployed,
     combinations: [],
     reviews: new Map(),
     emails: [],
@@ -76,18 +76,6 @@ export async function openDesignHost(cloud: TeamCloud): Promise<DesignHost> {
   });
   cloud.handle("POST /api/client-notifications/compose", ({ body }) => {
     host.emails.push(body);
-    return { json: { ok: true } };
-  });
-  cloud.handle("GET /api/deployed-sites", () => ({ json: { sites: host.sites } }));
-  cloud.handle("POST /api/deployed-sites", ({ body }) => {
-    const id = `site-${host.sites.length + 1}`;
-    host.sites.push({ id, ...Object(body) });
-    return { json: { id } };
-  });
-  cloud.handle("PATCH /api/deployed-sites/*", ({ body }, id) => {
-    const site = host.sites.find((entry) => entry.id === id);
-    if (!site) return { status: 404, json: { error: "No such site" } };
-    Object.assign(site, Object(body));
     return { json: { ok: true } };
   });
   const config = { accountId: "acme", designsBucket: "designs", designsPublicUrl: server.url };

@@ -16,6 +16,7 @@ import { CloudBrain, memoryFileRoutes } from "./cloud-memory-files.js";
 import { type CloudPlans, newCloudPlans, planRoutes, publicPlanPage } from "./cloud-plans.js";
 import { type CloudRegistry, newCloudRegistry, registryRoutes } from "./cloud-registry.js";
 import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
+import { type CloudSites, newCloudSites, siteRoutes } from "./cloud-sites.js";
 import { filePlace } from "./place.js";
 
 /** A team cloud on the loopback address, whose whole state a test may read and change. */
@@ -34,6 +35,7 @@ export interface TeamCloud {
   brains: CloudBrains;
   /** Its skills, and the requests to its developers. */
   registry: CloudRegistry;
+  sites: CloudSites;
   /** What can be switched off. */
   features: CloudFeature[];
   /** How the organization and its clients present themselves. */
@@ -72,6 +74,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const projects = new Map<string, CloudProject>();
   const brains = newCloudBrains();
   const registry = newCloudRegistry();
+  const sites = newCloudSites();
   const features: CloudFeature[] = [];
   const brand = newCloudBrand();
   const scopes = new Map<string, CloudScope>();
@@ -112,6 +115,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ]),
     ...scopeRoutes(scopes),
     ...registryRoutes(registry),
+    ...siteRoutes(sites),
     ...clientEmailRoutes(clientEmails),
     ...featureRoutes(features),
     ...brandRoutes(brand, documents),
@@ -147,6 +151,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     projects,
     brains,
     registry,
+    sites,
     features,
     brand,
     brain,

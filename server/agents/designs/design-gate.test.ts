@@ -7,6 +7,7 @@ const dnaSyncFailure = { code: "no-gh", reason: "", at: "" };
 it.each([
   [{}, null],
   [{ previewUrl: "https://x", dnaRepoPath: "clients/a/b" }, null],
+  [{ previewUrl: "https://x", dnaRepoUrl: "https://github.com/a/b/tree/c" }, null],
   [{ previewUrl: "https://x" }, /^This design is not in the shared repo yet/],
   [{ previewUrl: "https://x", dnaSyncFailure }, /^This design is queued to sync/],
 ])("judges whether a card with %j may close", (card, refusal) => {

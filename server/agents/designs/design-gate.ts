@@ -18,10 +18,11 @@ export async function assertDesignCardClosable(
 
 /** Why a card can't be closed yet; null when it can. */
 export function designCloseRefusal(
-  card: Pick<Card, "previewUrl" | "dnaRepoPath" | "dnaSyncFailure">,
+  card: Pick<Card, "previewUrl" | "dnaRepoPath" | "dnaRepoUrl" | "dnaSyncFailure">,
 ): string | null {
   if (card.dnaSyncFailure)
     return "This design is queued to sync to the shared repo and will unlock itself once it lands. It is not in the repo yet, so it cannot be closed.";
-  if (!card.previewUrl || card.dnaRepoPath) return null;
+  // The change to a site with its own repository has an address there, and no place in the shared one.
+  if (!card.previewUrl || card.dnaRepoPath || card.dnaRepoUrl) return null;
   return "This design is not in the shared repo yet, so it cannot be closed. Publish it, or run Settings, Resync designs.";
 }

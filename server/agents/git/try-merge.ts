@@ -23,11 +23,12 @@ export async function tryMerge(
   folder: string,
   ref: string,
   options: readonly string[] = [],
+  env?: NodeJS.ProcessEnv,
 ): Promise<FailedMerge | null> {
   const isOthers = await isMerging(folder);
   // Where the user's settings allow fast-forwards only, git would refuse every real merge.
   const args = ["merge", "--no-edit", "--ff", ...options, "--end-of-options", ref];
-  const result = await gitRunPastLock(folder, args);
+  const result = await gitRunPastLock(folder, args, { env });
   if (result.code === 0) return null;
   return {
     error: new GitCommandError(args, result),

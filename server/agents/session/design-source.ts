@@ -1,14 +1,22 @@
 import { appendCardNote } from "../../../common/card-note.js";
 import { cardExampleUploadId } from "../../../common/design-link.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
 
+/** Whether a card's branch begins with a client's live website. */
+export function changesLiveSite({ card, project }: Pick<CardSession, "card" | "project">): boolean {
+  return Boolean(card.siteId) && project.repoPath === getDesignDnaRepoDir();
+}
+
 /** Puts what a design card goes on from into its new worktree. The card can be worked on without. */
 export async function bringDesign(ctx: AgentsContext, session: CardSession, worktree: string): Promise<void> {
   const { card } = session;
-  if ((card.dnaRepoPath || card.previewUrl) && !(await bringSource(ctx, session, worktree))) {
+  const isInRepo = Boolean(card.dnaRepoPath || card.previewUrl);
+  // A live site's pages come with the branch, where newer work may lie over them.
+  if (isInRepo && !changesLiveSite(session) && !(await bringSource(ctx, session, worktree))) {
     logWarning("session.start", `could not restore or recover DNA source for ${card.id}`);
   }
   const uploadId = cardExampleUploadId(card);

@@ -18,7 +18,7 @@ import { fetchBaseRef, syncLocalBase } from "../git/sync-base.js";
 import { createWorktree, worktreeExists } from "../git/worktrees.js";
 import type { CardSession } from "./card-session.js";
 import { injectSessionFiles } from "./context-files.js";
-import { bringDesign } from "./design-source.js";
+import { bringDesign, changesLiveSite } from "./design-source.js";
 import { endIfStopped } from "./stopped-start.js";
 
 /** Fetches a repository's base; several cards that start together ask for it once. */
@@ -58,6 +58,8 @@ async function makeWorkspace(
   const blocker = isolationBlocker(project.repoPath, shape, card.repos);
   if (blocker) throw new RpcError("PRECONDITION_FAILED", blocker);
   if (shape.kind === "multi") return prepareRepositories(ctx, session, fetchBase);
+  if (changesLiveSite(session))
+    await ctx.designs.prepareSiteBranch(project.repoPath, card, ctx.getCloudConfig());
   try {
     return await prepareWorktree(ctx, session, fetchBase);
   } catch (error) {

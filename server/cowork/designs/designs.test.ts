@@ -65,12 +65,15 @@ it("asks the user about a folder that has to be allowed, and leaves the item to 
 it("ends a start that the last server did not live to end, and no other design", async () => {
   const items = await ctx.getCoworkerStore();
   const lost = await items.create({ type: "dna", title: "Bakery", input: {} });
+  const update = await items.create({ type: "site-update", title: "Update Acme", input: {} });
+  const deploy = await items.create({ type: "wpdeploy", title: "Deploy Acme", input: {} });
   const begun = await items.create({ type: "dna", title: "Bar", input: {}, status: "handed-off" });
   await repairItems(ctx, new Date(Date.now() + 1_000));
   expect(await items.get(lost.id)).toMatchObject({
     status: "failed",
     error: "Plenara was restarted while this design was being started. Start it again.",
   });
+  for (const { id } of [update, deploy]) expect(await items.get(id)).toMatchObject({ status: "failed" });
   expect(await items.get(begun.id)).toMatchObject({ status: "handed-off" });
 });
 

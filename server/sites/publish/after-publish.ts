@@ -16,11 +16,12 @@ import { changeShowcaseHistory } from "../showcase/history.js";
 import type { ShowcasePublish } from "../showcase/history-rules.js";
 import { rebuildShowcase, sharesShowcase, withPublish } from "../showcase/showcase.js";
 import { captureShowcaseThumbnail, thumbnailKey } from "../showcase/thumbnail.js";
+import { type SitePublish, settleSitePublish } from "../updates/site-publish.js";
 import { designUploadAdvice, type ShowcaseOutcome, showcaseOffNotice } from "./showcase-outcome.js";
-import { siteRegistryAction, updateSiteRegistry } from "./site-registry.js";
 
 /** A version that is live. */
 export interface PublishedVersion {
+  site: SitePublish;
   /** The project. */
   slug: string;
   project: ProjectMeta;
@@ -48,22 +49,22 @@ export async function afterPublish(
   ctx: AgentsContext,
   published: PublishedVersion,
   geo: Promise<GeoResult | null>,
-): Promise<ShowcaseOutcome> {
-  const attempt = async (tag: string, failure: string, task: () => Promise<unknown>) => {
-    await task().catch((error: unknown) => logFailure(tag, failure, error));
-  };
-  const [outcome] = await Promise.all([
+): Promise<ShowcaseOutcome & { siteAlert: string | null }> {
+  const { site, push, title, repoClient } = published;
+  const attempt = <T>(tag: string, failure: string, task: () => Promise<T>) =>
+    task().catch((error: unknown) => logFailure(tag, failure, error));
+  const [outcome, siteAlert] = await Promise.all([
     listInShowcase(ctx, published, geo),
-    attempt("dna-combinations", "record failed", () => recordCombination(ctx, published)),
     attempt("deployed-sites", "the design is published and pushed, but the registry was not updated", () =>
-      updateRegistry(ctx, published),
+      settleSitePublish(ctx, site, push, { title, clientSlug: repoClient }),
     ),
+    attempt("dna-combinations", "record failed", () => recordCombination(ctx, published)),
     attempt("reviews", `review_designs upsert error for ${published.clientSlug}`, () =>
       openReview(ctx, published),
     ),
     attempt("notify", "could not queue a client notification", () => tellClient(ctx, published)),
   ]);
-  return outcome;
+  return { ...outcome, siteAlert: siteAlert ?? null };
 }
 
 async function recordCombination(
@@ -76,14 +77,6 @@ async function recordCombination(
   if (!combinationHash && selections.length === 0) return;
   const body = { combinationHash, selections, clientSlug };
   await cloudRequest(requireCloudConnection(ctx), "/api/dna-combinations", "POST", body);
-}
-
-async function updateRegistry(ctx: AgentsContext, published: PublishedVersion): Promise<void> {
-  const { card, push, title, repoClient: clientSlug, slug } = published;
-  const action = siteRegistryAction(card, push, { title, clientSlug }, new Date());
-  if (!action || !ctx.getCloudConfig()) return;
-  const siteId = await updateSiteRegistry(requireCloudConnection(ctx), action);
-  if (siteId) await (await ctx.getBoardManager(slug)).updateCard(card.id, { siteId });
 }
 
 async function openReview(ctx: AgentsContext, published: PublishedVersion): Promise<void> {

@@ -7,22 +7,20 @@ import type { AgentsContext } from "../../agents/context.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { ORG_NOT_SET_UP_MESSAGE, requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
-import { hasDesignDnaFiles } from "../repo/dna-files.js";
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { normalizePublicUrl } from "../showcase/shared-history.js";
+import { assertSiteUnchanged, beginSitePublish, bringSite, sitePushed } from "../updates/site-publish.js";
 import { afterPublish, type PublishedVersion } from "./after-publish.js";
 import { findGeoDetector, runGeoCheck } from "./geo-check.js";
-import { findPreviewSource, type PreviewSource } from "./preview-source.js";
+import { findPreviewSource } from "./preview-source.js";
 import { requirePublishBrain } from "./publish-brain.js";
 import { publishDesignToR2 } from "./publish-design.js";
 import { DnaPushBlockedError, publishWithRepoGuard } from "./repo-guard.js";
 import type { ShowcaseOutcome } from "./showcase-outcome.js";
-import { listDeployedSites, shouldPushToDnaRepo, siteRepoKind, siteRepoReadiness } from "./site-registry.js";
 import { type TakenVersion, takeVersion } from "./take-version.js";
 
 export interface PreviewRequest {
@@ -49,6 +47,8 @@ export interface PublishedPreview extends ShowcaseOutcome {
   sourceCandidates: string[];
   /** Set when the design did not reach the shared repository. */
   dnaSyncAlert: DnaSyncFailure | null;
+  /** Set when the client's site does not have this version. */
+  siteAlert: string | null;
 }
 
 /** Publishes a card's design: into the shared repository first, then under its address, then wherever it is listed. */
@@ -59,10 +59,10 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
   if (!card) throw new RpcError("NOT_FOUND", `Card "${request.cardId}" not found`);
   const target = publishTarget(ctx);
   const source = await findPreviewSource(ctx, { ...request, slug, project, card });
-  const isInRepo = await belongsInDesignRepo(ctx, card, source);
   const title = request.previewTitle?.trim() || card.previewTitle || card.title;
   const clientSlug = request.clientSlug && isClientSlug(request.clientSlug) ? request.clientSlug : undefined;
   const publicSlug = clientSlug ?? slug;
+  const site = await beginSitePublish(ctx, { ...source, slug, project, card });
   // It takes as long as the rest, and says nothing that the rest needs.
   const geo = checkGeo(source.dir).catch(() => null);
 
@@ -83,20 +83,24 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
       publishDesignToR2({ ...target, sourceDir: source.dir, slug: publicSlug, version, isReplaced });
     const repoClient = clientSlug ?? (card.previewClientSlug || clientSlugFromTitle(card.title));
     const { uploaded, push } = await guarded(
-      isInRepo
-        ? () =>
+      site.isInRepo
+        ? async () =>
+            (await bringSite(site)) ??
             pushDesignToDnaRepo(
               { cardId: card.id, clientSlug: repoClient, title, ...first, outputDir: source.dir },
-              isReplaced ? {} : { nextVersion },
+              { ...(!isReplaced && { nextVersion }), check: (clone) => assertSiteUnchanged(site, clone) },
             )
         : null,
-      (result) => upload(result?.version ?? first.version),
+      async (result) => {
+        if (result?.pushed) await sitePushed(site, result);
+        return upload(result?.version ?? first.version);
+      },
       request.publishWithoutRepo === true,
     );
 
     const publishedAt = new Date().toISOString();
     const published: PublishedVersion = {
-      ...{ slug, project, card, title, clientSlug, repoClient, publishedAt, isReplaced, push },
+      ...{ site, slug, project, card, title, clientSlug, repoClient, publishedAt, isReplaced, push },
       ...{ url: uploaded.url, version: uploaded.version, sourceDir: source.dir, brain: target.brain },
       ...{ author: request.author?.trim(), reviewPassword: request.reviewPassword ?? undefined },
     };
@@ -124,33 +128,6 @@ function publishTarget(ctx: AgentsContext) {
   return { r2BaseUrl, r2Bucket, ...requirePublishBrain(ctx) };
 }
 
-/** Refuses a site in a repository of its own that its source has not reached. */
-async function belongsInDesignRepo(
-  ctx: AgentsContext,
-  card: Readonly<Card>,
-  { dir }: PreviewSource,
-): Promise<boolean> {
-  const source = siteRepoKind(await registeredSite(ctx, card));
-  if (source.kind === "own-repo" && (await hasDesignDnaFiles(dir))) {
-    const reason = await siteRepoReadiness(dir);
-    if (reason) throw new RpcError("PRECONDITION_FAILED", reason);
-  }
-  return shouldPushToDnaRepo(source, dir, card);
-}
-
-async function registeredSite(ctx: AgentsContext, { siteId }: Readonly<Card>) {
-  if (!siteId || !ctx.getCloudConfig()) return null;
-  try {
-    const sites = await listDeployedSites(requireCloudConnection(ctx));
-    return sites.find(({ id }) => String(id) === siteId);
-  } catch (error) {
-    throw new RpcError(
-      "PRECONDITION_FAILED",
-      `This card is linked to a registered site, but the registry could not be read, so there is no way to tell where its source belongs: ${errorMessage(error)}`,
-    );
-  }
-}
-
 async function checkGeo(folder: string): Promise<GeoResult | null> {
   const detector = await findGeoDetector();
   return detector ? runGeoCheck(detector, folder) : null;
@@ -175,10 +152,11 @@ async function guarded<Uploaded>(
 
 /** What the card has to remember of the version, and of the way into the shared repository. */
 function cardChanges(
-  { url, version, publishedAt, push, repoClient, title }: PublishedVersion,
+  { site, url, version, publishedAt, push, repoClient, title }: PublishedVersion,
   { previewTitle, clientSlug }: PreviewRequest,
 ): Partial<Card> {
   const preview: Partial<Card> = {
+    ...site.own,
     ...{ previewUrl: url, previewVersion: version, previewPublishedAt: publishedAt },
     ...(previewTitle?.trim() && { previewTitle: previewTitle.trim() }),
     ...(clientSlug && { previewClientSlug: clientSlug }),

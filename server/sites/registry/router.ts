@@ -4,12 +4,28 @@ import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { DnaGitError } from "../repo/dna-git-error.js";
+import { dnaRepo } from "../repo/repo-name.js";
 import { deployedSites } from "./deployed-sites.js";
+import { designRepoPath, repoPathError } from "./path-rules.js";
+import { chooseRegistrationRepo, RegistrationFailed, registerDesignSite } from "./register-design-site.js";
+import { OwnRepoRegistrationError, registerOwnRepoSite } from "./register-own-repo-site.js";
+import { isSameRepo, listedRepo } from "./repo-address.js";
 
 const { procedure } = createProcedureKit<AgentsContext>();
 
 const word = z.string().trim().min(1);
 const address = z.string().trim().pipe(z.url());
+
+const registration = z.object({
+  client: word,
+  title: word,
+  design: word,
+  repoPath: word.optional(),
+  repo: z.string().trim().optional(),
+  liveUrl: address.optional(),
+  deployRun: word.optional(),
+});
 
 /** Part of the router of the design repository. */
 export const registryProcedures = {
@@ -27,31 +43,52 @@ export const registryProcedures = {
     .mutation(({ ctx, input: { id, ...changes } }) => updateSite(ctx, id, changes)),
   registerOwnRepoSite: procedure
     .input(z.object({ repo: word, repoPath: word.default(".") }))
-    .mutation(
-      async (): Promise<{ action: "created" | "updated"; id: string; name: string; status: string }> => {
-        throw new Error("not there yet");
-      },
-    ),
-  registerSite: procedure
-    .input(
-      z.object({
-        client: word,
-        title: word,
-        design: word,
-        repoPath: word.optional(),
-        repo: word.optional(),
-        liveUrl: address.optional(),
-        deployRun: word.optional(),
-      }),
-    )
-    .mutation(async (): Promise<{ id: string; committed: boolean; repo: string; repoPath: string }> => {
-      throw new Error("not there yet");
-    }),
+    .mutation(({ ctx, input }) => registerOwn(ctx, input)),
+  registerSite: procedure.input(registration).mutation(({ ctx, input }) => registerShared(ctx, input)),
 };
 
 async function updateSite(ctx: AgentsContext, id: string, changes: SiteChanges): Promise<{ ok: true }> {
   if (Object.values(changes).every((value) => value === undefined))
     throw new RpcError("BAD_REQUEST", "That update changes nothing.");
-  await deployedSites(requireCloudConnection(ctx)).update(id, changes);
+  const refusal = changes.repoPath && repoPathError(changes.repoPath);
+  if (refusal) throw new RpcError("BAD_REQUEST", refusal);
+  const repo = changes.repo && listedRepo(changes.repo);
+  await deployedSites(requireCloudConnection(ctx)).update(id, { ...changes, ...(repo && { repo }) });
   return { ok: true };
+}
+
+async function registerOwn(ctx: AgentsContext, place: { repo: string; repoPath: string }) {
+  const sites = deployedSites(requireCloudConnection(ctx));
+  try {
+    const { action, id, row } = await registerOwnRepoSite(place, sites, dnaRepo() ?? null);
+    return { action, id, ...row };
+  } catch (error) {
+    if (error instanceof OwnRepoRegistrationError) throw new RpcError("PRECONDITION_FAILED", error.message);
+    throw error;
+  }
+}
+
+async function registerShared(
+  ctx: AgentsContext,
+  { client, title, design, liveUrl, deployRun, ...input }: z.infer<typeof registration>,
+): Promise<{ id: string; committed: boolean; repo: string; repoPath: string }> {
+  const sites = deployedSites(requireCloudConnection(ctx));
+  const ofOrganization = dnaRepo();
+  const choice = chooseRegistrationRepo({ fileRepo: input.repo, organizationRepo: ofOrganization });
+  if ("error" in choice) throw new RpcError("PRECONDITION_FAILED", choice.error);
+  const { repo } = choice;
+  if (!ofOrganization || !isSameRepo(repo, ofOrganization)) {
+    const sentence = `${repo} is not this organization's DNA repo, so it is a site in its own repo. Register it as an own-repo site instead; its dna.json is read from the repo.`;
+    throw new RpcError("PRECONDITION_FAILED", sentence);
+  }
+  const deploy = { ...(liveUrl && { liveUrl }), ...(deployRun && { run: deployRun }) };
+  try {
+    const repoPath = input.repoPath ?? designRepoPath(client, design);
+    const fields = { client, title, design, repo, updatedAt: new Date().toISOString(), deploy };
+    return { ...(await registerDesignSite({ ...fields, repoPath }, sites)), repo, repoPath };
+  } catch (error) {
+    if (error instanceof RegistrationFailed || error instanceof DnaGitError)
+      throw new RpcError("INTERNAL_SERVER_ERROR", error.message);
+    throw error;
+  }
 }

@@ -1,6 +1,5 @@
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
-import { normalizeRepoIdentity } from "../../../common/repo-identity.js";
-import { ENDPOINTS } from "../../lib/endpoints.js";
+import { isSameRepo } from "./repo-address.js";
 
 /** Where a site's build is kept: in the repository that all designs share, or in one of its own. */
 export type SiteSource =
@@ -18,19 +17,24 @@ export function siteSource(
   return isShared ? { kind: "shared", repoPath } : { kind: "own", repo, repoPath };
 }
 
-const ADDRESS = /^(?:https?:\/\/|git@|ssh:\/\/|file:\/\/)/;
-
-/** The address to clone: "owner/name" is taken for a repository on GitHub. */
-export function repoUrl(repo: string): string {
-  return ADDRESS.test(repo) ? repo : `https://${ENDPOINTS.githubHost}/${repo.replace(/\.git$/, "")}.git`;
+/** The row of a site that is in the list already, by where its source is. */
+export function findRegisteredRow(
+  rows: readonly DeployedSite[],
+  site: Pick<DeployedSite, "repo" | "repoPath">,
+  designRepo: string | null,
+): DeployedSite | undefined {
+  const wanted = siteSource(site, designRepo);
+  return rows.find((row) => {
+    const source = siteSource(row, designRepo);
+    if (!source || !wanted || placeIn(source) !== placeIn(wanted)) return false;
+    if (source.kind === "own" && wanted.kind === "own") return isSameRepo(source.repo, wanted.repo);
+    return source.kind === wanted.kind;
+  });
 }
 
-/** Whether two names or addresses, in whatever spelling, lead to one repository. */
-export function isSameRepo(one: string, other: string): boolean {
-  const [first, second] = [one, other].map((repo) => {
-    const url = repoUrl(repo.trim());
-    // A folder of this machine has no other spelling.
-    return normalizeRepoIdentity(url) ?? url;
-  });
-  return first === second;
+function placeIn({ repoPath }: SiteSource): string {
+  return repoPath
+    .split("/")
+    .filter((part) => part && part !== ".")
+    .join("/");
 }

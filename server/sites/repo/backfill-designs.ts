@@ -10,7 +10,14 @@ import { bringDesignIntoRepo } from "./recover-design.js";
 
 export type DesignCard = Pick<
   Card,
-  "id" | "title" | "previewClientSlug" | "previewVersion" | "previewUrl" | "dnaRepoPath" | "dnaOutputSlug"
+  | "id"
+  | "title"
+  | "previewClientSlug"
+  | "previewVersion"
+  | "previewUrl"
+  | "dnaRepoPath"
+  | "dnaRepoUrl"
+  | "dnaOutputSlug"
 >;
 
 export interface DesignResult {
@@ -38,7 +45,8 @@ export async function backfillDnaDesigns(
   const done = () => ({ backfilled: results.filter(({ copied }) => copied).length, results });
   for (const card of cards) {
     const { id: cardId, title, previewUrl } = card;
-    if (!previewUrl || card.dnaRepoPath) continue;
+    // The address alone is that of a site with its own repository.
+    if (!previewUrl || card.dnaRepoPath || card.dnaRepoUrl) continue;
     const clientSlug = card.previewClientSlug || clientSlugFromTitle(title);
     if (!clientSlug) {
       const reason = "no client slug could be resolved from the card or its title";

@@ -7,7 +7,8 @@ import { withoutRepoSelectors } from "../../lib/git-environment.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 
 const AUTHOR = { name: "Plenara", email: "no-reply@plenara.invalid" };
-const IDENTITY = {
+/** Whose name the program's own commits carry. */
+export const IDENTITY = {
   GIT_AUTHOR_NAME: AUTHOR.name,
   GIT_AUTHOR_EMAIL: AUTHOR.email,
   GIT_COMMITTER_NAME: AUTHOR.name,
@@ -15,15 +16,12 @@ const IDENTITY = {
 };
 
 /** What the user has set for repositories of their own would stop commits here. */
-const WITHOUT_USERS_RULES = ["-c", "commit.gpgSign=false", "-c", "core.hooksPath=/dev/null"];
+export const WITHOUT_USERS_RULES = ["-c", "commit.gpgSign=false", "-c", "core.hooksPath=/dev/null"];
 
-/** Who is signed in to `gh` need not be signed in to git. A line that has gone silent is given up. */
-const OVER_THE_NETWORK = [
-  ...["-c", "credential.helper="],
-  ...["-c", "credential.helper=!gh auth git-credential"],
-  ...["-c", "http.lowSpeedLimit=1"],
-  ...["-c", "http.lowSpeedTime=60"],
-];
+/** Who is signed in to `gh` need not be signed in to git. */
+export const AS_GH = ["-c", "credential.helper=", "-c", "credential.helper=!gh auth git-credential"];
+/** A line that has gone silent is given up. */
+const OVER_THE_NETWORK = ["-c", "http.lowSpeedLimit=1", "-c", "http.lowSpeedTime=60"];
 
 /** Designs have videos, and lines are slow. */
 export const TRANSFER_LIMIT_MS = 3_600_000;
@@ -67,10 +65,14 @@ export async function cloneGitLine(
   return (await cloneGit(dir, args, options)).stdout.trim();
 }
 
-/** For commands that talk to the remote. */
-export function remoteGit(dir: string, args: readonly string[]): Promise<DetachedGitResult> {
+/** For commands that talk to the remote. On other hosts than GitHub the user's own sign-in serves. */
+export function remoteGit(
+  dir: string,
+  args: readonly string[],
+  { isGitHub = true } = {},
+): Promise<DetachedGitResult> {
   const env = { ...process.env, ...IDENTITY };
-  const all = [...WITHOUT_USERS_RULES, ...OVER_THE_NETWORK, ...args];
+  const all = [...WITHOUT_USERS_RULES, ...(isGitHub ? AS_GH : []), ...OVER_THE_NETWORK, ...args];
   return runDetachedGit(dir, all, { timeoutMs: TRANSFER_LIMIT_MS, env });
 }
 

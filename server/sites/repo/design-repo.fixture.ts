@@ -30,7 +30,7 @@ export async function openSharedRepo(files: Record<string, string> | null = { "R
   };
 }
 
-async function openColleague(origin: string, dir: string) {
+export async function openColleague(origin: string, dir: string) {
   await git(origin, "clone", "--quiet", origin, dir);
   return {
     dir,

@@ -18,6 +18,8 @@ export interface PushOptions {
   outputSlug?: string | null;
   /** Gives another number when a colleague was faster with this one, and the address that goes with it. */
   nextVersion?(): Promise<{ version: number; url: string }>;
+  /** Looks at the newest state of the repository before anything in it is replaced. Throws to stop the push. */
+  check?(dir: string): Promise<void>;
 }
 
 export type PushedDesign = DnaPushResult & Partial<Pick<DnaPushInput, "version" | "url">>;
@@ -42,7 +44,7 @@ export async function localOutputOf(
 /** Copies a design into the shared repository. Only a refusal of folder trust is thrown. */
 export async function pushDesignToDnaRepo(
   input: DnaPushInput,
-  { outputSlug, nextVersion }: PushOptions = {},
+  { outputSlug, ...options }: PushOptions = {},
 ): Promise<PushedDesign> {
   const source = await localOutputOf(input, outputSlug);
   if (!source)
@@ -52,7 +54,7 @@ export async function pushDesignToDnaRepo(
       reason: "no local output to push",
       code: "no-output",
     };
-  return pushFolder(input, source, "publish", "", nextVersion);
+  return pushFolder(input, source, "publish", "", options);
 }
 
 /** Commits a folder as a design, with the version behind the words. */
@@ -61,12 +63,13 @@ export async function pushFolder(
   source: string,
   verb: string,
   remark = "",
-  nextVersion?: PushOptions["nextVersion"],
+  { nextVersion, check }: Omit<PushOptions, "outputSlug"> = {},
 ): Promise<PushedDesign> {
   const place = designPlaceOf(input.clientSlug, input.title, input.cardId);
   const repoPath = repoPathOf(place);
   try {
     return await withDesignRepo(async (repo) => {
+      await check?.(repo.dir);
       let { version, url } = input;
       const { copied, reason, code = "no-output" } = await copyDesignIntoRepo(repo.dir, input, source);
       if (!copied) return { pushed: false, repoPath, reason, code };

@@ -9,7 +9,7 @@ const bundleSchema = z.looseObject({
   files: z.array(z.string()).optional(),
   sha256: z.record(z.string(), z.string()).default({}),
   /** What mounts the design's scene on its page. */
-  mountScript: z.string().default(""),
+  mountScript: z.string().optional(),
   /** The stylesheets as pages of another system load them. */
   scoped: z.object({ scope: z.string(), stylesheets: z.record(z.string(), z.string()) }).optional(),
 });

@@ -1,8 +1,85 @@
+import { designOutputDir } from "../../../common/designs/slugs.js";
 import type { Card } from "../../../common/records/board.js";
+import { branchForWorktree, worktreeLabel } from "../../../common/worktree-label.js";
+import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
+import { assertFolderTrusted, FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { deployedSites } from "../registry/deployed-sites.js";
+import { type SiteSource, siteSource } from "../registry/site-source.js";
+import { cloneGit } from "../repo/clone-git.js";
+import { dnaRepo } from "../repo/repo-name.js";
+import { ownRef } from "./own-site.js";
+import { fetchSiteBuild, type SiteBuild } from "./site-build.js";
+import { commitAt, commitSite, keepBytes, siteRef } from "./site-commits.js";
 
+type SiteCard = Pick<Card, "id" | "linkedTask" | "siteId" | "dnaOutputSlug" | "dnaRepoPath">;
+
+export const branchRefOf = ({ id, linkedTask }: Pick<Card, "id" | "linkedTask">) =>
+  `refs/heads/${branchForWorktree(worktreeLabel(id, linkedTask))}`;
+
+/** Begins a card's branch with a site's pages, and remembers them as what the card knows of the site. */
+export async function beginSiteBranch(
+  repo: string,
+  card: Pick<Card, "id" | "linkedTask">,
+  outputSlug: string | null | undefined,
+  { tree, commit: ofSite }: SiteBuild,
+): Promise<void> {
+  await assertFolderTrusted(repo, "git");
+  await keepBytes(repo);
+  const base = await commitAt(repo, `refs/heads/${DESIGN_BASE_BRANCH}`);
+  if (!base) throw new Error(`${repo} has no branch ${DESIGN_BASE_BRANCH}.`);
+  const commit = await commitSite(repo, base, designOutputDir(outputSlug), tree, "The site as it is live");
+  if (ofSite) await cloneGit(repo, ["update-ref", ownRef(card.id), ofSite]);
+  // The branch comes last: where it is, nothing is missing.
+  await cloneGit(repo, ["update-ref", siteRef(card.id), commit]);
+  await cloneGit(repo, ["update-ref", branchRefOf(card), commit]);
+}
+
+/**
+ * Makes the branch of a card again that changes a live site, where this machine lacks it: an agent would take an empty
+ * folder for a site that it has to invent.
+ */
 export async function prepareSiteBranch(
-  _repo: string,
-  _card: Readonly<Card>,
-  _cloud: CloudAccess | null,
-): Promise<void> {}
+  repo: string,
+  card: SiteCard,
+  cloud: CloudAccess | null,
+): Promise<void> {
+  if (!card.siteId || (await commitAt(repo, branchRefOf(card)))) return;
+  try {
+    const source = await sourceOf(card, cloud);
+    const build = await fetchSiteBuild(repo, source, card.id);
+    await beginSiteBranch(repo, card, card.dnaOutputSlug, build);
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    const reason = errorMessage(error);
+    const sentence = `The site that this card changes could not be fetched, so nothing was started: ${reason}`;
+    throw new RpcError("PRECONDITION_FAILED", sentence);
+  }
+}
+
+/** As the list has it now; while that can't be asked, where the card found it. */
+async function sourceOf({ siteId, dnaRepoPath }: SiteCard, cloud: CloudAccess | null): Promise<SiteSource> {
+  const known: SiteSource | null = dnaRepoPath ? { kind: "shared", repoPath: dnaRepoPath } : null;
+  try {
+    if (!cloud) throw new Error("the team cloud is not connected");
+    const { workersUrl, apiToken } = cloud;
+    const sites = await deployedSites({ baseUrl: withoutTrailingSlashes(workersUrl), apiToken }).list();
+    const row = sites.find(({ id }) => id === siteId);
+    const source = (row && siteSource(row, dnaRepo() ?? null)) ?? known;
+    if (source) return source;
+  } catch (error) {
+    if (!known) throw error;
+    logWarning("site-update", `the registry could not be read: ${errorMessage(error)}`);
+    return known;
+  }
+  throw new Error("it is not in the registry");
+}
+
+/** Takes back what `beginSiteBranch` made, for a card that never came to be. */
+export async function forgetSiteBranch(repo: string, card: Pick<Card, "id" | "linkedTask">): Promise<void> {
+  for (const ref of [branchRefOf(card), siteRef(card.id), ownRef(card.id)])
+    await cloneGit(repo, ["update-ref", "-d", ref], { check: false });
+}

@@ -1,4 +1,4 @@
-import { ownValue } from "../../../common/json.js";
+import { ownValue, parseJson } from "../../../common/json.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { StudioBundle } from "../studio/studio-exports.js";
 import type { StudioDeploySource, StudioUpdate } from "./deploy-target.js";
@@ -23,7 +23,7 @@ function placesOf({ publishUrl, designId }: StudioDeploySource, siteUrl: string)
 export function studioDeploySteps(source: StudioDeploySource, siteUrl: string): string[] {
   const { designId, designDir, dnaFile, bundle } = source;
   const { base, uploads } = placesOf(source, siteUrl);
-  const selectors = mountSelectors(bundle.mountScript);
+  const selectors = mountSelectors(bundle.mountScript ?? "");
   const mounts = selectors.length > 0 ? ` (${selectors.join(", ")})` : "";
   const scene = `${uploads}/${ENGINE}?v=${versionOf(bundle, ENGINE)}`;
   return [
@@ -139,7 +139,8 @@ function versionOf({ sha256 }: Pick<StudioBundle, "sha256">, file: string): stri
 
 /** The elements that the scene is mounted on. */
 function mountSelectors(script: string): string[] {
-  return [...script.matchAll(/"selector"\s*:\s*"((?:[^"\\]|\\.)*)"/g)].map(([, selector = ""]) =>
-    selector.replaceAll("\\u003c", "<").replaceAll('\\"', '"'),
-  );
+  const texts = script.matchAll(/"selector"\s*:\s*("(?:[^"\\]|\\.)*")/g);
+  return [...texts]
+    .map(([, text = ""]) => parseJson(text))
+    .filter((selector) => typeof selector === "string");
 }

@@ -10,7 +10,7 @@ import type { Publishing } from "./use-publish.js";
 
 /** What came of the last publishing, until it is closed. */
 export function PublishBanners({ publish: { news, dismiss } }: { publish: Publishing }) {
-  const { error, needsRestart, showcase, dnaSyncAlert } = news;
+  const { error, needsRestart, showcase, dnaSyncAlert, siteAlert } = news;
   return (
     <>
       {error && (
@@ -38,6 +38,12 @@ export function PublishBanners({ publish: { news, dismiss } }: { publish: Publis
           {` ${dnaSyncAlert.title}. The design is live and the preview URL works, but its source was not pushed to the shared repo, so teammates can't pull it for revisions.`}
           <Line className="text-muted">{dnaSyncAlert.hint}</Line>
           <Line className="font-mono text-label">{dnaSyncAlert.detail}</Line>
+        </Banner>
+      )}
+      {siteAlert && (
+        <Banner onClose={() => dismiss("siteAlert")}>
+          <Strong>Published, but the client's site is as it was.</Strong>
+          {` ${siteAlert}`}
         </Banner>
       )}
       {showcase?.showcaseError && (

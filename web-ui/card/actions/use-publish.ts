@@ -20,6 +20,7 @@ export interface PublishNews {
   needsRestart?: boolean;
   showcase?: PublishedDesign;
   dnaSyncAlert?: PublishedDesign["dnaSyncAlert"];
+  siteAlert?: PublishedDesign["siteAlert"];
 }
 
 export type Publishing = ReturnType<typeof usePublish>;
@@ -48,7 +49,8 @@ export function usePublish({ slug, cardId, edits }: OpenCard) {
       const published = await publishDesign({ slug, cardId }, request);
       gate.onPublishSuccess();
       setDialogOpen(false);
-      setNews({ showcase: published, dnaSyncAlert: published.dnaSyncAlert });
+      const { dnaSyncAlert, siteAlert } = published;
+      setNews({ showcase: published, dnaSyncAlert, siteAlert });
       if (!isShown()) showToast(`Published: ${published.url}`, "success");
     } catch (error) {
       takeFailure(error);

@@ -49,11 +49,12 @@ export function useDesignPublish(card: { slug: string; cardId: string }) {
 }
 
 /** The design is live by now, whatever else did not come true. */
-function tellWhatIsMissing({ dnaSyncAlert, showcaseError }: PublishedDesign): void {
+function tellWhatIsMissing({ dnaSyncAlert, siteAlert, showcaseError }: PublishedDesign): void {
   if (dnaSyncAlert)
     showToast(
       `Published, but not synced to the DNA repo. ${dnaSyncAlert.title}. ${dnaSyncAlert.hint}`,
       "warn",
     );
+  if (siteAlert) showToast(siteAlert, "warn");
   if (showcaseError) showToast(`Main publish OK, showcase sync failed. ${showcaseError}`, "warn");
 }

@@ -1,0 +1,54 @@
+import { withoutPalette } from "../../../common/designs/slugs.js";
+import { isObject, type JsonObject } from "../../../common/json.js";
+import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
+import type { DeployInfo, RepoDesign } from "../repo/repo-designs.js";
+
+/** What a registration says of a design. */
+export interface DnaFields {
+  client: string;
+  title: string;
+  design: string;
+  repo: string;
+  updatedAt: string;
+  deploy?: Partial<DeployInfo>;
+}
+
+const ORDER = ["client", "title", "design", "repo", "updatedAt", "version", "previewUrl", "sourceCardId"];
+
+/** The text of a design's `dna.json`. What was known of it before stays: by that the design's card is found. */
+export function dnaFileContent(known: JsonObject, { deploy, ...fields }: DnaFields): string {
+  const before = isObject(known.deploy) ? known.deploy : {};
+  const filled = Object.entries({ ...before, ...deploy }).filter(([, value]) => value);
+  const { deploy: _, ...rest }: JsonObject = { ...known, ...fields };
+  const first = ORDER.filter((key) => rest[key] !== undefined && rest[key] !== null);
+  const record = {
+    ...Object.fromEntries(first.map((key) => [key, rest[key]])),
+    ...Object.fromEntries(Object.entries(rest).filter(([key]) => !ORDER.includes(key))),
+    ...(filled.length > 0 && { deploy: Object.fromEntries(filled) }),
+  };
+  return `${JSON.stringify(record, null, 2)}\n`;
+}
+
+type DnaRow = SiteChanges & Pick<DeployedSite, "name">;
+
+/** The row of a site that its source describes. One without an address has not gone live. */
+export function rowFromDna(
+  repo: string,
+  repoPath: string,
+  { title, client, deploy }: Pick<RepoDesign, "title" | "client" | "deploy">,
+): DnaRow {
+  const liveUrl = deploy?.liveUrl;
+  return {
+    name: withoutPalette(title),
+    clientSlug: client,
+    repo,
+    repoPath,
+    ...(liveUrl && { liveUrl }),
+    status: liveUrl ? "deployed" : "candidate",
+  };
+}
+
+/** What a row that is there learns of it. A site that went live in another way stays so. */
+export function changesFromDna({ liveUrl, status, ...row }: DnaRow): SiteChanges {
+  return liveUrl ? { ...row, liveUrl, status } : row;
+}

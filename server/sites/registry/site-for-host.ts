@@ -1,0 +1,21 @@
+import type { DeployedSite } from "../../../common/records/deployed-site.js";
+
+/** The one live site behind a host name that has a source to change. Null where there is none, or more than one. */
+export function deployedSiteForHost(sites: readonly DeployedSite[], host: string): DeployedSite | null {
+  const wanted = plainHost(host);
+  const found = sites.filter(
+    ({ status, repoPath, liveUrl }) =>
+      status === "deployed" &&
+      repoPath?.trim() &&
+      liveUrl &&
+      URL.canParse(liveUrl) &&
+      plainHost(new URL(liveUrl).hostname) === wanted,
+  );
+  return found.length === 1 ? (found[0] ?? null) : null;
+}
+
+const plainHost = (host: string) =>
+  host
+    .trim()
+    .toLowerCase()
+    .replace(/^www\./, "");

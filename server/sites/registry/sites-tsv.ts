@@ -1,0 +1,96 @@
+import { type DeployedSite, SITE_STATUSES, type SiteStatus } from "../../../common/records/deployed-site.js";
+import { errorMessage } from "../../lib/log.js";
+
+const COLUMNS = ["id", "status", "liveUrl", "name", "repoPath"] as const;
+
+/** The first line of the table. */
+export const SITES_TSV_HEADER = COLUMNS.join("\t");
+
+/** Each value as it is written. */
+export type SiteTsvRow = Record<(typeof COLUMNS)[number], string>;
+
+export function formatSitesTsv(sites: readonly DeployedSite[]): string {
+  const cell = (value: string | null | undefined) => (value ?? "").replace(/[\t\r\n]+/g, " ");
+  const lines = sites.map((site) => COLUMNS.map((column) => cell(site[column])).join("\t"));
+  return `${[SITES_TSV_HEADER, ...lines].join("\n")}\n`;
+}
+
+/** A faulty line costs no other. */
+export function parseSitesTsv(text: string): { rows: SiteTsvRow[]; errors: string[] } {
+  const [header, ...lines] = text.trimEnd() ? text.split(/\r?\n/) : [];
+  const rows: SiteTsvRow[] = [];
+  const errors: string[] = [];
+  if (header === undefined) return { rows, errors };
+  if (header !== SITES_TSV_HEADER) {
+    errors.push(`line 1: expected header "${SITES_TSV_HEADER}", got "${header}"`);
+    return { rows, errors };
+  }
+  for (const [index, line] of lines.entries()) {
+    if (!line.trim()) continue;
+    const values = line.split("\t");
+    const [id = "", status = "", liveUrl = "", name = "", repoPath = ""] = values;
+    const at = `line ${index + 2}`;
+    if (values.length !== COLUMNS.length)
+      errors.push(`${at}: expected ${COLUMNS.length} tab-separated columns, got ${values.length}`);
+    else if (!id) errors.push(`${at}: id is required`);
+    else rows.push({ id, status, liveUrl, name, repoPath });
+  }
+  return { rows, errors };
+}
+
+export interface SiteEdits {
+  updates: (SiteTsvRow & { status: SiteStatus })[];
+  unchanged: number;
+  errors: string[];
+}
+
+/** What of a table differs from the list. The place of a site's source is only shown. */
+export function planSiteEdits(rows: readonly SiteTsvRow[], existing: readonly DeployedSite[]): SiteEdits {
+  const known = new Map(existing.map((site) => [site.id, site]));
+  const plan: SiteEdits = { updates: [], unchanged: 0, errors: [] };
+  for (const row of rows) {
+    const { id, liveUrl, name } = row;
+    const status = SITE_STATUSES.find((each) => each === row.status);
+    const site = known.get(id);
+    if (!status)
+      plan.errors.push(`${id}: status must be one of ${SITE_STATUSES.join(", ")} (got "${row.status}")`);
+    else if (!site) plan.errors.push(`${id}: no site with this id in the registry`);
+    else if (status === "deployed" && !liveUrl.trim())
+      plan.errors.push(`${id}: status is "deployed" but liveUrl is empty`);
+    else if (status === site.status && liveUrl === (site.liveUrl ?? "") && name === site.name)
+      plan.unchanged += 1;
+    else plan.updates.push({ ...row, status });
+  }
+  return plan;
+}
+
+export interface AppliedEdits {
+  updated: number;
+  unchanged: number;
+  rejected: number;
+  errors: string[];
+  failures: string[];
+}
+
+/** Sends each row that differs. One that is refused holds up no other. */
+export async function applySiteEdits({
+  rows,
+  existing,
+  dryRun,
+  send,
+}: {
+  rows: readonly SiteTsvRow[];
+  existing: readonly DeployedSite[];
+  dryRun: boolean;
+  send(row: SiteEdits["updates"][number]): Promise<void>;
+}): Promise<AppliedEdits> {
+  const { updates, unchanged, errors } = planSiteEdits(rows, existing);
+  const failures: string[] = [];
+  for (const row of dryRun ? [] : updates) {
+    await send(row).catch((error: unknown) => failures.push(`${row.id}: ${errorMessage(error)}`));
+  }
+  return {
+    updated: updates.length - failures.length,
+    ...{ unchanged, rejected: errors.length, errors, failures },
+  };
+}

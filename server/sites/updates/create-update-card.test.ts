@@ -1,0 +1,93 @@
+import { rm } from "node:fs/promises";
+import { expect, it, vi } from "vitest";
+import { git } from "../../../test/bench/index.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import { openLiveSite } from "./updates.fixture.js";
+
+const PAGES = { "index.html": "Acme" };
+
+it("begins a card with the site, and again wherever the card is taken up", async () => {
+  const { ctx, slug, host, shared, update, cloud } = await openLiveSite(PAGES);
+  const { card, git: run, worktreePath } = await update("New phone");
+  expect(card).toMatchObject({
+    ...{ prompt: "Change acme", originalPrompt: "Change acme", dnaOutputSlug: "acme", siteId: "7" },
+    ...{ dnaRepoPath: "clients/acme/site", baseRef: "dna-base", skills: ["dna"] },
+  });
+  expect(await run("status", "--porcelain")).toBe("");
+  const repo = (await ctx.registry.get(slug))?.repoPath ?? "";
+  const forget = async () => {
+    await rm(worktreePath, { recursive: true, force: true });
+    await git(repo, "worktree", "prune");
+    await git(repo, "branch", "-D", `plenara/${card.id}`);
+  };
+  const prepare = () => ctx.designs.prepareSiteBranch(repo, card, ctx.getCloudConfig());
+  const page = () => git(repo, "show", `plenara/${card.id}:output/acme/index.html`);
+
+  await forget();
+  await shared.colleague.push({ "clients/acme/new/output/index.html": "Newer" });
+  Object.assign(host.sites[0] ?? {}, { repoPath: "clients/acme/new" });
+  await prepare();
+  expect(await page()).toBe("Newer");
+
+  await forget();
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  cloud.replace("GET /api/deployed-sites", { status: 500, json: {} });
+  await prepare();
+  expect(await page()).toBe("Acme");
+
+  await forget();
+  await shared.colleague.push({ "clients/acme/site/output/index.html": null });
+  await expect(prepare()).rejects.toMatchObject({
+    code: "PRECONDITION_FAILED",
+    message: expect.stringContaining("clients/acme/site has no build in the monorepo."),
+  });
+});
+
+it.each<[string, (board: BoardStore) => void, string]>([
+  [
+    "a board that forgets the card's folder",
+    (board) => {
+      const { updateCard } = board;
+      vi.spyOn(board, "updateCard").mockImplementation(async (id, patch) => {
+        const { dnaOutputSlug: _, ...card } = await updateCard.call(board, id, patch);
+        return card;
+      });
+    },
+    "The team board did not store this update's folder.",
+  ],
+  [
+    "a board that is out of reach",
+    (board) => void vi.spyOn(board, "updateCard").mockRejectedValue(new Error("offline")),
+    "offline",
+  ],
+])("leaves nothing behind for %s", async (_, disturb, message) => {
+  const { ctx, slug, board, update } = await openLiveSite(PAGES);
+  disturb(board);
+  await expect(update("New phone")).rejects.toThrow(message);
+  expect(await board.getCards()).toEqual([]);
+  const repo = (await ctx.registry.get(slug))?.repoPath ?? "";
+  expect(await git(repo, "for-each-ref", "--format=%(refname)", "refs/plenara", "refs/heads/plenara")).toBe(
+    "",
+  );
+});
+
+it("asks for nothing as long as a card is not whole, so that a killed server leaves nothing to start", async () => {
+  const { board, update } = await openLiveSite(PAGES);
+  const store = vi.spyOn(board, "updateCard").mockReturnValue(new Promise(() => undefined));
+  void update("New phone");
+  await vi.waitFor(() => expect(store).toHaveBeenCalled(), { timeout: 20_000 });
+  const [card, ...others] = await board.getCards();
+  expect(others).toEqual([]);
+  expect(card).toMatchObject({ prompt: "This card is still being prepared. There is nothing to do yet." });
+  expect(store.mock.lastCall?.[1]).toMatchObject({ prompt: "Change acme", siteId: "7" });
+});
+
+it("makes no card for a site without pages", async () => {
+  const { board, site, update } = await openLiveSite(PAGES);
+  for (const [repoPath, message] of [
+    ["clients/acme/gone", "clients/acme/gone has no build in the monorepo. It may have been moved"],
+    ["../../etc", "../../etc has no build in the monorepo."],
+  ] as const)
+    await expect(update("One", { site: { ...site, repoPath } })).rejects.toThrow(message);
+  expect(await board.getCards()).toEqual([]);
+});

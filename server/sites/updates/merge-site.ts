@@ -1,0 +1,119 @@
+import { access } from "node:fs/promises";
+import { join } from "node:path";
+import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
+import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
+import { tryMerge } from "../../agents/git/try-merge.js";
+import { unfinishedIn } from "../../agents/git/unfinished.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { listDesignRepoFiles } from "../publish/design-files.js";
+import { cloneGit, cloneGitLine, IDENTITY, WITHOUT_USERS_RULES } from "../repo/clone-git.js";
+import { commitAt, commitSite, keepBytes, siteRef } from "./site-commits.js";
+
+/** Where a card has its pages: a checkout, and the folder in it. */
+export interface CardPages {
+  checkout: string;
+  folder: string;
+}
+
+const SHOWN_FILES = 10;
+const environment = () => ({ ...process.env, ...IDENTITY });
+
+/**
+ * Brings what others have published for a site into a card's branch. Whatever both changed is for the agent: nothing is
+ * published before it has merged the commit that the refusal names.
+ */
+export async function mergeSite(pages: CardPages, cardId: string, published: string | null): Promise<void> {
+  const { checkout, folder } = pages;
+  await assertFolderTrusted(checkout, "git");
+  await keepBytes(checkout);
+  await refuseUnfinished(checkout);
+  await commitPages(pages);
+  if (!published) return;
+  const remembered = await commitAt(checkout, siteRef(cardId));
+  // Without a common state, whatever differs is for the agent.
+  const known = remembered ?? (await commitAt(checkout, `refs/heads/${DESIGN_BASE_BRANCH}`));
+  if (!known) return;
+  const now = await commitSite(checkout, known, folder, published, "What was published for this site since");
+  if (now !== remembered) await cloneGit(checkout, ["update-ref", siteRef(cardId), now, remembered ?? ""]);
+  const failed = await tryMerge(checkout, now, [], environment());
+  if (!failed) return;
+  const files = await unmergedFiles(checkout);
+  await failed.abort();
+  const what = files ? `${files} changed both in this card and on the site` : failed.output;
+  throw refusal(
+    `What was published for this site meanwhile could not be merged: ${what}. Nothing was published. Have the card's agent run \`git merge ${now}\` and settle it, then publish again.`,
+  );
+}
+
+async function refuseUnfinished(checkout: string): Promise<void> {
+  const command = await unfinishedIn(checkout);
+  if (!command) return;
+  const commit = await commitAt(checkout, "MERGE_HEAD");
+  const files = await unmergedFiles(checkout);
+  const what = `${commit ? ` of ${commit}` : ""}${files ? ` (${files})` : ""}`;
+  throw refusal(
+    `A git ${command}${what} is not finished in this card's worktree, so nothing was published. Have its agent settle and commit it, then publish again.`,
+  );
+}
+
+async function unmergedFiles(checkout: string): Promise<string> {
+  const { stdout } = await cloneGit(checkout, ["diff", "--name-only", "--diff-filter=U", "-z"]);
+  const files = stdout.split("\0").filter(Boolean);
+  const more = files.length > SHOWN_FILES ? ` and ${files.length - SHOWN_FILES} more` : "";
+  return files.slice(0, SHOWN_FILES).join(", ") + more;
+}
+
+const refusal = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
+
+/** Only what publishing takes: dependencies and notes may lie beside it. */
+export async function commitPages({ checkout, folder }: CardPages): Promise<void> {
+  const files = (await listDesignRepoFiles(join(checkout, folder))).map((path) => `${folder}/${path}`);
+  const tracked = await cloneGit(checkout, ["ls-files", "-z", "--", folder]);
+  const there = new Set(files);
+  const gone: string[] = [];
+  for (const path of new Set(tracked.stdout.split("\0").filter(Boolean)))
+    if (!there.has(path) && !(await isThere(join(checkout, path)))) gone.push(path);
+  const paths = [...files, ...gone];
+  if (paths.length === 0) return;
+  const run = async (command: readonly string[]) => {
+    const listed = ["--pathspec-from-file=-", "--pathspec-file-nul"];
+    const args = [...WITHOUT_USERS_RULES, "--literal-pathspecs", ...command, ...listed];
+    return gitRunPastLock(checkout, args, { input: paths.join("\0"), env: environment() });
+  };
+  const added = await run(["add", "-f", "-A"]);
+  if (added.code !== 0) throw new Error(`The pages could not be committed: ${added.stderr.trim()}`);
+  const committed = await run(["commit", "--quiet", "-m", "Pages as they are published"]);
+  // Without a word where they are as they were.
+  if (committed.code !== 0 && committed.stderr.trim())
+    throw new Error(`The pages could not be committed: ${committed.stderr.trim()}`);
+}
+
+function isThere(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+/**
+ * Notes what the site has from this card, so that the next merge begins there. The agent may have gone on since: its
+ * newer work stays, and the published state counts as merged.
+ */
+export async function rememberPublished(pages: CardPages, cardId: string, published: string): Promise<void> {
+  const { checkout, folder } = pages;
+  await assertFolderTrusted(checkout, "git");
+  for (;;) {
+    const head = await cloneGitLine(checkout, ["rev-parse", "HEAD"]);
+    const commit = await commitSite(checkout, head, folder, published, "What this card has published");
+    if (commit !== head) {
+      const join = ["commit-tree", `${head}^{tree}`, "-p", head, "-p", commit, "-m", "Go on from there"];
+      const joined = await cloneGitLine(checkout, join);
+      const moved = await cloneGit(checkout, ["update-ref", "HEAD", joined, head], { check: false });
+      // The agent has just committed something.
+      if (moved.code !== 0) continue;
+    }
+    await cloneGit(checkout, ["update-ref", siteRef(cardId), commit]);
+    return;
+  }
+}

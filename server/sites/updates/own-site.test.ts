@@ -1,0 +1,67 @@
+import { expect, it, vi } from "vitest";
+import { git } from "../../../test/bench/index.js";
+import { designCloseRefusal } from "../../agents/designs/design-gate.js";
+import { publishPreview } from "../publish/publish-preview.js";
+import { openColleague } from "../repo/design-repo.fixture.js";
+import { openLiveSite } from "./updates.fixture.js";
+
+it("leaves the change to a site with its own repository on a branch there", async () => {
+  const { ctx, slug, board, host, shared, site, update } = await openLiveSite({});
+  const origin = await shared.github.addRepo("acme/website");
+  const colleague = await openColleague(origin, `${shared.place.tmpDir}/webmaster`);
+  const page = "Team\n\n\nPhone\n";
+  await colleague.push({
+    "public/index.html": page,
+    "public/.htaccess": "Deny",
+    ".gitattributes": "*.html text eol=crlf\n",
+    ".gitignore": "*.log\n",
+    "build.js": "build()",
+  });
+  const own = { ...site, repo: `file://${origin}`, repoPath: "public" };
+  Object.assign(host.sites[0] ?? {}, own);
+
+  const one = await update("New phone", { site: own });
+  expect(await one.git("ls-tree", "-r", "--name-only", "HEAD", "output/acme")).toBe(
+    "output/acme/.htaccess\noutput/acme/index.html",
+  );
+  await one.write("index.html", page.replace("Phone", "New phone"));
+  await one.write("debug.log", "noise");
+  await one.write("node_modules/a/index.js", "noise");
+  await colleague.push({ "public/index.html": page.replace("Team", "New team") });
+  const publish = () => publishPreview(ctx, { slug, cardId: one.card.id, clientSlug: "acme" });
+  expect(await publish()).toMatchObject({ siteAlert: null, dnaSyncAlert: null });
+
+  const branch = `plenara/${one.card.id}`;
+  const changed = await git(origin, "diff", "--name-only", `main~1..${branch}`);
+  expect(changed).toBe("public/index.html");
+  await git(colleague.dir, "pull", "--quiet", "--no-rebase", "--no-edit", "origin", branch);
+  expect(await git(colleague.dir, "show", "HEAD:public/index.html")).toContain("New team");
+  expect(await git(colleague.dir, "show", "HEAD:public/index.html")).toContain("New phone");
+
+  await one.write("about.html", "About");
+  await publish();
+  expect(await git(origin, "rev-list", "--count", `main..${branch}`)).toBe("2");
+  const card = await board.getCard(one.card.id);
+  expect(card?.notes?.split(`the branch ${branch}`)).toHaveLength(2);
+  expect(card?.dnaRepoPath).toBeUndefined();
+  expect(card && designCloseRefusal(card)).toBeNull();
+  expect(await shared.subjects()).toEqual(["From a colleague"]);
+
+  // Another machine knows nothing of the card but what the team has.
+  const repo = (await ctx.registry.get(slug))?.repoPath ?? "";
+  await git(repo, "worktree", "remove", "--force", one.worktreePath);
+  for (const ref of (await git(repo, "for-each-ref", "--format=%(refname)", "refs/plenara")).split("\n"))
+    await git(repo, "update-ref", "-d", ref);
+  await git(repo, "branch", "-D", branch);
+  if (card) await ctx.designs.prepareSiteBranch(repo, card, ctx.getCloudConfig());
+  expect(await git(repo, "show", `${branch}:output/acme/about.html`)).toBe("About");
+});
+
+it("tells no password of an address", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { site, update } = await openLiveSite({});
+  const own = { ...site, repo: "https://ann:s3cret@127.0.0.1:1/acme.git", repoPath: "." };
+  const refused = await update("One", { site: own }).catch(String);
+  expect(refused).toMatch(/^Error: Failed to fetch https:\/\/127\.0\.0\.1:1\/acme\.git: /);
+  expect(refused).not.toContain("s3cret");
+});

@@ -1,0 +1,137 @@
+import { randomUUID } from "node:crypto";
+import { cp, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { IGNORED_DESIGN_DIRS } from "../../../common/designs/file-rules.js";
+import { branchForWorktree } from "../../../common/worktree-label.js";
+import { resolvesInside } from "../../agents/git/inside.js";
+import { gitRun } from "../../agents/git/run-git.js";
+import { ENDPOINTS } from "../../lib/endpoints.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { isOnGitHub, listedRepo, repoUrl, withoutLogins } from "../registry/repo-address.js";
+import type { SiteSource } from "../registry/site-source.js";
+import { cloneGit, cloneGitLine, networkFailure, remoteGit } from "../repo/clone-git.js";
+import { findBuild } from "./find-build.js";
+import { keepBytes } from "./site-commits.js";
+
+type OwnSource = Extract<SiteSource, { kind: "own" }>;
+
+interface OwnSite {
+  /** The commit of the site's repository that its pages are of. */
+  commit: string;
+  tree: string;
+  folder: string;
+}
+
+/** Keeps the commit of the site's repository that a card goes on from. */
+export const ownRef = (cardId: string) => `refs/plenara/own/${assertPlainName(cardId, "card id")}`;
+
+/** A card that another machine has begun is taken up where its branch of the site's repository is. */
+export async function fetchOwnSite(repo: string, source: OwnSource, cardId?: string): Promise<OwnSite> {
+  await keepBytes(repo);
+  const branch = cardId && `refs/heads/${branchForWorktree(cardId)}`;
+  const commit = (branch && (await fetchRef(repo, source, branch))) || (await fetchRef(repo, source, "HEAD"));
+  const build = commit && (await findBuild(repo, commit, source.repoPath));
+  if (!build) {
+    const sentence = `${withoutLogins(source.repo)} has no ${source.repoPath} directory. Fix the site's path in the registry.`;
+    throw new Error(sentence);
+  }
+  return { commit, tree: build.tree, folder: build.folder };
+}
+
+/** Null where the repository has no such reference. */
+async function fetchRef(repo: string, { repo: site }: OwnSource, ref: string): Promise<string | null> {
+  const url = repoUrl(site);
+  const kept = `refs/plenara/fetched/${randomUUID()}`;
+  const args = ["fetch", "--quiet", "--no-tags", "--depth", "1", "--", url, `+${ref}:${kept}`];
+  const fetched = await remoteGit(repo, args, { isGitHub: isOnGitHub(url) });
+  if (!fetched.ok) {
+    if (/couldn't find remote ref/i.test(fetched.stderr)) return null;
+    throw new Error(`Failed to fetch ${withoutLogins(site)}: ${withoutLogins(networkFailure(fetched))}`);
+  }
+  const commit = await cloneGitLine(repo, ["rev-parse", kept]);
+  // The caller's own reference, or git's patience with what is new, keeps the commit from here on.
+  await cloneGit(repo, ["update-ref", "-d", kept]);
+  return commit;
+}
+
+export interface OwnPush {
+  branch: string;
+  /** Where people find the branch. */
+  address: string;
+}
+
+/**
+ * Pushes a card's pages to a branch of the site's repository; null when nothing has changed there. Not to the one that is
+ * live: some hosts deploy that at once.
+ */
+export async function pushOwnSite(
+  repo: string,
+  source: OwnSource,
+  card: { id: string; title: string },
+  pages: string,
+): Promise<OwnPush | null> {
+  await keepBytes(repo);
+  const known = await cloneGitLine(repo, ["rev-parse", "--verify", "--quiet", ownRef(card.id)], {
+    check: false,
+  });
+  const build = known ? await findBuild(repo, known, source.repoPath) : null;
+  const base = build ? { ...build, commit: known } : await fetchOwnSite(repo, source, card.id);
+  const commit = await commitPages(repo, base, card, pages);
+  const branch = branchForWorktree(card.id);
+  const url = repoUrl(source.repo);
+  if (commit !== base.commit) {
+    const args = ["push", "--quiet", "--", url, `${commit}:refs/heads/${branch}`];
+    const pushed = await remoteGit(repo, args, { isGitHub: isOnGitHub(url) });
+    if (!pushed.ok) {
+      const reason = withoutLogins(networkFailure(pushed));
+      throw new Error(`The change did not reach ${withoutLogins(source.repo)}: ${reason}`);
+    }
+    await cloneGit(repo, ["update-ref", ownRef(card.id), commit]);
+  } else if (!(await fetchRef(repo, source, `refs/heads/${branch}`))) return null;
+  const name = listedRepo(source.repo);
+  const address = isOnGitHub(url)
+    ? `https://${ENDPOINTS.githubHost}/${name}/tree/${branch}`
+    : `${name}#${branch}`;
+  return { branch, address };
+}
+
+/** In a checkout of its own, so that the site's rules say what is part of it, and not the user's. */
+async function commitPages(
+  repo: string,
+  { commit, folder }: OwnSite,
+  { id, title }: { id: string; title: string },
+  pages: string,
+): Promise<string> {
+  const workshop = await mkdtemp(join(tmpdir(), "plenara-site-"));
+  const checkout = join(workshop, "site");
+  try {
+    await gitRun(repo, ["worktree", "add", "--quiet", "--detach", checkout, commit], { check: true });
+    const target = join(checkout, folder);
+    if (!(await resolvesInside(checkout, target)))
+      throw new Error(`${folder} leads out of the site's repository.`);
+    await replacePages(target, pages);
+    const kept = [...IGNORED_DESIGN_DIRS].map((name) => `:(exclude,glob)**/${name}/**`);
+    const add = ["-c", "core.excludesFile=/dev/null", "add", "-A", "--", ".", ...kept];
+    await gitRun(checkout, add, { check: true });
+    const { code } = await cloneGit(checkout, ["diff", "--cached", "--quiet"], { check: false });
+    if (code === 0) return commit;
+    await assertFolderTrusted(checkout, "git");
+    await cloneGit(checkout, ["commit", "--quiet", "-m", `${title}\n\nCard ${id} of Plenara`]);
+    return await cloneGitLine(checkout, ["rev-parse", "HEAD"]);
+  } finally {
+    await gitRun(repo, ["worktree", "remove", "--force", checkout]).catch(() => undefined);
+    await rm(workshop, { recursive: true, force: true });
+  }
+}
+
+/** What belongs to no site is neither taken away nor brought. */
+async function replacePages(target: string, pages: string): Promise<void> {
+  await mkdir(target, { recursive: true });
+  const namesIn = async (folder: string) =>
+    (await readdir(folder)).filter((name) => !IGNORED_DESIGN_DIRS.has(name.toLowerCase()));
+  for (const name of await namesIn(target)) await rm(join(target, name), { recursive: true, force: true });
+  for (const name of await namesIn(pages))
+    await cp(join(pages, name), join(target, name), { recursive: true, verbatimSymlinks: true });
+}

@@ -1,0 +1,20 @@
+import { gitRead } from "../../agents/git/run-git.js";
+
+/** Why a site may not be published yet: its source has not reached its own repository. Null when it has. */
+export async function siteRepoReadiness(folder: string): Promise<string | null> {
+  const inside = await gitRead(folder, ["rev-parse", "--git-dir"]);
+  // Without git nobody knows.
+  if (inside.code === -1) throw new Error(inside.stderr);
+  if (inside.code !== 0)
+    return `${folder} is not a git repository, so there is nowhere for this site's source to have reached.`;
+  const { stdout: status } = await gitRead(folder, ["status", "--porcelain"], { check: true });
+  const changes = status.split("\n").filter(Boolean).length;
+  if (changes > 0)
+    return `This site has ${changes} uncommitted change${changes === 1 ? "" : "s"}. Commit and push them, then publish.`;
+  const unpushed = await gitRead(folder, ["rev-list", "--count", "@{u}..HEAD"]);
+  if (unpushed.code !== 0)
+    return "This site's branch is not tracking a remote, so its source has never reached GitHub. Push it, then publish.";
+  const commits = Number(unpushed.stdout.trim());
+  if (commits === 0) return null;
+  return `This site has ${commits} commit${commits === 1 ? "" : "s"} that are not pushed. Push them, then publish.`;
+}

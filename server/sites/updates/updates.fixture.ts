@@ -1,0 +1,39 @@
+import { join } from "node:path";
+import type { DeployedSite } from "../../../common/records/deployed-site.js";
+import { git } from "../../../test/bench/index.js";
+import { ensureDesignDnaProject } from "../designs/design-project.js";
+import { openPublishing } from "../publish/publishing.fixture.js";
+import { writeText } from "../repo/design-repo.fixture.js";
+import { createSiteUpdateCard } from "./create-update-card.js";
+
+/** A site that is live, made of a design in the shared repository. */
+export async function openLiveSite(files: Record<string, string>, place = "clients/acme/site") {
+  const publishing = await openPublishing();
+  const { ctx, shared, host } = publishing;
+  const slug = await ensureDesignDnaProject(ctx.registry);
+  const below = Object.entries(files).map(([path, text]) => [`${place}/output/${path}`, text]);
+  if (below.length > 0) await shared.colleague.push(Object.fromEntries(below));
+  const site: DeployedSite = {
+    ...{ id: "7", name: "Acme", clientSlug: "acme", repoPath: place },
+    ...{ status: "deployed", liveUrl: "https://acme.example" },
+  };
+  host.sites.push({ ...site });
+  return {
+    ...{ ...publishing, slug, site },
+    /** A card that changes the site, and the folder of its pages. */
+    async update(title: string, more: { site?: DeployedSite } = {}) {
+      const { card, worktreePath } = await createSiteUpdateCard(ctx, slug, more.site ?? site, {
+        title,
+        prompt: (folder) => `Change ${folder}`,
+      });
+      const pages = join(worktreePath, "output", card.dnaOutputSlug ?? "");
+      return {
+        ...{ card, worktreePath, pages },
+        write: (path: string, text: string) => writeText(join(pages, path), text),
+        git: (...args: string[]) => git(worktreePath, ...args),
+      };
+    },
+    /** A file of the site's source, as the list names it. */
+    published: (path: string) => shared.published(`${host.sites[0]?.repoPath}/output/${path}`),
+  };
+}

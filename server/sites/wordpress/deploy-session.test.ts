@@ -1,0 +1,84 @@
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { dirname } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import type { ServerContext } from "../../api/context.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { getDeployCredentialsDir, getWordpressDeploysRepoDir } from "../../store/paths.js";
+import { sweepDeployCredentials, writeWpDeployCredentials } from "./deploy-credentials.js";
+import { rirorazConfigPath } from "./riroraz-file.js";
+
+let ctx: ServerContext;
+let app: ReturnType<typeof createAppCaller>;
+beforeEach(() => {
+  openPlace({ apply: true });
+  ctx = createServerContext(defaultConfig());
+  app = createAppCaller(ctx);
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+});
+
+const add = (name: string, siteUrl: string) =>
+  app.sites.upsert({
+    ...{ name, siteUrl, authMethod: "ssh-alias", sshAlias: "prod" },
+    ...{ wpUsername: "ann", wpAppPassword: "s3cret" },
+  });
+const deploy = async (wpSiteId: string) => {
+  const design = { dnaSlug: "acme", dnaName: "Acme", dnaUrl: "https://designs.example/acme/v1/" };
+  const { itemId, cardId } = await app.coworker.runWpDeploy({ ...design, wpSiteId, mode: "deploy" });
+  return { cardId, item: await (await ctx.getCoworkerStore()).get(itemId) };
+};
+
+it("begins no deploy that could reach another site", async () => {
+  const { id } = await add("Acme (prod)", "https://acme.example");
+  await add("Acme Prod", "https://other.example");
+  const { cardId, item } = await deploy(id);
+  expect(cardId).toBeUndefined();
+  expect(item).toMatchObject({
+    ...{ type: "wpdeploy", title: "Deploy Acme", status: "failed" },
+    error: expect.stringMatching(/"Acme \(prod\)" \(acme\.example\) and "Acme Prod" \(other\.example\)/),
+  });
+  expect((await deploy("gone")).item).toMatchObject({
+    error: "WordPress site not found in the registry.",
+  });
+});
+
+it("first leads the agents' tool to where the site is now, and fails when it can't", async () => {
+  const { id } = await add("Acme", "https://acme.example");
+  mkdirSync(dirname(rirorazConfigPath()), { recursive: true });
+  writeFileSync(
+    rirorazConfigPath(),
+    JSON.stringify({ sites: { acme: { host: "old.example", mode: "full" } } }),
+  );
+  const { getBoardManager } = ctx;
+  ctx.getBoardManager = () => Promise.reject(new Error("offline"));
+  expect((await deploy(id)).item).toMatchObject({ status: "failed", error: "offline" });
+  expect(JSON.parse(readFileSync(rirorazConfigPath(), "utf8")).sites.acme.host).toBe("acme.example");
+
+  ctx.getBoardManager = getBoardManager;
+  writeFileSync(rirorazConfigPath(), "{");
+  expect((await deploy(id)).item).toMatchObject({
+    error: expect.stringContaining("exists but could not be read"),
+  });
+  const { slug } = await app.coworker.ensureWpDeployProject();
+  expect(await (await getBoardManager(slug)).getCards()).toEqual([]);
+});
+
+it("finds its project by the folder, since the user may have one of that name", async () => {
+  const { id } = await ctx.registry.add("/home/me/deploys", "WordPress Deploys");
+  const { slug } = await app.coworker.ensureWpDeployProject();
+  expect(slug).not.toBe(await ctx.registry.resolveSlug(id));
+  expect(await ctx.registry.get(slug)).toMatchObject({ repoPath: getWordpressDeploysRepoDir() });
+  expect(await app.coworker.ensureWpDeployProject()).toEqual({ slug });
+});
+
+it("removes the logins of cards that are gone, a day later", async () => {
+  for (const id of ["live", "gone", "new"]) {
+    const path = await writeWpDeployCredentials(id, { host: "ssh.example", password: "s3cret" });
+    if (id !== "new") utimesSync(path, 0, 0);
+  }
+  await sweepDeployCredentials([{ id: "live" }]);
+  expect((await readdir(getDeployCredentialsDir())).sort()).toEqual(["live.json", "new.json"]);
+});

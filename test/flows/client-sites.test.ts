@@ -1,0 +1,186 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, it } from "vitest";
+import { storeDesignUpload } from "../../server/sites/designs/design-uploads.js";
+import { addStudioPublish } from "../../server/sites/studio/studio-records.js";
+import {
+  git,
+  makeRepo,
+  openDesignHost,
+  openGitHub,
+  openPlace,
+  openTeamCloud,
+  runProgram,
+} from "../bench/index.js";
+import { openSite, promptsOf } from "./session-server.js";
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const PASSWORDS = ["ssh-s3cret", "wp-s3cret"];
+
+function write(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+}
+
+it("deploys an export through an agent's question and a completed card, and its update after it", async () => {
+  const site = await openSite();
+  const { place } = site;
+  const cloud = await openTeamCloud();
+  await openDesignHost(cloud);
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const { api, crash } = await site.serve();
+  const [password = "", wpAppPassword = ""] = PASSWORDS;
+  const { id: wpSiteId } = await api.sites.upsert.mutate({
+    ...{ name: "Acme (prod)", siteUrl: "https://acme.example", authMethod: "password", host: "ssh.example" },
+    ...{ username: "deploy", password, wpUsername: "ann", wpAppPassword },
+  });
+
+  /** A published export with these pages. */
+  async function publish(designId: string, day: number, pages: Record<string, string>): Promise<void> {
+    const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
+    for (const [name, text] of Object.entries({ ...pages, "studio-engine.js": "" }))
+      write(join(dir, name), text);
+    const bundle = { files: ["studio-engine.js"], sha256: { "studio-engine.js": "1" } };
+    write(`${dir}.json`, JSON.stringify({ designId, designDir: dir, bundle }));
+    const url = `https://designs.example/${designId}/v${day}/`;
+    await addStudioPublish(designId, { version: day, url, publishedAt: "", slug: "s", dir });
+  }
+  const deploy = (designId: string, mode: "deploy" | "update") =>
+    api.studio.deployToWordpress.mutate({ designId, wpSiteId, mode });
+  const latest = async (designId: string) => (await api.studio.deploys.query({ designId }))[0];
+
+  await publish("acme", 1, { "index.html": "1", "about.html": "1", "team.html": "1" });
+  const first = await deploy("acme", "deploy");
+  const sessions = async () =>
+    (await api.session.get.query({ slug: first.slug, taskId: first.cardId }))?.state;
+  await eventually(sessions).toBe("review");
+  // It has only asked something.
+  expect(await latest("acme")).toMatchObject({ state: "running" });
+  const record = {
+    ...{ siteUrl: "https://www.acme.example", rirorazProfile: "acme-prod", designId: "acme" },
+    publishUrl: "https://designs.example/acme/v1/",
+    pages: [{ source: "index.html", slug: "home", id: 1 }],
+    ...{ snippets: [], assets: { "studio-engine.js": "1" } },
+  };
+  const text = `write: deploy-record.json ${JSON.stringify(record)}\nreply: Done.`;
+  await api.session.sendText.mutate({ slug: first.slug, taskId: first.cardId, text });
+  const written = join(place.worktreeDir, first.cardId, "deploy-record.json");
+  await eventually(() => existsSync(written)).toBe(true);
+  await eventually(sessions).toBe("review");
+  expect(await api.session.approve.mutate({ slug: first.slug, taskId: first.cardId })).toMatchObject({
+    ok: true,
+  });
+  expect(await latest("acme")).toMatchObject({ state: "done", record });
+
+  await publish("acme", 2, { "index.html": "1", "about.html": "2", "team.html": "2" });
+  await deploy("acme", "update");
+  expect(await latest("acme")).toMatchObject({ changedPages: ["about.html", "team.html"] });
+  await publish("bolt", 1, { "index.html": "1" });
+  const other = await deploy("bolt", "deploy");
+  expect(existsSync(join(place.worktreeDir, other.cardId, "deploy-record.json"))).toBe(false);
+
+  const answers = [await api.sites.list.query(), await api.coworker.listItems.query(), promptsOf(place)];
+  const { stdout, stderr } = await crash();
+  for (const secret of PASSWORDS) expect(JSON.stringify([answers, stdout, stderr])).not.toContain(secret);
+  const isTold = (file: string) => PASSWORDS.some((secret) => readFileSync(file, "utf8").includes(secret));
+  const told = readdirSync(place.dataDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && isTold(join(entry.parentPath, entry.name)))
+    .map(({ parentPath }) => parentPath);
+  expect(new Set(told)).toEqual(new Set([join(place.dataDir, "wp-deploy-creds")]));
+});
+
+it("updates a site with a repository of its own, and completes the card", async () => {
+  const site = await openSite();
+  const { place } = site;
+  const github = openGitHub(place);
+  const web = await makeRepo({ place, origin: true, at: join(place.home, "web") });
+  write(join(web, "index.html"), "Acme\n");
+  await git(web, "add", "-A");
+  await git(web, "commit", "--quiet", "-m", "Site");
+  await git(web, "push", "--quiet", "origin", "main");
+  const origin = await git(web, "remote", "get-url", "origin");
+  await github.addRepo("acme/designs");
+  const cloud = await openTeamCloud();
+  await openDesignHost(cloud);
+  cloud.sites.deployed.push({
+    ...{
+      id: 7,
+      name: "Acme",
+      clientSlug: "acme",
+      status: "deployed",
+      repo: `file://${origin}`,
+      repoPath: ".",
+    },
+  });
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(place, ["config", "set", "dnaRepo", "acme/designs"]);
+  const { api } = await site.serve();
+
+  const instructions = "write: output/acme/index.html New Acme\nreply: Done.";
+  const { uploadId } = await storeDesignUpload("New copy.txt.html", Buffer.from("Copy"));
+  const uploadIds = [uploadId, "gone"];
+  const started = await api.coworker.startSiteUpdate.mutate({ siteId: "7", instructions, uploadIds });
+  expect(await api.coworker.listItems.query()).toMatchObject([
+    { status: "handed-off", title: "\u{1F501} Update Acme" },
+  ]);
+  const { slug = "", cardId = "" } = started;
+  const task = { slug, taskId: cardId };
+  await eventually(async () => (await api.session.get.query(task))?.state).toBe("review");
+  expect(promptsOf(place).join()).toMatch(
+    /documents are in this worktree:\n- \.claude-uploads\/\d+-New-copy/,
+  );
+  await api.board.publishPreview.mutate({ slug, cardId, clientSlug: "acme" });
+  expect(await git(origin, "show", `plenara/${cardId}:index.html`)).toBe("New Acme");
+  expect(await git(origin, "show", "main:index.html")).toBe("Acme");
+  expect(await api.session.approve.mutate({ ...task, untracked: "leave" })).toMatchObject({ ok: true });
+
+  const refused = await api.coworker.startSiteUpdate.mutate({ siteId: "8", instructions });
+  expect(refused).toEqual({ itemId: expect.any(String) });
+  expect((await api.coworker.listItems.query())[0]).toMatchObject({
+    ...{ status: "failed", error: "That site is not in the registry." },
+  });
+});
+
+it("lists the sites as a table, and takes it back edited", async () => {
+  const place = openPlace({ apply: true });
+  const cloud = await openTeamCloud();
+  const run = async (...words: string[]) => {
+    const { stdout, stderr, code } = await runProgram(place, words);
+    return { stdout, stderr: stderr.trim(), code };
+  };
+  expect(await run("sites", "list")).toMatchObject({
+    ...{ code: 1, stdout: "" },
+    stderr: "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.",
+  });
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await run("config", "set", "cloud", JSON.stringify(settings));
+  for (const name of ["Acme", "Bolt", "Cora"])
+    cloud.sites.deployed.push({ id: name.toLowerCase(), name, status: "candidate" });
+
+  const { stdout } = await run("sites", "list");
+  const file = join(place.root, "sites.tsv");
+  write(
+    file,
+    stdout.replace("Acme", "Acme shop").replace("Bolt", "Bolt AG").replace("cora\tcandidate", "cora\tlive"),
+  );
+  expect(await run("sites", "apply", file)).toEqual({
+    code: 1,
+    stdout: "\nUpdated: 2, Unchanged: 0, Rejected: 1\n",
+    stderr: 'reject  cora: status must be one of candidate, deployed, retired (got "live")',
+  });
+  expect(cloud.sites.deployed.map(({ name }) => name)).toEqual(["Acme shop", "Bolt AG", "Cora"]);
+
+  cloud.sites.wordpress.push({ id: "w1", name: "Shop", siteUrl: "https://shop.example" });
+  const link = ["sites", "link-wordpress", "--site", "w1", "--name", "Shop", "--client", "shop"];
+  expect((await run(...link, "--live-url", "https://shop.example")).stdout).toBe(
+    "Linked Shop, status: deployed.\n",
+  );
+  expect((await run(...link)).stdout).toBe("Updated Shop (site-4), status: deployed.\n");
+  expect(cloud.sites.deployed).toHaveLength(4);
+
+  await openGitHub(place).addRepo("acme/designs");
+  await run("config", "set", "dnaRepo", "acme/designs");
+  expect((await run("backfill-sites", "--dry-run")).stdout).toBe("[DRY RUN] Created: 0, Skipped: 0\n");
+});
