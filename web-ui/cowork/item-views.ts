@@ -62,9 +62,19 @@ export const itemViews: Partial<Record<string, ItemView>> = {
   "marketing-plan": notYet,
   proposal: notYet,
   research: contentResult,
-  "site-update": notYet,
+  "site-update": {
+    kind: "dialog",
+    View: dialogOnDemand(() =>
+      import("./sites/site-update-dialog.js").then((file) => file.SiteUpdateItemView),
+    ),
+  },
   "social-plan": contentResult,
-  wpdeploy: notYet,
+  wpdeploy: {
+    kind: "dialog",
+    View: dialogOnDemand(() =>
+      import("./sites/wordpress-deploy-dialog.js").then((file) => file.WordpressDeployDialog),
+    ),
+  },
   seo: {
     kind: "dialog",
     View: dialogOnDemand(() => import("./redirects/seo-item-view.js").then((file) => file.SeoItemView)),

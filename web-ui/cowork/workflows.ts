@@ -64,6 +64,24 @@ export const workflows: readonly Workflow[] = [
     ),
   },
   {
+    key: "wpdeploy",
+    label: "Deploy to WordPress",
+    icon: "swap",
+    isOffered: ({ hasFeature, isRirorazReady }) => hasFeature("wpdeploy") && isRirorazReady,
+    Dialog: dialogOnDemand(() =>
+      import("./sites/wordpress-deploy-dialog.js").then((file) => file.WordpressDeployDialog),
+    ),
+  },
+  {
+    key: "site-update",
+    label: "Update a Site",
+    icon: "refresh",
+    isOffered: ({ hasFeature }) => hasFeature("site-update"),
+    Dialog: dialogOnDemand(() =>
+      import("./sites/site-update-dialog.js").then((file) => file.SiteUpdateWorkflow),
+    ),
+  },
+  {
     key: "studio",
     label: "Studio",
     icon: "sparkles",

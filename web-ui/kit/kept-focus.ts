@@ -3,9 +3,10 @@ import { tabStops } from "./hold-tab.js";
 import { topmostModal } from "./layer.js";
 
 /**
- * For a dialog. Gives the focus back to a control that was disabled while it saved, and to what stands around one that
- * went, such as the button that removed its own row. From one that stays disabled, such as the Save button of a saved
- * form, the next Tab goes on. Without all that it begins at the top of the dialog.
+ * For a dialog, or a part of a screen that takes the focus of presses beside its controls (`tabIndex={-1}`). Gives the
+ * focus back to a control that was disabled while it saved, and to what stands around one that went, such as the button
+ * that removed its own row. From one that stays disabled, such as the Save button of a saved form, the next Tab goes on.
+ * Without all that it begins at the top.
  */
 export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -19,9 +20,20 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
         way.push(at);
       }
     };
-    // A dialog over this one sees to its own.
-    const isLost = () =>
-      (!document.activeElement || document.activeElement === document.body) && topmostModal() === element;
+    /** On its way to another control: nothing has it while the left one saves and is drawn anew. */
+    let isMoving = false;
+    const leave = ({ relatedTarget }: FocusEvent) => {
+      isMoving = relatedTarget !== null;
+    };
+    const arrive = () => {
+      isMoving = false;
+    };
+    const isLost = () => {
+      if (isMoving || (document.activeElement && document.activeElement !== document.body)) return false;
+      // A dialog over this one sees to its own.
+      const modal = topmostModal();
+      return !modal || modal === element;
+    };
     const giveBack = () => {
       const [last] = way;
       if (!last || !isLost()) return;
@@ -44,12 +56,16 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     const observer = new MutationObserver(giveBack);
     // Before the dialog, which takes a lost focus back to its first stop.
     document.addEventListener("keydown", goOn, true);
+    document.addEventListener("focusin", arrive, true);
     element.addEventListener("focusin", remember);
+    element.addEventListener("focusout", leave);
     observer.observe(element, { subtree: true, childList: true, attributeFilter: ["disabled"] });
     return () => {
       observer.disconnect();
       document.removeEventListener("keydown", goOn, true);
+      document.removeEventListener("focusin", arrive, true);
       element.removeEventListener("focusin", remember);
+      element.removeEventListener("focusout", leave);
     };
   }, [dialog]);
 }

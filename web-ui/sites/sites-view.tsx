@@ -1,4 +1,6 @@
-import { NotYet } from "../shell/not-yet.js";
+import type { ComponentType, ReactNode } from "react";
+import { Tabs } from "../kit/tabs.js";
+import { SiteTab } from "./registry/site-tab.js";
 
 export interface SitesViewProps {
   /** Kept by the frame, so that the screen comes back as it was left. */
@@ -6,6 +8,27 @@ export interface SitesViewProps {
   onTab: (tab: string) => void;
 }
 
-export function SitesView(_: SitesViewProps) {
-  return <NotYet name="Sites" />;
+interface SitesTab {
+  key: string;
+  label: ReactNode;
+  Body: ComponentType;
+}
+
+const siteTab: SitesTab = { key: "site", label: "Site", Body: SiteTab };
+const tabs: readonly SitesTab[] = [siteTab];
+
+/** Everything about the clients' websites, once they have left the design stage. */
+export function SitesView({ tab, onTab }: SitesViewProps) {
+  const { key: active, Body } = tabs.find(({ key }) => key === tab) ?? siteTab;
+  return (
+    <section aria-label="Sites" className="flex min-h-0 flex-1 flex-col">
+      <header className="shrink-0 px-4 pt-4">
+        <h2 className="text-title">Sites</h2>
+        {tabs.length > 1 && <Tabs tabs={tabs} active={active} onChange={onTab} />}
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+        <Body />
+      </div>
+    </section>
+  );
 }

@@ -3,6 +3,7 @@ import { classNames } from "../../kit/class-names.js";
 import { isFeatureEnabled } from "../../kit/feature-enabled.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
+import { useIsRirorazReady } from "../../shell/riroraz-ready.js";
 import { type WorkflowOffer, workflows } from "../workflows.js";
 
 export interface WorkflowPickerProps {
@@ -11,7 +12,6 @@ export interface WorkflowPickerProps {
 }
 
 const FRESH = { staleTime: 60_000, retry: false };
-const READ_ONCE = { staleTime: Number.POSITIVE_INFINITY, refetchOnWindowFocus: false };
 
 /** A button for each workflow that the organization offers. */
 export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
@@ -34,12 +34,12 @@ function useWorkflowOffer(): WorkflowOffer {
   const marketing = rpc.capabilities.catalog.useQuery({ family: "marketing" }, FRESH).data;
   const proposals = rpc.capabilities.catalog.useQuery({ family: "proposals" }, FRESH).data;
   const department = rpc.capabilities.catalog.useQuery({ family: "department" }, FRESH).data;
-  const problems = rpc.dependencies.status.useQuery(undefined, READ_ONCE).data?.problems;
+  const isRirorazReady = useIsRirorazReady();
   return {
     hasFeature: (id) => isFeatureEnabled(features, id),
     marketing,
     proposals,
     department,
-    isRirorazReady: !problems?.some(({ id }) => id === "riroraz"),
+    isRirorazReady,
   };
 }

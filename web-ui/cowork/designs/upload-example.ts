@@ -2,9 +2,12 @@ import { EXAMPLE_FILE_RE } from "../../../common/designs/uploads.js";
 
 const WRONG_KIND = "Upload a .zip, .html, .pdf, .docx, an image, or a discovery brief (.yml)";
 
-/** Keeps a file that a design is to follow, and gives the id under which the server has it. */
-export async function uploadDesignExample(file: File): Promise<{ uploadId: string; filename: string }> {
-  if (!EXAMPLE_FILE_RE.test(file.name)) throw new Error(WRONG_KIND);
+/** Keeps a file for an agent that works on a design, and gives the id under which the server has it. */
+export async function uploadDesignExample(
+  file: File,
+  wrongKind = WRONG_KIND,
+): Promise<{ uploadId: string; filename: string }> {
+  if (!EXAMPLE_FILE_RE.test(file.name)) throw new Error(wrongKind);
   const response = await fetch(`/api/upload-design?${new URLSearchParams({ filename: file.name })}`, {
     method: "POST",
     headers: { "content-type": "application/octet-stream" },

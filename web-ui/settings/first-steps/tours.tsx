@@ -62,6 +62,8 @@ const Tiles = ({ tiles }: { tiles: readonly Tile[] }) => (
 const workflows: readonly Tile[] = [
   ["Departments", "users"],
   ["Marketing", "megaphone"],
+  ["Vediza DAV", "palette"],
+  ["Deploy to WordPress", "swap"],
 ];
 
 export function CoworkTour() {

@@ -30,7 +30,7 @@ export function CoworkSessionRail({ item, session }: { item: CoworkItem; session
     >
       <div className="flex flex-col gap-5">
         <ItemTitleEditor item={item} />
-        <SessionControls session={session}>
+        <SessionControls session={session} itemType={item.type}>
           {item.type === "dna" && <DesignPreviewButton item={item} />}
         </SessionControls>
         {chipId === BUILD_YOUR_OWN && <BuildYourOwnPanel itemId={item.id} />}

@@ -21,11 +21,12 @@ const OR_PAUSE = "Use Pause to stop without completing.";
 
 interface SessionControlsProps {
   session: CoworkSession;
+  itemType: string;
   /** What only some sessions have, in front. */
   children?: ReactNode;
 }
 
-export function SessionControls({ session, children }: SessionControlsProps) {
+export function SessionControls({ session, itemType, children }: SessionControlsProps) {
   const { card, status, baseRef, reader } = session;
   const { slug, cardId } = card;
   const isResuming = useIsResumingChat(cardId);
@@ -35,6 +36,8 @@ export function SessionControls({ session, children }: SessionControlsProps) {
     onDone: () => pageCache.coworker.sessionStatus.invalidate(card),
   });
   if (!status) return null;
+  // What a deploy leaves behind are notes about somebody's WordPress.
+  const isMerged = baseRef !== COWORK_BASE_REF && itemType !== "wpdeploy";
   return (
     <div className="flex flex-wrap gap-2">
       {children}
@@ -65,7 +68,7 @@ export function SessionControls({ session, children }: SessionControlsProps) {
         <Button
           type="button"
           size="sm"
-          title={(baseRef === COWORK_BASE_REF ? FINISH_CHAT : FINISH_WORK) + OR_PAUSE}
+          title={(isMerged ? FINISH_WORK : FINISH_CHAT) + OR_PAUSE}
           disabled={isFinishing}
           onClick={() => void finishChat(card)}
         >

@@ -1,0 +1,37 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+import type { SelectOption } from "../../kit/select-options.js";
+
+export type Site = RpcOutputs["coworker"]["listDeployedSites"][number];
+
+export const isWordpress = ({ platform }: Site): boolean => platform === "wordpress";
+
+/** Whether agents of this machine reach it. Built sites come from a repository, which is never out of reach here. */
+export const isSiteAvailable = (site: Site): boolean =>
+  !isWordpress(site) || site.connection?.state === "connected";
+
+/** What to do about a site that is out of reach; empty for others. */
+export function connectionNote({ connection }: Site): string {
+  if (!connection || connection.state === "connected") return "";
+  const { state, remedy = "", reason } = connection;
+  return state === "unreachable" && reason ? `${remedy} (${reason})` : remedy;
+}
+
+/** Only what is live can be updated. */
+export const deployedSites = (sites: readonly Site[]): Site[] =>
+  sites.filter(({ status }) => status === "deployed");
+
+export function siteOption(site: Site): SelectOption {
+  const { id, name, clientSlug } = site;
+  if (isSiteAvailable(site)) return { value: id, label: name, secondary: clientSlug ?? "" };
+  const secondary = [clientSlug, connectionNote(site)].filter(Boolean).join(" · ");
+  return { value: id, label: `${name} — unavailable`, secondary };
+}
+
+/** Why a chosen site can't be updated from here; null when it can. */
+export function updateObstacle(site: Site): string | null {
+  if (!isSiteAvailable(site))
+    return `${site.name} can't be reached from this machine. ${connectionNote(site)}`.trimEnd();
+  if (isWordpress(site))
+    return `${site.name} is a WordPress site. Updating one from here isn't available yet — it goes through riroraz against the live install, not a build from git.`;
+  return null;
+}

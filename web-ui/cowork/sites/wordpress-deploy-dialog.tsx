@@ -1,0 +1,98 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
+import { Field } from "../../kit/field.js";
+import { Modal } from "../../kit/modal.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { useIsUnderWay } from "../../shell/under-way.js";
+import { DialogFooter } from "../dialog-footer.js";
+import type { ItemViewProps } from "../item-views.js";
+import { choiceOfInput, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
+
+interface WordpressDeployDialogProps {
+  onClose: () => void;
+  /** The deploy that could not be started, or is being started. */
+  item?: ItemViewProps["item"];
+}
+
+/** Has an agent build a published design into a client's WordPress. */
+export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogProps) {
+  const [choice, setChoice] = useState(() => choiceOfInput(item?.input));
+  const change = (chosen: Partial<DeployChoice>) => setChoice({ ...choice, ...chosen });
+  const designs = rpc.board.listDnas.useQuery().data ?? [];
+  const sites = rpc.sites.list.useQuery(undefined, { ...cloudRead, retry: false });
+  const design = designs.find(({ slug }) => slug === choice.dnaSlug);
+  const site = sites.data?.find(({ id }) => id === choice.wpSiteId);
+  const isStarting = useIsUnderWay(START_DEPLOY) || (item !== undefined && item.status !== "failed");
+  const isShown = useIsShown();
+  const start = async () => {
+    if (design && (await startDeploy(design, choice)) && isShown()) onClose();
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title="Deploy to WordPress"
+      onClose={onClose}
+      footer={
+        <DialogFooter onCancel={onClose}>
+          <Button
+            type="button"
+            variant="primary"
+            disabled={!design || !site || isStarting}
+            onClick={() => void start()}
+          >
+            {isStarting ? "Starting..." : "Start deploy"}
+          </Button>
+        </DialogFooter>
+      }
+    >
+      <div className="flex flex-col gap-5 pb-2">
+        <Failure>{item?.error}</Failure>
+        <div className="flex flex-col gap-1.5">
+          <Field label="Vediza DAV">
+            <Select value={design?.slug ?? ""} onChange={({ target }) => change({ dnaSlug: target.value })}>
+              <option value="">Select a design...</option>
+              {optionsOf(
+                designs.map(({ slug, name, version }) => ({ value: slug, label: `${name} (v${version})` })),
+              )}
+            </Select>
+          </Field>
+          {design && <p className="text-muted wrap-anywhere">{design.url}</p>}
+        </div>
+        <div className="flex flex-col gap-1.5">
+          <Field label="WordPress site" hint="Manage sites in Settings → Connections → WordPress.">
+            <Select value={site?.id ?? ""} onChange={({ target }) => change({ wpSiteId: target.value })}>
+              <option value="">Select a site...</option>
+              {optionsOf(
+                (sites.data ?? []).map(({ id, name, siteUrl }) => ({
+                  value: id,
+                  label: `${name} (${siteUrl})`,
+                })),
+              )}
+            </Select>
+          </Field>
+          <Failure>
+            {sites.isError && !sites.data
+              ? "Couldn't load sites — check Settings → Connections → WordPress."
+              : null}
+          </Failure>
+          {sites.data?.length === 0 && (
+            <p className="text-muted">No sites yet — add one in Settings → Connections → WordPress.</p>
+          )}
+        </div>
+        <Field label="Mode">
+          <Select
+            value={choice.mode}
+            onChange={({ target }) => change({ mode: target.value === "update" ? "update" : "deploy" })}
+          >
+            <option value="deploy">Deploy (first-time build)</option>
+            <option value="update">Update (reconcile an existing site)</option>
+          </Select>
+        </Field>
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,27 @@
+import { SavedField } from "../../kit/forms/saved-field.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { pageCache } from "../../shell/page-cache.js";
+import type { ConfiguredPaneProps } from "../dialog/panes.js";
+
+/** Where the connector to WordPress sites lies on this machine. */
+export default function RirorazServerField({ config, save }: ConfiguredPaneProps) {
+  return (
+    <SavedField
+      label="riroraz server"
+      hint="The riroraz MCP server's entry file. WordPress deploy sessions start it from here."
+      placeholder="~/work/kelvaro/riroraz/mcp-server/dist/index.js"
+      stored={config.rirorazServerPath ?? ""}
+      onSave={async (path) => {
+        await save("rirorazServerPath", path || undefined);
+        void lookAgain();
+      }}
+    />
+  );
+}
+
+/** What is missing on this machine is looked up once, and the path is part of it. */
+async function lookAgain(): Promise<void> {
+  // The path is saved all the same.
+  await server.dependencies.recheck.mutate(undefined, longCall).catch(() => {});
+  await pageCache.dependencies.status.invalidate();
+}

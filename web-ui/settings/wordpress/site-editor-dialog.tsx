@@ -1,0 +1,84 @@
+import { useState } from "react";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
+import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { Modal } from "../../kit/modal.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshSites } from "./refresh-sites.js";
+import { fieldsOf, isComplete, recordOf, type SiteFields, type WordpressSite } from "./site-fields.js";
+import { SiteForm } from "./site-form.js";
+
+interface SiteEditorDialogProps {
+  /** Null for a new one. */
+  site: WordpressSite | null;
+  onClose: () => void;
+}
+
+const drafts = new DraftKind<SiteFields>();
+
+/** Says where a WordPress site is and how agents get in. */
+export function SiteEditorDialog(props: SiteEditorDialogProps) {
+  // Of its own: the settings behind it keep theirs when this one is left.
+  const [scope] = useState(() => new DraftScope());
+  return (
+    <DraftContext value={scope}>
+      <OpenDialog {...props} scope={scope} />
+    </DraftContext>
+  );
+}
+
+function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: DraftScope }) {
+  const [first] = useState(() => fieldsOf(site));
+  const { value: fields, change } = useDraft(drafts, "", first);
+  const [isSaving, setSaving] = useState(false);
+  const leave = async () => {
+    if (await scope.confirmLeave()) onClose();
+  };
+  const save = async () => {
+    if (isSaving || !isComplete(fields)) return;
+    setSaving(true);
+    try {
+      const { rirorazSynced } = await server.sites.upsert.mutate(recordOf(fields, site), longCall);
+      if (!rirorazSynced)
+        showToast("The site is saved, but riroraz' configuration could not be written.", "warn");
+      refreshSites();
+      onClose();
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+      setSaving(false);
+    }
+  };
+  return (
+    <Modal
+      open
+      size="lg"
+      title={site ? "Edit site" : "Add site"}
+      isBusy={isSaving}
+      onClose={() => void leave()}
+      footer={
+        <>
+          <Button type="button" variant="ghost" disabled={isSaving} onClick={() => void leave()}>
+            Cancel
+          </Button>
+          <Button
+            type="button"
+            variant="primary"
+            disabled={isSaving || !isComplete(fields)}
+            onClick={() => void save()}
+          >
+            {isSaving ? "Saving…" : "Save"}
+          </Button>
+        </>
+      }
+    >
+      <SiteForm
+        fields={fields}
+        isNew={!site}
+        disabled={isSaving}
+        onChange={(typed) => change({ ...fields, ...typed })}
+      />
+    </Modal>
+  );
+}

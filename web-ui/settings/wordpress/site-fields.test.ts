@@ -1,0 +1,48 @@
+import { expect, it } from "vitest";
+import { wordpressSiteSchema } from "../../../common/records/wordpress-site.js";
+import { accessText, fieldsOf, isComplete, recordOf, type WordpressSite } from "./site-fields.js";
+
+const site: WordpressSite = {
+  ...{ id: "a1", name: "Acme", siteUrl: "https://acme.example", authMethod: "password" },
+  ...{ host: "ssh.acme.example", port: 22, username: "deploy", wpUsername: "admin", projectSlug: "acme" },
+};
+
+/** As the server gets it. */
+const sent = (record: object): object => JSON.parse(JSON.stringify(record));
+
+it("leaves out what is blank, so that stored passwords stay", () => {
+  const fields = { ...fieldsOf(site), description: "  " };
+  expect(sent(recordOf(fields, site))).toEqual({ ...site, wpMode: "readonly" });
+  const typed = recordOf({ ...fields, password: " p ", wpAppPassword: "x y" }, site);
+  expect(typed).toMatchObject({ password: " p ", wpAppPassword: "x y" });
+});
+
+it("saves for an alias no other way in", () => {
+  const fields = { ...fieldsOf(site), authMethod: "ssh-alias" as const, sshAlias: " prod ", password: "p" };
+  const { host, port, username, ...rest } = site;
+  expect(sent(recordOf(fields, site))).toEqual({
+    ...rest,
+    ...{ authMethod: "ssh-alias", sshAlias: "prod", wpMode: "readonly" },
+  });
+});
+
+it("leaves it to the server to refuse a port of letters", () => {
+  const record = sent(recordOf({ ...fieldsOf(site), port: "ssh" }, site));
+  expect(wordpressSiteSchema.safeParse(record).success).toBe(false);
+});
+
+it.each([
+  ["a whole one", {}, true],
+  ["one without a user", { username: " " }, false],
+  ["one without an alias", { authMethod: "ssh-alias" as const }, false],
+  ["one with an alias alone", { authMethod: "ssh-alias" as const, sshAlias: "prod", host: "" }, true],
+  ["one without an address", { siteUrl: "" }, false],
+])("knows whether %s can be saved", (_, change, expected) => {
+  expect(isComplete({ ...fieldsOf(site), ...change })).toBe(expected);
+});
+
+it("says how agents get in", () => {
+  expect(accessText(site)).toBe("deploy@ssh.acme.example:22");
+  const alias = { authMethod: "ssh-alias" as const, sshAlias: "prod", description: "Production" };
+  expect(accessText({ ...site, ...alias })).toBe("ssh: prod · Production");
+});

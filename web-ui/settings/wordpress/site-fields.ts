@@ -1,0 +1,80 @@
+import type { RpcInputs, RpcOutputs } from "../../kit/rpc.js";
+
+export type WordpressSite = RpcOutputs["sites"]["list"][number];
+type SiteRecord = RpcInputs["sites"]["upsert"];
+
+/** The texts of the form. Passwords never come back to the page, so theirs begin blank. */
+export interface SiteFields {
+  name: string;
+  siteUrl: string;
+  authMethod: SiteRecord["authMethod"];
+  sshAlias: string;
+  host: string;
+  port: string;
+  username: string;
+  password: string;
+  wpcliAlias: string;
+  description: string;
+  wpUsername: string;
+  wpAppPassword: string;
+  wpMode: NonNullable<SiteRecord["wpMode"]>;
+}
+
+export function fieldsOf(site: WordpressSite | null): SiteFields {
+  return {
+    name: site?.name ?? "",
+    siteUrl: site?.siteUrl ?? "",
+    authMethod: site?.authMethod ?? "password",
+    sshAlias: site?.sshAlias ?? "",
+    host: site?.host ?? "",
+    port: String(site?.port ?? ""),
+    username: site?.username ?? "",
+    password: "",
+    wpcliAlias: site?.wpcliAlias ?? "",
+    description: site?.description ?? "",
+    wpUsername: site?.wpUsername ?? "",
+    wpAppPassword: "",
+    wpMode: site?.wpMode ?? "readonly",
+  };
+}
+
+export function isComplete(fields: SiteFields): boolean {
+  const { name, siteUrl, authMethod, sshAlias, host, username } = fields;
+  const needed = authMethod === "ssh-alias" ? [name, siteUrl, sshAlias] : [name, siteUrl, host, username];
+  return needed.every((text) => text.trim() !== "");
+}
+
+/** What is saved. A blank text is left out, and with a password that means: keep the stored one. */
+export function recordOf(fields: SiteFields, site: WordpressSite | null): SiteRecord {
+  const filled = (key: keyof SiteFields) => fields[key].trim() || undefined;
+  const port = filled("port");
+  const login = {
+    host: filled("host"),
+    // The server refuses what is no number.
+    port: port === undefined ? undefined : Number(port),
+    username: filled("username"),
+    password: fields.password || undefined,
+  };
+  return {
+    id: site?.id,
+    name: fields.name.trim(),
+    siteUrl: fields.siteUrl.trim(),
+    authMethod: fields.authMethod,
+    ...(fields.authMethod === "ssh-alias" ? { sshAlias: filled("sshAlias") } : login),
+    wpcliAlias: filled("wpcliAlias"),
+    description: filled("description"),
+    wpUsername: filled("wpUsername"),
+    wpAppPassword: fields.wpAppPassword || undefined,
+    wpMode: fields.wpMode,
+    // The form doesn't show it, and a save replaces the whole record.
+    projectSlug: site?.projectSlug,
+  };
+}
+
+/** Where agents find a site: "deploy@host:22 · Production". */
+export function accessText(site: WordpressSite): string {
+  const { authMethod, sshAlias, username, host, port, description } = site;
+  const login = `${username ?? ""}@${host ?? ""}${port ? `:${port}` : ""}`;
+  const access = authMethod === "ssh-alias" ? `ssh: ${sshAlias ?? ""}` : login;
+  return description ? `${access} · ${description}` : access;
+}

@@ -1,0 +1,56 @@
+import { useId } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { useSavedText } from "../../kit/forms/saved-field.js";
+import { SavedText } from "../../kit/forms/saved-text.js";
+import { Input } from "../../kit/input.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { changeSite } from "./site-changes.js";
+import type { Site } from "./site-rules.js";
+
+/** By site. A filter may take a row away, and its refused text is there again with it. */
+const texts = new Map<string, SavedText>();
+
+function textOf(id: string): SavedText {
+  const text = texts.get(id) ?? new SavedText();
+  texts.set(id, text);
+  return text;
+}
+
+/** Shows what the list has until somebody types, and sends that when the field is left. */
+export function LiveUrlCell({ site }: { site: Site }) {
+  const { id, name, liveUrl } = site;
+  const errorId = useId();
+  const isShown = useIsShown();
+  const save = async (typed: string) => {
+    try {
+      await changeSite(id, { liveUrl: typed });
+    } catch (error) {
+      // A field that is gone tells it by itself.
+      if (isShown()) showToast(errorSentence(error), "error");
+      throw error;
+    }
+  };
+  const { error, control } = useSavedText(liveUrl ?? "", save, textOf(id));
+  return (
+    <>
+      <Input
+        aria-label={`Live URL of ${name}`}
+        aria-invalid={error !== null}
+        aria-describedby={error === null ? undefined : errorId}
+        inputMode="url"
+        autoCapitalize="none"
+        spellCheck={false}
+        placeholder="https://…"
+        {...control}
+        onKeyDown={(event) => {
+          if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
+        }}
+      />
+      <Failure id={errorId} className="mt-1 text-label">
+        {error}
+      </Failure>
+    </>
+  );
+}

@@ -1,0 +1,69 @@
+import { describe, expect, it } from "vitest";
+import {
+  filterSites,
+  repoEditPatch,
+  type Site,
+  sourceLabel,
+  statusChoices,
+  statusCountsText,
+} from "./site-rules.js";
+
+const sites: Site[] = [
+  { id: "1", name: "Joe's Café", clientSlug: "joes", status: "deployed", repoPath: "clients/joes/Menu" },
+  { id: "2", name: "Acme", status: "candidate", liveUrl: "https://ACME.example", repo: "acme/site" },
+  { id: "3", name: "Old", status: "parked" },
+  { id: "4", name: "Bare", status: "deployed", clientSlug: null, repoPath: null },
+];
+
+describe("filterSites", () => {
+  it.each([
+    ["all", "", "1234"],
+    ["deployed", "", "14"],
+    ["all", "  MENU ", "1"],
+    ["all", "acme.ex", "2"],
+    ["all", "acme/", "2"],
+    ["candidate", "joes", ""],
+  ])("leaves for the status %s and the words '%s'", (status, search, ids) => {
+    expect(
+      filterSites(sites, { status, search })
+        .map(({ id }) => id)
+        .join(""),
+    ).toBe(ids);
+  });
+});
+
+it("counts the sites of each status, also of one that it doesn't know", () => {
+  expect(statusCountsText(sites)).toBe("2 deployed, 1 candidate, 1 parked");
+  expect(statusCountsText([])).toBe("nothing registered");
+  expect(statusChoices(sites).map(({ label }) => label)).toEqual([
+    "All (4)",
+    "candidate (1)",
+    "deployed (2)",
+    "retired (0)",
+  ]);
+});
+
+it.each([
+  [{ platform: "wordpress", repo: "acme/site" }, "WordPress install"],
+  [{ repo: "", repoPath: null }, "not recorded"],
+  [{ repo: "acme/site" }, "acme/site"],
+  [{ repo: "acme/site", repoPath: "." }, "acme/site"],
+  [{ repo: "acme/site", repoPath: "web" }, "acme/site · web"],
+  [{ repoPath: "clients/joes/site" }, "DNA monorepo · clients/joes/site"],
+])("says where the source of %j lies", (site, label) => {
+  expect(sourceLabel(site)).toBe(label);
+});
+
+describe("repoEditPatch", () => {
+  const site = { repo: "acme/site", repoPath: "." };
+  it.each([
+    ["nothing when nothing changed", site, [" acme/site ", "."], { changes: null }],
+    ["only what changed", site, ["acme/site", "web"], { changes: { repoPath: "web" } }],
+    ["an empty repository for the shared one", site, ["", "."], { changes: { repo: "" } }],
+    ["a first place", {}, ["", "clients/a/b"], { changes: { repoPath: "clients/a/b" } }],
+    ["no blank path", site, ["acme/site", " "], { error: expect.stringContaining("Say where the build") }],
+    ["nothing for WordPress", { platform: "wordpress" }, ["a/b", "."], { error: expect.any(String) }],
+  ])("gives %s", (_, row, [repo = "", path = ""], expected) => {
+    expect(repoEditPatch(row, { repo, path })).toEqual(expected);
+  });
+});

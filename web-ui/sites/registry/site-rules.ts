@@ -1,0 +1,81 @@
+import { SITE_STATUSES } from "../../../common/records/deployed-site.js";
+import type { RpcInputs, RpcOutputs } from "../../kit/rpc.js";
+
+export type Site = RpcOutputs["coworker"]["listDeployedSites"][number];
+export type SiteEdit = Omit<RpcInputs["dnaGit"]["updateSite"], "id">;
+
+export interface SiteFilter {
+  /** "all" or a status. */
+  status: string;
+  search: string;
+}
+
+/** Those left by the status, then by the search. */
+export function filterSites(sites: readonly Site[], { status, search }: SiteFilter): Site[] {
+  return searchSites(filterSitesByStatus(sites, status), search);
+}
+
+function filterSitesByStatus(sites: readonly Site[], status: string): readonly Site[] {
+  return status === "all" ? sites : sites.filter((site) => site.status === status);
+}
+
+function searchSites(sites: readonly Site[], search: string): Site[] {
+  const wanted = search.trim().toLowerCase();
+  return sites.filter(({ name, clientSlug, liveUrl, repo, repoPath }) =>
+    [name, clientSlug, liveUrl, repo, repoPath].some((text) => text?.toLowerCase().includes(wanted)),
+  );
+}
+
+/** In the order in which the list has them first. */
+function countSitesByStatus(sites: readonly Site[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const { status } of sites) {
+    const known = status || "without status";
+    counts.set(known, (counts.get(known) ?? 0) + 1);
+  }
+  return counts;
+}
+
+export function statusCountsText(sites: readonly Site[]): string {
+  const counts = [...countSitesByStatus(sites)].map(([status, count]) => `${count} ${status}`);
+  return counts.join(", ") || "nothing registered";
+}
+
+/** What the list can be filtered by, each with its number of sites. */
+export function statusChoices(sites: readonly Site[]): { value: string; label: string }[] {
+  const counts = countSitesByStatus(sites);
+  return [
+    { value: "all", label: `All (${sites.length})` },
+    ...SITE_STATUSES.map((status) => ({ value: status, label: `${status} (${counts.get(status) ?? 0})` })),
+  ];
+}
+
+export const isWordpress = ({ platform }: Pick<Site, "platform">): boolean => platform === "wordpress";
+
+/** Where a site's source lies, in words. */
+export function sourceLabel(site: Pick<Site, "platform" | "repo" | "repoPath">): string {
+  const { repo, repoPath } = site;
+  if (isWordpress(site)) return "WordPress install";
+  if (!repo) return repoPath ? `DNA monorepo · ${repoPath}` : "not recorded";
+  return repoPath && repoPath !== "." ? `${repo} · ${repoPath}` : repo;
+}
+
+export interface TypedSource {
+  repo: string;
+  path: string;
+}
+
+/** What has to be sent for a typed source; nothing when it is the site's already. */
+export function repoEditPatch(
+  site: Pick<Site, "platform" | "repo" | "repoPath">,
+  typed: TypedSource,
+): { error: string } | { changes: SiteEdit | null } {
+  if (isWordpress(site)) return { error: "A WordPress site has no repo to edit." };
+  const [repo, repoPath] = [typed.repo.trim(), typed.path.trim()];
+  if (!repoPath) return { error: 'Say where the build lives in the repo ("." for the root).' };
+  const changes = {
+    ...(repo !== (site.repo ?? "") && { repo }),
+    ...(repoPath !== (site.repoPath ?? "") && { repoPath }),
+  };
+  return { changes: Object.keys(changes).length > 0 ? changes : null };
+}

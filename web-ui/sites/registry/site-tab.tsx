@@ -1,0 +1,72 @@
+import { useDeferredValue, useRef, useState } from "react";
+import { Button } from "../../kit/button.js";
+import { useKeptFocus } from "../../kit/kept-focus.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { SearchInput } from "../../kit/search-input.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { ReadState } from "../../shell/read-state.js";
+import { RegisterSiteForm } from "./register-site-form.js";
+import { type SiteFilter, statusChoices, statusCountsText } from "./site-rules.js";
+import { SitesTable } from "./sites-table.js";
+
+const FIRST: SiteFilter = { status: "deployed", search: "" };
+
+/** The team's list of client websites. Each is edited in its row. */
+export function SiteTab() {
+  const sites = rpc.coworker.listDeployedSites.useQuery(undefined, cloudRead);
+  const [filter, setFilter] = useState(FIRST);
+  // Typing goes before drawing hundreds of rows.
+  const drawnFilter = useDeferredValue(filter);
+  const [isRegistering, setRegistering] = useState(false);
+  const element = useRef<HTMLDivElement>(null);
+  useKeptFocus(element);
+  return (
+    <div ref={element} tabIndex={-1} className="flex flex-col gap-3 outline-none">
+      <div className="flex flex-wrap items-center gap-2">
+        <div className="max-w-88 min-w-0 flex-1 basis-56">
+          <SearchInput
+            value={filter.search}
+            aria-label="Search sites"
+            placeholder="Search name, client, URL or path"
+            onChange={(search) => setFilter({ ...filter, search })}
+          />
+        </div>
+        <div className="basis-44">
+          <Select
+            aria-label="Status"
+            value={filter.status}
+            onChange={({ target }) => setFilter({ ...filter, status: target.value })}
+          >
+            {optionsOf(statusChoices(sites.data ?? []))}
+          </Select>
+        </div>
+        <Button
+          type="button"
+          aria-expanded={isRegistering}
+          className="ml-auto"
+          onClick={() => setRegistering(!isRegistering)}
+        >
+          {isRegistering ? "Cancel" : "Register a site"}
+        </Button>
+      </div>
+      {sites.data && (
+        <p className="text-muted">
+          {statusCountsText(sites.data)}. Status decides whether a site can be updated from the board.
+        </p>
+      )}
+      {isRegistering && <RegisterSiteForm onDone={() => setRegistering(false)} />}
+      <ReadState query={sites} waiting="Loading…">
+        {(rows) =>
+          rows.length === 0 ? (
+            <p className="py-16 text-center text-muted">
+              Nothing registered yet. Registering a site writes its dna.json, pushes it, and then records the
+              row.
+            </p>
+          ) : (
+            <SitesTable sites={rows} filter={drawnFilter} />
+          )
+        }
+      </ReadState>
+    </div>
+  );
+}

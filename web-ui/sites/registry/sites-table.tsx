@@ -1,0 +1,69 @@
+import { memo } from "react";
+import { Button } from "../../kit/button.js";
+import { type Column, DataTable } from "../../kit/data-table.js";
+import { openSiteUpdate } from "../../shell/window-events.js";
+import { LiveUrlCell } from "./live-url-cell.js";
+import { isWordpress, type Site, type SiteFilter } from "./site-rules.js";
+import { SourceCell } from "./source-cell.js";
+import { StatusCell } from "./status-cell.js";
+import { useFilteredSites } from "./use-filtered-sites.js";
+
+/** Each cell is drawn again only when its site has changed: there may be hundreds. */
+const NameCell = memo(({ site: { name, clientSlug } }: { site: Site }) => (
+  <>
+    <span className="block font-medium wrap-anywhere">{name}</span>
+    {clientSlug && <span className="block text-label text-muted wrap-anywhere">{clientSlug}</span>}
+  </>
+));
+const Status = memo(StatusCell);
+const LiveUrl = memo(LiveUrlCell);
+const Source = memo(SourceCell);
+const Update = memo(({ site }: { site: Site }) => {
+  if (site.status !== "deployed" || isWordpress(site)) return null;
+  return (
+    <Button
+      type="button"
+      size="sm"
+      aria-label={`Update ${site.name}`}
+      className="my-0.75"
+      onClick={() => openSiteUpdate(site.id)}
+    >
+      Update
+    </Button>
+  );
+});
+
+const columns: readonly Column<Site>[] = [
+  { key: "site", label: "Site", className: "min-w-44", cell: (site) => <NameCell site={site} /> },
+  { key: "status", label: "Status", className: "min-w-34", cell: (site) => <Status site={site} /> },
+  { key: "liveUrl", label: "Live URL", className: "min-w-60", cell: (site) => <LiveUrl site={site} /> },
+  { key: "source", label: "Source", className: "min-w-56", cell: (site) => <Source site={site} /> },
+  { key: "update", label: "", cell: (site) => <Update site={site} /> },
+];
+
+interface SitesTableProps {
+  sites: readonly Site[];
+  filter: SiteFilter;
+}
+
+export const SitesTable = memo(function SitesTable({ sites, filter }: SitesTableProps) {
+  const { shown, hold } = useFilteredSites(sites, filter);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the focus is.
+    <div
+      onFocus={({ target }) => {
+        const row = target.closest("tr");
+        const site = row && shown[row.sectionRowIndex];
+        if (site) hold(site.id);
+      }}
+    >
+      <DataTable
+        label="Sites"
+        columns={columns}
+        rows={shown}
+        keyOf={({ id }) => id}
+        empty="No sites match."
+      />
+    </div>
+  );
+});
