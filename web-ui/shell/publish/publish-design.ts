@@ -1,5 +1,4 @@
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
 import { pageCache } from "../page-cache.js";
 import type { PublishRequest } from "./publish-request.js";
@@ -16,9 +15,6 @@ export async function publishDesign(
 ): Promise<PublishedDesign> {
   const input = { ...card, ...request, previewTitle: title || undefined, author: author || undefined };
   const published = await server.board.publishPreview.mutate(input, longCall);
-  // The client can look at this version, but their live site would go on without it.
-  const { siteAlert }: { url: string; siteAlert?: string | null } = published;
-  if (siteAlert) showToast(siteAlert, "warn", { sticky: true });
   void refreshCards();
   // The client's next design gets another number, and the client may be a new one.
   void pageCache.board.nextClientVersion.invalidate();
