@@ -17,6 +17,7 @@ import type { Row } from "./measure.js";
 import { memoryFileRows } from "./memory-files.js";
 import { openCardRow } from "./open-card.js";
 import { pageRows } from "./page.js";
+import { planPageRows } from "./plan-pages.js";
 import { planRow } from "./plans.js";
 import { redirectRows } from "./redirects.js";
 import { snapshotRows } from "./snapshots.js";
@@ -38,6 +39,7 @@ export const rows: readonly Row[] = [
   mailRow,
   ...chipRows,
   planRow,
+  ...planPageRows,
   inboxRow,
   ...designRows,
   ...clientSiteRows,

@@ -18,6 +18,12 @@ export const chipScreens: Partial<Record<string, ComponentType<ChipScreenProps>>
   "classify-pages": dialogOnDemand(() =>
     import("./search/classify-pages-form.js").then((file) => file.ClassifyPagesForm),
   ),
+  "plan-wizard": dialogOnDemand(() =>
+    import("./plans/marketing-plan-brief.js").then((file) => file.MarketingPlanBrief),
+  ),
+  "proposal-wizard": dialogOnDemand(() =>
+    import("./proposals/proposal-intake.js").then((file) => file.ProposalIntake),
+  ),
   "conversion-audit": dialogOnDemand(() =>
     import("./ads/conversion-audit-form.js").then((file) => file.ConversionAuditForm),
   ),

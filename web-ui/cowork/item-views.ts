@@ -28,11 +28,6 @@ const contentResult: ItemView = {
   View: onDemand(() => import("./content/content-result-view.js").then((file) => file.ContentResultView)),
 };
 
-const notYet: ItemView = {
-  kind: "page",
-  View: onDemand(() => import("./item-not-yet.js").then((file) => file.ItemNotYet)),
-};
-
 /** Where an item opens that has no card, by its type. One with a card opens its session. */
 export const itemViews: Partial<Record<string, ItemView>> = {
   chat: {
@@ -50,6 +45,13 @@ export const itemViews: Partial<Record<string, ItemView>> = {
     ),
   },
   marketing: taskResult,
+  "marketing-plan": {
+    kind: "dialog",
+    View: dialogOnDemand(() =>
+      import("./plans/marketing-plan-item.js").then((file) => file.MarketingPlanItem),
+    ),
+  },
+  proposal: taskResult,
   security: taskResult,
   ads: {
     kind: "dialog",
@@ -59,8 +61,6 @@ export const itemViews: Partial<Record<string, ItemView>> = {
   content: contentResult,
   "email-plan": contentResult,
   "marketing-email": contentResult,
-  "marketing-plan": notYet,
-  proposal: notYet,
   research: contentResult,
   "site-update": {
     kind: "dialog",

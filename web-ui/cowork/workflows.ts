@@ -55,6 +55,14 @@ export const workflows: readonly Workflow[] = [
     Dialog: dialogOnDemand(() => import("./chips/marketing-hub.js").then((file) => file.MarketingHub)),
   },
   {
+    key: "proposal",
+    label: "Proposals",
+    icon: "file",
+    // A registry that can't be read now may have some.
+    isOffered: ({ proposals }) => !proposals?.available || hasChips(proposals),
+    Dialog: dialogOnDemand(() => import("./proposals/proposals-hub.js").then((file) => file.ProposalsHub)),
+  },
+  {
     key: "dna",
     label: "Vediza DAV",
     icon: "palette",

@@ -62,6 +62,7 @@ const Tiles = ({ tiles }: { tiles: readonly Tile[] }) => (
 const workflows: readonly Tile[] = [
   ["Departments", "users"],
   ["Marketing", "megaphone"],
+  ["Proposals", "file"],
   ["Vediza DAV", "palette"],
   ["Deploy to WordPress", "swap"],
 ];

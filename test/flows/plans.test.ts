@@ -1,0 +1,311 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import {
+  agentEvent,
+  openFennick,
+  openPage,
+  type PageOptions,
+  steerAgent,
+  type TeamCloud,
+} from "../bench/index.js";
+import { openCowork } from "./cowork-page.js";
+import { serveFrame } from "./frame-page.js";
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const dialog = (page: Page, name: string) => page.getByRole("dialog", { name, exact: true });
+const deck = (page: Page) => page.getByTitle("Presentation preview");
+const portal = (page: Page) => page.frameLocator("[title='Portal preview']");
+const htmlOf = async (page: Page) => (await deck(page).getAttribute("srcdoc")) ?? "";
+
+/** Somebody whose organization has set everything up. */
+async function openPlans() {
+  const site = await openCowork();
+  const { cloud } = site;
+  const fennick = await openFennick();
+  const config = { reviewBaseUrl: "https://review.test" };
+  cloud.orgConnections = {
+    upstream: "live",
+    connections: { cloudflare: { configured: true, config, secrets: {} } },
+  };
+  fennick.serveThrough(cloud);
+  addChip(cloud, "marketing-plan", "Marketing plan");
+  addChip(cloud, "proposal-wizard", "Proposal wizard");
+  return { ...site, fennick };
+}
+
+function addChip({ registry }: TeamCloud, id: string, label: string): void {
+  const facts = { groupId: "strategy", version: 1, enabled: true, hasSkill: true, description: label };
+  registry.chips.push({ id, label, family: "marketing", ...facts });
+}
+
+async function openApp(url: string, options?: PageOptions): Promise<Page> {
+  // The typefaces of decks come from the network, which is not there.
+  const page = await openPage(url, {
+    reducedMotion: "reduce",
+    expectErrors: ["ERR_NAME_NOT_RESOLVED"],
+    ...options,
+  });
+  await page.evaluate(() => {
+    localStorage.setItem("voxbury:appMode", "coworker");
+    localStorage.setItem("voxbury:coworkChipsOpen", "open");
+  });
+  await page.reload();
+  return page;
+}
+
+/** In the preview of the client's page. A press on a frame that has only just come up gets lost. */
+async function openTab(page: Page, name: string): Promise<void> {
+  const tab = portal(page).getByRole("link", { name, exact: true });
+  await eventually(async () => {
+    await tab.click();
+    return tab.getAttribute("aria-current");
+  }).toBe("page");
+}
+
+/** Goes on with the Tab key until it stands on that button. */
+async function tabTo(page: Page, name: string): Promise<void> {
+  for (let presses = 0; presses < 30; presses += 1) {
+    await page.keyboard.press("Tab");
+    const focused = await page.evaluate(() => document.activeElement?.textContent);
+    if (focused === name) return;
+  }
+  throw new Error(`Tab never comes to "${name}".`);
+}
+
+const PLAN = {
+  title: "A full calendar",
+  executiveSummary: "Fill the quiet days first.",
+  positioning: "The calm dentist.",
+  channels: { seo: { strategy: "Answer what people ask.", imagePrompt: "A calm room" } },
+  heroImagePrompt: "A bright practice",
+};
+
+it("makes a plan, its deck and its client's page, by keyboard", async () => {
+  const { place, own, cloud, serve } = await openPlans();
+  const first = await serve();
+  await first.api.project.add.mutate({ repoPath: own, name: "Shop" });
+  steerAgent(place.agentDir, { printAnswers: [{ answer: "Here comes your plan!", delayMs: 1_000 }] });
+  const page = await openApp(first.url);
+  const { keyboard } = page;
+  await button(page, "Marketing").press("Enter");
+  await page
+    .getByRole("button", { name: /^Marketing plan/ })
+    .first()
+    .press("Enter");
+  await dialog(page, "Marketing plan").waitFor();
+  await page.getByLabel("Client", { exact: true }).press("Tab");
+  await keyboard.type("Brightside");
+  await keyboard.press("Enter");
+  await keyboard.type("Fill the quiet days");
+  // What was typed is there again.
+  await keyboard.press("Escape");
+  await button(page, "Marketing").press("Enter");
+  await page
+    .getByRole("button", { name: /^Marketing plan/ })
+    .first()
+    .press("Enter");
+  for (let step = 0; step < 7; step += 1) {
+    await tabTo(page, "Next");
+    await keyboard.press("Enter");
+  }
+  await keyboard.press("Space");
+  for (let step = 7; step < 9; step += 1) {
+    await tabTo(page, "Next");
+    await keyboard.press("Enter");
+  }
+  await tabTo(page, "Generate plan");
+  await keyboard.press("Enter");
+  await agentEvent(place.agentDir, "print");
+  const odd = { ...PLAN, personas: "Anxious Anna", kpis: ["90 bookings"], timeline: 3, budget: 12_000 };
+  steerAgent(place.agentDir, { printAnswers: [{ answer: odd }] });
+
+  await page.getByRole("button", { name: /^A full calendar/ }).press("Enter");
+  const plan = dialog(page, "A full calendar");
+  await plan.getByRole("heading", { name: "Anxious Anna" }).waitFor();
+  await plan.getByText("Total: 12000").waitFor();
+  await tabTo(page, "Build presentation");
+  await keyboard.press("Enter");
+  await tabTo(page, "Build");
+  await keyboard.press("Enter");
+  await deck(page).waitFor();
+  const before = await htmlOf(page);
+  await button(page, "Rebuild").press("Enter");
+  await eventually(() => htmlOf(page)).not.toBe(before);
+  const built = await htmlOf(page);
+  await keyboard.press("Escape");
+  await plan.waitFor();
+  await page.close();
+  await first.stop();
+
+  const second = await serve();
+  const windows = [await openApp(second.url)];
+  for (const beside of windows.slice(0, 1)) windows.push(await openApp(second.url, { beside }));
+  for (const window of windows) {
+    await window.getByRole("button", { name: /^A full calendar/ }).click();
+    await button(window, "Build presentation").click();
+    await eventually(() => htmlOf(window)).toBe(built);
+  }
+  await Promise.all(windows.map((window) => button(window, "Publish").dispatchEvent("click")));
+  for (const window of windows) await window.getByText(/^Published: http/).waitFor();
+  const published = () => cloud.requestsTo("POST /api/plans/publish").map(({ body }) => Object(body));
+  const [one, other, ...more] = published().map(({ slug }) => slug);
+  expect([one, more]).toEqual([other, []]);
+
+  // A browser lets only the one in front draw at full speed.
+  const window = windows.at(-1);
+  if (!window) throw new Error("There is a window.");
+  await window.getByLabel("Landing page address").fill("https://pages.test/offer");
+  await button(window, "Build portal").click();
+  await openTab(window, "Creative");
+  await portal(window).getByText("In production.").filter({ visible: true }).waitFor();
+  await openTab(window, "Landing Page");
+  await portal(window).getByTitle("Landing page").waitFor();
+  await window.getByLabel("Radio script").fill("Come in, sit down.");
+  // The press that leaves the field also publishes: what was typed last is on the page.
+  await button(window, "Publish portal").click();
+  await dialog(window, "Build presentation")
+    .getByRole("link", { name: /\/plan\/portal-/ })
+    .waitFor();
+  const { html } = published().at(-1);
+  expect(html).toContain("Come in, sit down.");
+  expect(html).toContain("https://pages.test/offer");
+  expect(html).not.toContain("about:srcdoc");
+});
+
+it("keeps a proposal through Escape and a reload, and polishes what was typed last", async () => {
+  const { place, own, serve } = await openPlans();
+  const server = await serve();
+  await server.api.project.add.mutate({ repoPath: own, name: "Shop" });
+  const page = await openApp(server.url);
+  await button(page, "Marketing").click();
+  await page
+    .getByRole("button", { name: /^Proposal wizard/ })
+    .first()
+    .click();
+  await page.getByLabel("Promotion", { exact: true }).fill("Whitening for two");
+  await page.keyboard.press("Escape");
+  const item = page.getByRole("button", { name: /^Untitled proposal/ });
+  await item.click();
+  expect(await page.getByLabel("Promotion", { exact: true }).inputValue()).toBe("Whitening for two");
+  await button(page, "+ Add package").press("Enter");
+  await page.keyboard.type("Growth");
+  await page.getByLabel("Includes (comma-separated)").fill("$2,500 ad spend, 4 posts,");
+  await page.reload();
+  await item.click();
+  const includes = page.getByLabel("Includes (comma-separated)");
+  await eventually(() => includes.inputValue()).toBe("$2,500 ad spend, 4 posts");
+
+  const answer = { overviewNarrative: "Two smiles, one visit.", marketNarrative: "Nobody else does this." };
+  steerAgent(place.agentDir, { printAnswers: [{ match: "smile together", answer }] });
+  await page.getByLabel("Narrative (rough notes; AI will polish)").fill("smile together");
+  await button(page, "Professionalize with AI").click();
+  await button(page, "Open portal").click();
+  expect(await button(page, "Build").count()).toBe(0);
+  await button(page, "Build portal").click();
+  const shown = portal(page).locator("[data-portal-view=proposal]");
+  await shown.getByText("Two smiles, one visit.").waitFor();
+  const words = await shown.innerText();
+  expect(words).toContain("$2,500 ad spend, 4 posts");
+  expect(words).toContain("[to confirm]");
+  expect(words).not.toContain("Nobody else does this.");
+  // One layer after the other.
+  await page.keyboard.press("Escape");
+  await dialog(page, "Build presentation").waitFor({ state: "hidden" });
+  await dialog(page, "Proposal intake").waitFor();
+  expect(await item.count()).toBe(1);
+});
+
+it("goes on with what is paid for when the builder closes, and offers another try of what failed", async () => {
+  const { place, own, fennick, serve } = await openPlans();
+  const { api, url } = await serve();
+  await api.project.add.mutate({ repoPath: own, name: "Shop" });
+  steerAgent(place.agentDir, { printAnswers: [{ answer: PLAN }] });
+  await api.coworker.runMarketingPlan.mutate({ businessName: "B", goals: "G", channels: ["seo"] });
+  const page = await openApp(url);
+  const open = () => page.getByRole("button", { name: /^A full calendar/ }).click();
+  await open();
+  await button(page, "Generate images").click();
+  await page.getByRole("img", { name: "SEO concept" }).waitFor();
+  expect(await button(page, /images$/).count()).toBe(0);
+  const [{ id: itemId = "" } = {}] = await api.coworker.listItems.query();
+  fennick.next = { looksLeft: 0, error: "No credits" };
+  await api.coworker.generatePlanImages.mutate({ itemId });
+  await button(page, "Retry images").waitFor();
+  expect(await page.getByRole("img", { name: "SEO concept" }).count()).toBe(1);
+
+  await button(page, "Build presentation").click();
+  await button(page, "Build").click();
+  await deck(page).waitFor();
+  const styleOf = async () => (await htmlOf(page)).split("</style>")[0];
+  const before = await styleOf();
+  const scene = page.getByPlaceholder(/^Describe the scene/);
+  await scene.fill("A skyline");
+  await button(page, "Generate scene").click();
+  await page.getByText("Scene generation failed.", { exact: true }).waitFor();
+  const jobs = fennick.jobs.size;
+  fennick.next = { looksLeft: 1_000 };
+  await button(page, "Generate scene").click();
+  const isMaking = button(page, "Generating scene (~1-2 min)...");
+  await isMaking.waitFor();
+  await eventually(() => fennick.jobs.size).toBe(jobs + 1);
+  await page.reload();
+  await open();
+  await button(page, "Build presentation").click();
+  await isMaking.waitFor();
+  expect([await isMaking.isDisabled(), await scene.inputValue()]).toEqual([true, "A skyline"]);
+  expect(await htmlOf(page)).not.toContain("<video");
+
+  fennick.next = { looksLeft: 0 };
+  for (const job of fennick.jobs.values()) job.looksLeft = 0;
+  await eventually(() => htmlOf(page)).toContain("<video");
+  expect(await styleOf()).toBe(before);
+  expect(fennick.jobs.size).toBe(jobs + 2);
+  await button(page, "Generate scene").waitFor();
+});
+
+it("says why something can't be done, and offers what can", async () => {
+  const reason = "Your organization hasn't set this up yet.";
+  const off = { on: false, reason };
+  const at = "2026-11-30T10:00:00.000Z";
+  const item = (id: string, title: string, more: object) => ({
+    ...{ id, title, type: "marketing-plan", createdAt: at, updatedAt: at, ...more },
+  });
+  const input = { businessName: "Brightside", goals: "Grow", channels: ["seo"], locations: ["A", "B"] };
+  const { url, calls, procedures } = await serveFrame({
+    "connections.gates": () => ({ gates: { reviewLinks: off, fennick: { on: true } } }),
+    "capabilities.catalog": () => ({ groups: [], available: false }),
+    "coworker.listProjects": () => [],
+    "coworker.presentationHtml": () => ({ html: "<!doctype html><head></head>Deck" }),
+    "coworker.buildPortal": () => ({ html: "<!doctype html><head></head>Portal" }),
+    "coworker.listItems": () => [
+      item("a", "A plan", {
+        status: "ready",
+        output: { ...PLAN, publishedUrl: "https://plans.test/plan/a" },
+      }),
+      item("b", "Another plan", { status: "failed", error: "The server restarted.", input }),
+    ],
+  });
+  const page = await openApp(url);
+  await page.getByRole("button", { name: /^A plan/ }).click();
+  await button(page, "Presentation").click();
+  await page.getByPlaceholder(/^Describe the scene/).fill("A skyline");
+  await page.getByPlaceholder(/^Describe the ad concept/).fill("A lamp");
+  await button(page, "Build portal").click();
+  const names = ["Publish", "Publish portal", "Generate scene", "Generate creative kit"];
+  for (const name of names) expect(await button(page, name).isDisabled()).toBe(true);
+  expect(await page.getByText(reason).count()).toBe(names.length);
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: /^Another plan/ }).click();
+  await page.getByText("The server restarted.").waitFor();
+  await button(page, "Change the inputs").click();
+  await page.getByLabel("Business name").fill("Brightside Dental");
+  procedures.set("coworker.runMarketingPlan", () => ({}));
+  for (let step = 0; step < 9; step += 1) await button(page, "Next").click();
+  await button(page, "Generate plan").click();
+  await dialog(page, "Marketing plan").waitFor({ state: "hidden" });
+  const sent = calls.find(({ procedure }) => procedure === "coworker.runMarketingPlan")?.input;
+  expect(sent).toEqual({ ...input, businessName: "Brightside Dental" });
+});

@@ -1,0 +1,104 @@
+import { looseRecord } from "../../../common/cowork/loose-values.js";
+import type { PlanPackage } from "../../../common/cowork/plans/marketing-plan.js";
+import type { MarketingIntake } from "../../../common/cowork/plans/schemas.js";
+import type { ClientBrand } from "../../../common/records/brand.js";
+import { type BriefField, MARKETING_PLAN_STEPS } from "./brief-steps.js";
+
+/** What somebody fills in for a marketing plan, as it is typed. */
+export interface PlanBrief {
+  texts: Readonly<Partial<Record<BriefField, string>>>;
+  packages: readonly PlanPackage[];
+  /** In the order in which they were switched on, as are the formats. */
+  channels: readonly string[];
+  adFormats: readonly string[];
+}
+
+export const EMPTY_BRIEF: PlanBrief = { texts: {}, packages: [], channels: [], adFormats: [] };
+export const EMPTY_PACKAGE: PlanPackage = { name: "", price: "", summary: "" };
+
+const LISTS: readonly BriefField[] = ["locations", "competitors", "aLaCarte"];
+
+const isFilled = ({ texts }: PlanBrief, field: BriefField) => Boolean(texts[field]?.trim());
+
+/** What each step needs before the next one is shown. */
+const needs: Readonly<Record<number, (brief: PlanBrief) => boolean>> = {
+  0: (brief) => isFilled(brief, "businessName"),
+  1: (brief) => isFilled(brief, "goals"),
+  7: ({ channels }) => channels.length > 0,
+};
+
+export const canLeaveStep = (brief: PlanBrief, step: number): boolean => needs[step]?.(brief) ?? true;
+
+export const isComplete = (brief: PlanBrief): boolean =>
+  MARKETING_PLAN_STEPS.every((_, step) => canLeaveStep(brief, step));
+
+/** One that is switched on again goes to the end. */
+export function toggled(ids: readonly string[], id: string): string[] {
+  return ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
+}
+
+/** What the server gets: nothing that was left open. */
+export function intakeOf({ texts, packages, channels, adFormats }: PlanBrief): MarketingIntake {
+  const { businessName = "", goals = "", locations, competitors, aLaCarte, ...others } = texts;
+  const typed = Object.entries(others).flatMap(([field, text]) => {
+    const trimmed = text.trim();
+    return trimmed ? [[field, trimmed] as const] : [];
+  });
+  const lists = Object.entries({
+    locations: linesOf(locations),
+    competitors: linesOf(competitors),
+    aLaCarte: linesOf(aLaCarte),
+    adFormats: [...adFormats],
+  }).filter(([, list]) => list.length > 0);
+  const named = packages
+    .map(({ name, price, summary }) => ({
+      name: name.trim(),
+      price: price.trim(),
+      summary: summary.trim(),
+    }))
+    .filter(({ name }) => name);
+  return {
+    ...Object.fromEntries(typed),
+    ...Object.fromEntries(lists),
+    businessName: businessName.trim(),
+    goals: goals.trim(),
+    channels: [...channels],
+    ...(named.length > 0 && { packages: named }),
+  };
+}
+
+const linesOf = (text = ""): string[] => text.split("\n").flatMap((line) => line.trim() || []);
+
+/** The brief of a plan that was asked for before. */
+export function briefOf(input: unknown): PlanBrief {
+  const given = looseRecord(input, "businessName");
+  const fields: BriefField[] = [
+    "clientSlug",
+    ...MARKETING_PLAN_STEPS.flatMap(({ fields }) => fields.map(({ key }) => key)),
+  ];
+  const texts = fields.map((field) => [
+    field,
+    LISTS.includes(field) ? given.texts(field).join("\n") : given.text(field),
+  ]);
+  return {
+    texts: Object.fromEntries(texts),
+    packages: given.list("packages").map((entry) => {
+      const { text } = looseRecord(entry, "name");
+      return { name: text("name"), price: text("price"), summary: text("summary") };
+    }),
+    channels: given.texts("channels"),
+    adFormats: given.texts("adFormats"),
+  };
+}
+
+/** Fills in what the user has left open. */
+export function withProfile(
+  brief: PlanBrief,
+  { name, target_audience }: Pick<ClientBrand, "name" | "target_audience">,
+): PlanBrief {
+  const known: Partial<Record<BriefField, string>> = {
+    ...(name && !isFilled(brief, "businessName") && { businessName: name }),
+    ...(target_audience && !isFilled(brief, "audience") && { audience: target_audience }),
+  };
+  return { ...brief, texts: { ...brief.texts, ...known } };
+}

@@ -1,0 +1,39 @@
+import { SavedText } from "../../kit/forms/saved-text.js";
+import { server } from "../../kit/rpc.js";
+import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { sendLastWords } from "../../shell/last-words.js";
+
+interface BuilderTexts {
+  landing: SavedText;
+  radio: SavedText;
+}
+
+/** By item, for the life of the page: a text that was refused is there again with its field. */
+const texts = new Map<string, BuilderTexts>();
+
+/** The two texts of the client's page that are typed here. */
+export function builderTexts(itemId: string): BuilderTexts {
+  if (texts.size === 0) globalThis.addEventListener?.("pagehide", sendUnsaved);
+  const known = texts.get(itemId) ?? { landing: new SavedText(), radio: new SavedText() };
+  texts.set(itemId, known);
+  return known;
+}
+
+export async function saveLanding(itemId: string, landingUrl: string): Promise<void> {
+  await server.coworker.setPortalLanding.mutate({ itemId, landingUrl });
+  await refreshCowork();
+}
+
+export async function saveRadio(itemId: string, script: string): Promise<void> {
+  await server.coworker.setCreativeRadio.mutate({ itemId, script });
+  await refreshCowork();
+}
+
+function sendUnsaved(): void {
+  for (const [itemId, { landing, radio }] of texts) {
+    const { unsent: landingUrl } = landing;
+    const { unsent: script } = radio;
+    if (landingUrl !== null) sendLastWords("coworker", "setPortalLanding", { itemId, landingUrl });
+    if (script !== null) sendLastWords("coworker", "setCreativeRadio", { itemId, script });
+  }
+}

@@ -1,0 +1,56 @@
+import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
+import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
+import { Button } from "../../kit/button.js";
+import { SavedField } from "../../kit/forms/saved-field.js";
+import { Spinner } from "../../kit/loading.js";
+import { showToast } from "../../kit/toast-store.js";
+import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { PublishedAt } from "../plans/plan-document.js";
+import { BuilderBox } from "./builder-box.js";
+import { builderTexts, saveLanding } from "./builder-texts.js";
+import { PagePreview } from "./page-preview.js";
+import { usePortal } from "./use-portal.js";
+
+interface PortalBoxProps {
+  itemId: string;
+  plan: PlanOutput;
+  choices: PresentationChoices;
+}
+
+/** Builds the client's own page and publishes it. */
+export function PortalBox({ itemId, plan, choices }: PortalBoxProps) {
+  const { html, isBuilding, build, isPublishing, publish } = usePortal(itemId, plan);
+  const gate = useFeatureGate("reviewLinks");
+  return (
+    <BuilderBox title="Client portal">
+      <SavedField
+        label="Landing page address"
+        type="url"
+        placeholder="https://pages.example/acme/spring-offer"
+        hint="Paste the published DNA landing page URL, then click away to save it. It gets embedded in the portal's Landing Page tab."
+        stored={plan.landingUrl ?? ""}
+        text={builderTexts(itemId).landing}
+        onSave={async (landingUrl) => {
+          await saveLanding(itemId, landingUrl);
+          showToast("Landing URL saved", "success");
+        }}
+      />
+      <div className="flex flex-wrap items-center gap-3">
+        <Button type="button" disabled={isBuilding} onClick={() => void build(choices)}>
+          {isBuilding ? "Building portal..." : "Build portal"}
+        </Button>
+        {isBuilding && <Spinner />}
+        {html !== null && (
+          <>
+            <Button type="button" disabled={isPublishing || !gate.on} onClick={() => void publish()}>
+              {isPublishing ? "Publishing..." : "Publish portal"}
+            </Button>
+            <FeatureGateReason reason={gate.reason} />
+          </>
+        )}
+      </div>
+      {plan.portalUrl && <PublishedAt url={plan.portalUrl} />}
+      {html !== null && <PagePreview title="Portal preview" html={html} />}
+    </BuilderBox>
+  );
+}

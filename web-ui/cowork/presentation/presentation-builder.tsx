@@ -1,0 +1,173 @@
+import { useMemo, useRef, useState } from "react";
+import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
+import { hasPlan, readPlan } from "../../../common/cowork/plans/read-plan.js";
+import { Button } from "../../kit/button.js";
+import { downloadBase64File, downloadTextFile } from "../../kit/download.js";
+import { Spinner } from "../../kit/loading.js";
+import { Modal } from "../../kit/modal.js";
+import { longCall, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
+import { refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
+import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { DialogFooter } from "../dialog-footer.js";
+import { OptionChips } from "../plans/option-chips.js";
+import { CreativeKitBox } from "./creative-kit-box.js";
+import {
+  FIRST_DIRECTION,
+  PRESENTATION_DEPTHS,
+  PRESENTATION_DYNAMISM,
+  PRESENTATION_FORMATS,
+  PRESENTATION_MOODS,
+  presentationFileName,
+  surpriseDirection,
+} from "./direction.js";
+import { PagePreview } from "./page-preview.js";
+import { PortalBox } from "./portal-box.js";
+import { SceneBox } from "./scene-box.js";
+import { useDeck } from "./use-deck.js";
+
+interface PresentationBuilderProps {
+  itemId: string;
+  planTitle: string;
+  onClose: () => void;
+}
+
+/** Turns a finished plan into what its client sees. A proposal without a plan has no deck, and only its portal. */
+export function PresentationBuilder({ itemId, planTitle, onClose }: PresentationBuilderProps) {
+  const output = useCoworkItem(itemId)?.output;
+  const plan = useMemo(() => readPlan(output), [output]);
+  const hasDeck = hasPlan(output);
+  const [choices, choose] = useState(FIRST_DIRECTION);
+  const { html, build } = useDeck(itemId, hasDeck, plan);
+  const preview = useRef<HTMLDivElement>(null);
+  // It lies below everything else.
+  const showPreview = () => requestAnimationFrame(() => preview.current?.scrollIntoView());
+  const footer = (
+    <DialogFooter onCancel={onClose} cancelLabel="Close">
+      {html !== null && <DeckActions itemId={itemId} planTitle={planTitle} html={html} />}
+      {hasDeck && (
+        <Button
+          type="button"
+          variant="primary"
+          disabled={build.isBusy}
+          onClick={() => build.run({ itemId, choices }, showPreview)}
+        >
+          {build.isBusy ? "Building..." : html === null ? "Build" : "Rebuild"}
+        </Button>
+      )}
+    </DialogFooter>
+  );
+  return (
+    <Modal open title="Build presentation" size="xl" onClose={onClose} footer={footer}>
+      <div className="flex flex-col gap-5">
+        <Direction choices={choices} onChange={choose} hasDeck={hasDeck} />
+        {hasDeck && <SceneBox itemId={itemId} status={plan.assetStatus} />}
+        <PortalBox itemId={itemId} plan={plan} choices={choices} />
+        <CreativeKitBox itemId={itemId} plan={plan} />
+        {build.isBusy && (
+          <p role="status" className="flex items-center gap-2 text-muted">
+            <Spinner />
+            Composing a unique design...
+          </p>
+        )}
+        {html !== null && (
+          <div ref={preview}>
+            <PagePreview title="Presentation preview" html={html} />
+          </div>
+        )}
+        {hasDeck && html === null && !build.isBusy && (
+          <p className="text-muted">
+            Pick a direction and Build to preview a unique presentation. Every build is visually distinct.
+          </p>
+        )}
+      </div>
+    </Modal>
+  );
+}
+
+interface DirectionProps {
+  choices: PresentationChoices;
+  onChange: (choices: PresentationChoices) => void;
+  hasDeck: boolean;
+}
+
+function Direction({ choices, onChange, hasDeck }: DirectionProps) {
+  const { mood, format, dynamism, depth } = choices;
+  return (
+    <div className="flex flex-col items-start gap-4">
+      <div className="grid w-full gap-4 sm:grid-cols-2">
+        <OptionChips
+          label="Mood"
+          opts={PRESENTATION_MOODS}
+          value={mood}
+          onChange={(chosen) => onChange({ ...choices, mood: chosen })}
+        />
+        <OptionChips
+          label="Format"
+          opts={PRESENTATION_FORMATS}
+          value={format}
+          onChange={(chosen) => onChange({ ...choices, format: chosen })}
+        />
+        <OptionChips
+          label="Dynamism"
+          opts={PRESENTATION_DYNAMISM}
+          value={dynamism}
+          onChange={(chosen) => onChange({ ...choices, dynamism: chosen })}
+        />
+        {hasDeck && (
+          <OptionChips
+            label="Depth"
+            opts={PRESENTATION_DEPTHS}
+            value={depth}
+            onChange={(chosen) => onChange({ ...choices, depth: chosen })}
+          />
+        )}
+      </div>
+      <button
+        type="button"
+        className="text-accent hover:underline"
+        onClick={() => onChange(surpriseDirection(choices))}
+      >
+        Surprise me
+      </button>
+    </div>
+  );
+}
+
+function DeckActions({ itemId, planTitle, html }: { itemId: string; planTitle: string; html: string }) {
+  const gate = useFeatureGate("reviewLinks");
+  const pdf = useAction(rpc.coworker.planPdf, {
+    trpc: longCall,
+    onDone: ({ pdfBase64 }) =>
+      downloadBase64File(pdfBase64, "application/pdf", presentationFileName(planTitle, "pdf")),
+  });
+  const publish = useAction(rpc.coworker.publishPlan, {
+    trpc: longCall,
+    onDone: ({ url }) => {
+      showToast(`Published: ${url}`, "success");
+      void refreshCowork();
+    },
+  });
+  return (
+    <>
+      <Button
+        type="button"
+        onClick={() => downloadTextFile(html, "text/html", presentationFileName(planTitle, "html"))}
+      >
+        Download HTML
+      </Button>
+      <Button type="button" disabled={pdf.isBusy} onClick={() => pdf.run({ html })}>
+        {pdf.isBusy ? "PDF..." : "Download PDF"}
+      </Button>
+      <FeatureGateReason reason={gate.reason} />
+      <Button
+        type="button"
+        disabled={publish.isBusy || !gate.on}
+        onClick={() => publish.run({ itemId, html })}
+      >
+        {publish.isBusy ? "Publishing..." : "Publish"}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,25 @@
+import { expect, it } from "vitest";
+import { FIRST_DIRECTION, presentationFileName, surpriseDirection } from "./direction.js";
+import { withOwnAddress } from "./page-preview.js";
+
+it.each([
+  ["Acme: Growth & Reach!", "acme-growth-reach.pdf"],
+  ["★ ★", "presentation.pdf"],
+  ["", "presentation.pdf"],
+  [`${"a".repeat(59)} long`, `${"a".repeat(59)}-.pdf`],
+])("saves the presentation of %j as %s", (title, name) => {
+  expect(presentationFileName(title, "pdf")).toBe(name);
+});
+
+it("surprises with everything but how much moves", () => {
+  const direction = { ...FIRST_DIRECTION, dynamism: "imagery" as const };
+  const drawn = Array.from({ length: 60 }, () => surpriseDirection(direction));
+  expect(new Set(drawn.map(({ dynamism }) => dynamism))).toEqual(new Set(["imagery"]));
+  expect(new Set(drawn.map(({ mood, depth }) => `${mood} ${depth}`)).size).toBeGreaterThan(3);
+});
+
+it("gives a page its own address in the preview, where its links would lead into the app", () => {
+  const page =
+    '<!doctype html><html lang="en"><head lang="en"><title>$&</title></head><header>A</header></html>';
+  expect(withOwnAddress(page)).toBe(page.replace("<title>", () => '<base href="about:srcdoc"><title>'));
+});

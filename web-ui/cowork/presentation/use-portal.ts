@@ -1,0 +1,62 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
+import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { builderTexts } from "./builder-texts.js";
+
+/** The client's page, once it is built. It follows what comes into the item later, such as advertisements. */
+export function usePortal(itemId: string, plan: PlanOutput) {
+  const [html, show] = useState<string | null>(null);
+  const [isBuilding, setBuilding] = useState(false);
+  const last = useRef<{ choices: PresentationChoices }>(null);
+
+  const build = async (choices: PresentationChoices): Promise<string | null> => {
+    const mine = { choices };
+    last.current = mine;
+    setBuilding(true);
+    const built = await newestPage(itemId, choices);
+    // Else a later one shows what it brings.
+    if (last.current === mine) {
+      setBuilding(false);
+      if (built !== null) show(built);
+    }
+    return built;
+  };
+
+  const buildAgain = useEffectEvent((_contents: string) => {
+    if (html !== null && last.current) void build(last.current.choices);
+  });
+  const contents = JSON.stringify([plan.landingUrl, plan.radioScript, plan.creativeAssets]);
+  useEffect(() => buildAgain(contents), [contents]);
+
+  const publishing = `publish portal ${itemId}`;
+  const publish = () =>
+    onceAtATime(publishing, async () => {
+      const newest = last.current && (await build(last.current.choices));
+      if (!newest) return;
+      try {
+        const { url } = await server.coworker.publishPortal.mutate({ itemId, html: newest }, longCall);
+        showToast(`Published: ${url}`, "success");
+        await refreshCowork();
+      } catch (error) {
+        showToast(errorSentence(error), "error");
+      }
+    });
+  return { html, isBuilding, build, isPublishing: useIsUnderWay(publishing), publish };
+}
+
+/** With what was typed last: the press on a button is also what leaves the field. Tells a failure itself; null then. */
+async function newestPage(itemId: string, choices: PresentationChoices): Promise<string | null> {
+  const { landing, radio } = builderTexts(itemId);
+  try {
+    await Promise.all([landing.store(), radio.store()]);
+    return (await server.coworker.buildPortal.mutate({ itemId, choices })).html;
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+    return null;
+  }
+}

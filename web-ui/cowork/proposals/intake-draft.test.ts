@@ -1,0 +1,174 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { type Proposal, readProposal } from "../../../common/cowork/plans/proposal.js";
+import { subscribeToasts } from "../../kit/toast-store.js";
+import { answerCalls } from "../../shell/page-server.fixture.js";
+import { type IntakeDraft, intakeDraft } from "./intake-draft.js";
+
+interface Saved {
+  itemId?: string;
+  intakeKey?: string;
+  content: Proposal;
+}
+
+/** The server's items, by id. */
+let items: Map<string, { intakeKey?: string; content: Proposal }>;
+let saves: Saved[];
+/** What a save meets on its way, before and after the server has it. */
+let way: { there: () => unknown; back: () => unknown };
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  items = new Map();
+  saves = [];
+  way = { there: () => {}, back: () => {} };
+  answerCalls({
+    "coworker.saveProposalDraft": async (input: Saved) => {
+      saves.push(input);
+      await way.there();
+      const { intakeKey, content } = input;
+      const made = [...items].find(([, item]) => item.intakeKey === intakeKey)?.[0];
+      const itemId = input.itemId ?? made ?? `item${items.size + 1}`;
+      items.set(itemId, { ...items.get(itemId), ...(intakeKey && { intakeKey }), content });
+      await way.back();
+      return { itemId };
+    },
+    "coworker.getProposalDraft": ({ itemId }: { itemId: string }) => ({
+      content: readProposal(items.get(itemId)?.content),
+    }),
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const fail = () => {
+  throw new Error("no");
+};
+const type = (draft: IntakeDraft, approach: string) => draft.edit({ creative: { approach } });
+const texts = () => [...items.values()].map(({ content }) => content.creative.approach);
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const readAgain = (draft: IntakeDraft) => Promise.all([draft.readAgain(), pass(10)]);
+const found = (id: string) => ({ id, links: { intakeKey: items.get(id)?.intakeKey } });
+
+describe("the draft of a proposal", () => {
+  it("is saved once after a pause, and at once when its dialog closes", async () => {
+    const draft = intakeDraft(undefined);
+    const close = draft.open();
+    for (const text of ["a", "ab", "abc"]) {
+      type(draft, text);
+      await pass(700);
+    }
+    expect(saves).toEqual([]);
+    await pass(200);
+    expect(draft.get()).toMatchObject({ itemId: "item1", saving: "saved" });
+    type(draft, "abcd");
+    close();
+    await pass(1);
+    expect([saves.length, texts()]).toEqual([2, ["abcd"]]);
+    // The next one is another proposal.
+    expect(intakeDraft(undefined)).not.toBe(draft);
+  });
+
+  it("is one item that holds the last text, however saves go and dialogs close", async () => {
+    let seed = 7;
+    const draw = (limit: number) => {
+      seed = (seed * 48_271) % 2_147_483_647;
+      return seed % limit;
+    };
+    const hazard = async () => {
+      await new Promise((done) => setTimeout(done, draw(1_500)));
+      if (draw(3) === 0) fail();
+    };
+    for (let round = 0; round < 20; round += 1) {
+      items.clear();
+      way = { there: hazard, back: hazard };
+      let draft = intakeDraft(undefined);
+      let close = draft.open();
+      type(draft, "0");
+      let last = "0";
+      for (let step = 1; step < 15; step += 1) {
+        if (draw(3) > 0 && draft.get().form) {
+          last = String(step);
+          type(draft, last);
+        }
+        if (draw(3) === 0) {
+          close();
+          await pass(draw(900));
+          const [id] = items.keys();
+          draft = intakeDraft(id ? found(id) : undefined);
+          close = draft.open();
+        }
+        await pass(draw(1_200));
+      }
+      way = { there: () => {}, back: () => {} };
+      await pass(5_000);
+      close();
+      await pass(5_000);
+      expect(texts()).toEqual([last]);
+    }
+  });
+
+  it("tells when its last edit could not be stored, and has it when it is opened again", async () => {
+    const toasts: string[] = [];
+    const stop = subscribeToasts((shown) => {
+      toasts.splice(0, toasts.length, ...shown.map(({ message, sticky }) => `${sticky} ${message}`));
+    });
+    const draft = intakeDraft(undefined);
+    const close = draft.open();
+    type(draft, "first");
+    way.back = fail;
+    await pass(900);
+    type(draft, "kept");
+    way.there = fail;
+    close();
+    await pass(10);
+    expect(toasts.at(-1)).toMatch(/^true Autosave failed: /);
+    stop();
+    way = { there: () => {}, back: () => {} };
+    // The answer to its first save was lost, but the server has an item for it.
+    const again = intakeDraft(found("item1"));
+    expect(again.get().form?.creative.approach).toBe("kept");
+    again.open()();
+    await pass(10);
+    expect(texts()).toEqual(["kept"]);
+  });
+
+  it("follows another window while nothing is unsaved here, and keeps texts as they were typed", async () => {
+    const content = readProposal({ overview: { locations: ["A"] } });
+    if (!content) throw new Error("This is a proposal.");
+    items.set("old", { content });
+    const draft = intakeDraft({ id: "old" });
+    draft.open();
+    await pass(10);
+    expect(draft.get().form?.overview.locations).toBe("A");
+    const { overview } = draft.get().form ?? {};
+    if (!overview) throw new Error("It was read.");
+    draft.edit({ overview: { ...overview, locations: "A\nB\n" } });
+    await readAgain(draft);
+    await pass(900);
+    await readAgain(draft);
+    expect(draft.get().form?.overview.locations).toBe("A\nB\n");
+    expect(items.get("old")?.content.overview.locations).toEqual(["A", "B"]);
+
+    items.set("old", { content: { ...content, creative: { approach: "theirs" } } });
+    await readAgain(draft);
+    expect(draft.get().form?.creative.approach).toBe("theirs");
+    items.clear();
+    await readAgain(draft);
+    expect(draft.get().form?.creative.approach).toBe("theirs");
+  });
+
+  it("is sent once more by a page that closes", async () => {
+    const requests = vi.spyOn(globalThis, "fetch");
+    const draft = intakeDraft(undefined);
+    draft.open();
+    type(draft, "last");
+    draft.sendLastWords();
+    await vi.waitFor(() => expect(texts()).toEqual(["last"]));
+    expect(requests.mock.calls[0]?.[1]?.keepalive).toBe(true);
+    // The page may come back: the save then joins that item.
+    await pass(900);
+    expect([texts(), draft.get().itemId]).toEqual([["last"], "item1"]);
+  });
+});

@@ -1,0 +1,60 @@
+import { type Proposal, readProposal } from "../../../common/cowork/plans/proposal.js";
+
+type Package = Proposal["packages"][number];
+type Phase = Proposal["timelines"][number];
+
+/** A proposal as it is typed: each of its lists of words is one text. */
+export interface IntakeForm extends Omit<Proposal, "overview" | "packages" | "timelines"> {
+  overview: Omit<Proposal["overview"], "locations"> & { locations: string };
+  packages: (Omit<Package, "inclusions"> & { inclusions: string })[];
+  timelines: (Omit<Phase, "milestones"> & { milestones: string })[];
+}
+
+export function formOf(proposal: Proposal): IntakeForm {
+  const { overview, packages, timelines } = proposal;
+  return {
+    ...proposal,
+    overview: { ...overview, locations: overview.locations.join("\n") },
+    packages: packages.map((row) => ({ ...row, inclusions: row.inclusions.join(", ") })),
+    timelines: timelines.map((row) => ({ ...row, milestones: row.milestones.join(", ") })),
+  };
+}
+
+export function proposalOf(form: IntakeForm): Proposal {
+  const { overview, packages, timelines } = form;
+  return {
+    ...form,
+    overview: { ...overview, locations: partsOf(overview.locations, "\n") },
+    packages: packages.map((row) => ({ ...row, inclusions: partsOf(row.inclusions, COMMA) })),
+    timelines: timelines.map((row) => ({ ...row, milestones: partsOf(row.milestones, COMMA) })),
+  };
+}
+
+/** Not the one in "$2,500". */
+const COMMA = /(?<!\d),|,(?!\d)/;
+
+const partsOf = (text: string, separator: string | RegExp): string[] =>
+  text.split(separator).flatMap((part) => part.trim() || []);
+
+export const EMPTY_FORM: IntakeForm = {
+  overview: {
+    promotion: "",
+    eligibility: "",
+    locations: "",
+    launchDate: "",
+    promotionalWindow: "",
+    narrative: "",
+  },
+  market: { narrative: "", competitors: [] },
+  audience: { segments: [] },
+  packages: [],
+  aLaCarte: [],
+  timelines: [],
+  strategy: { narrative: "", channels: [] },
+  creative: { approach: "" },
+};
+
+/** Whether both say the same, whatever blanks and separators were typed. */
+export function isSameProposal(one: Proposal, other: Proposal): boolean {
+  return JSON.stringify(readProposal(one)) === JSON.stringify(readProposal(other));
+}

@@ -1,0 +1,29 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+
+type Group = RpcOutputs["capabilities"]["catalog"]["groups"][number];
+export type Deliverable = Group["skills"][number];
+
+/** Documents of one kind. */
+export interface ProposalFamily {
+  id: string;
+  deliverables: readonly Deliverable[];
+}
+
+/** Writes all of them, and is none itself. */
+const ARCHITECT = "project-architect";
+
+export function proposalFamilies(groups: readonly Group[]): ProposalFamily[] {
+  return groups
+    .map(({ id, skills }) => ({ id, deliverables: skills.filter((skill) => skill.id !== ARCHITECT) }))
+    .filter(({ deliverables }) => deliverables.length > 0);
+}
+
+export const PROPOSAL_FAMILY_LABELS: Readonly<Record<string, string>> = {
+  proposal: "Proposal & Scope",
+  technical: "Technical",
+  ux: "UX & Structure",
+};
+
+export function familyLabel({ id }: ProposalFamily): string {
+  return (Object.hasOwn(PROPOSAL_FAMILY_LABELS, id) && PROPOSAL_FAMILY_LABELS[id]) || id;
+}

@@ -1,0 +1,100 @@
+import { useEffect, useState } from "react";
+import { isObject } from "../../../common/json.js";
+import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
+import { Spinner } from "../../kit/loading.js";
+import { Modal } from "../../kit/modal.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { type CoworkItem, refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import { PresentationBuilder } from "../presentation/presentation-builder.js";
+import { type IntakeDraft, intakeDraft } from "./intake-draft.js";
+import { IntakeSections } from "./intake-sections.js";
+
+const SAVING = { idle: "", saving: "Saving...", saved: "All changes saved" };
+
+const polishName = (itemId: string | null) => `proposal ${itemId}`;
+
+function polish(draft: IntakeDraft): Promise<unknown> {
+  const { itemId } = draft.get();
+  return onceAtATime(polishName(itemId), async () => {
+    // What was typed last counts too.
+    if (itemId === null || !(await draft.store())) return;
+    try {
+      await server.coworker.professionalizeProposal.mutate({ itemId }, longCall);
+      showToast("Proposal professionalized. Open the portal to preview.", "success");
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+    await refreshCowork();
+  });
+}
+
+interface ProposalIntakeProps {
+  /** A proposal that was begun before. */
+  item?: CoworkItem;
+  onClose: () => void;
+}
+
+/** Takes the facts of a proposal, has an agent polish its wording, and leads on to the client's page. */
+export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
+  const [draft] = useState(() => intakeDraft(opened));
+  // One by one: no key in the form draws the whole dialog again.
+  const itemId = useKeptState(draft, (state) => state.itemId);
+  const saving = useKeptState(draft, (state) => state.saving);
+  const problem = useKeptState(draft, (state) => state.problem);
+  const isRead = useKeptState(draft, ({ form }) => form !== null);
+  const item = useCoworkItem(itemId);
+  const isPolishing = useIsUnderWay(polishName(itemId));
+  const [isPresenting, setPresenting] = useState(false);
+  useEffect(() => draft.open(), [draft]);
+  useEffect(() => {
+    const onFocus = () => void draft.readAgain();
+    window.addEventListener("focus", onFocus);
+    return () => window.removeEventListener("focus", onFocus);
+  }, [draft]);
+  const footer = (
+    <div className="flex w-full flex-wrap items-center justify-end gap-2">
+      <span className="me-auto text-label text-muted">{SAVING[saving]}</span>
+      {isObject(item?.output) && isObject(item.output.proposal) && (
+        <Button type="button" onClick={() => setPresenting(true)}>
+          Open portal
+        </Button>
+      )}
+      <Button
+        type="button"
+        variant="primary"
+        disabled={itemId === null || isPolishing}
+        onClick={() => void polish(draft)}
+      >
+        {isPolishing ? "Professionalizing..." : "Professionalize with AI"}
+      </Button>
+    </div>
+  );
+  return (
+    <>
+      <Modal open title="Proposal intake" size="xl" onClose={onClose} footer={footer}>
+        <ChipPreviewLayout chipId="proposal-wizard">
+          <div className="flex flex-col gap-6">
+            <p className="max-w-[80ch] text-muted">
+              Fill in the facts. The AI polishes the wording without inventing anything; blanks show as [to
+              confirm] in the proposal until filled. Your work autosaves.
+            </p>
+            {isRead ? <IntakeSections draft={draft} /> : problem ? <Failure>{problem}</Failure> : <Spinner />}
+          </div>
+        </ChipPreviewLayout>
+      </Modal>
+      {isPresenting && itemId !== null && (
+        <PresentationBuilder
+          itemId={itemId}
+          planTitle={item?.title ?? ""}
+          onClose={() => setPresenting(false)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,34 @@
+import { expect, it } from "vitest";
+import { EMPTY_FORM, formOf, proposalOf } from "./intake-form.js";
+import { familyLabel, type ProposalFamily, proposalFamilies } from "./proposal-families.js";
+
+it.each([
+  ["$2,500 ad spend, 4 posts", ["$2,500 ad spend", "4 posts"]],
+  ["Setup, 2,000 flyers,", ["Setup", "2,000 flyers"]],
+  ["Week 1, 2 calls,Report", ["Week 1", "2 calls", "Report"]],
+  [" , ", []],
+])("takes what a package includes out of %j", (inclusions, parts) => {
+  const packages = [{ name: "Growth", price: "", summary: "", inclusions }];
+  const proposal = proposalOf({ ...EMPTY_FORM, packages });
+  expect(proposal.packages[0]?.inclusions).toEqual(parts);
+  expect(proposalOf(formOf(proposal))).toEqual(proposal);
+});
+
+it("offers the families that have something besides the architect itself", () => {
+  const skill = (id: string) => ({
+    ...{ id, label: id, description: "", sampleSummary: "", hasSkill: true, inputs: [], result: null },
+  });
+  const groups = [
+    { id: "ux", label: "ux", skills: [skill("sitemap"), skill("project-architect")] },
+    { id: "constructor", label: "x", skills: [skill("a")] },
+    { id: "other", label: "other", skills: [skill("project-architect")] },
+  ];
+  const told = ({ id, deliverables }: ProposalFamily) => [
+    familyLabel({ id, deliverables }),
+    deliverables.length,
+  ];
+  expect(proposalFamilies(groups).map(told)).toEqual([
+    ["UX & Structure", 1],
+    ["constructor", 1],
+  ]);
+});
