@@ -8,6 +8,7 @@ import { designRows } from "./designs.js";
 import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
 import { gitRows } from "./git.js";
+import { goingLiveRows } from "./going-live.js";
 import { inboxRow } from "./inbox.js";
 import { keptEditsRow } from "./kept-edits.js";
 import { labRows } from "./lab.js";
@@ -42,6 +43,7 @@ export const rows: readonly Row[] = [
   ...planPageRows,
   inboxRow,
   ...designRows,
+  ...goingLiveRows,
   ...clientSiteRows,
   ...redirectRows,
   ...snapshotRows,

@@ -50,6 +50,11 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       },
     },
     {
+      tag: "deploy",
+      failure: "what old runs left could not be removed",
+      run: async () => (await import("../sites/deploy/scratch.js")).removeStaleScratch(),
+    },
+    {
       tag: "audit",
       failure: "uploads failed to start",
       async run(signal) {

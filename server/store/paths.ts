@@ -70,6 +70,8 @@ export const getLayoutHistoryDir = () => below("dna-history");
 export const getStudioDataDir = () => below("studio");
 export const getStudioPublishesPath = () => below("studio-publishes.json");
 export const getStudioDeploysPath = () => below("studio-deploys.json");
+/** What client websites on their way live have on this machine, a folder for each run. */
+export const getDeployScratchDir = () => below("deploy-scratch");
 /** The WordPress sites of a machine whose team shares no list of them. */
 export const getWordpressSitesPath = () => below("sites.json");
 /** The repository of the cards that bring designs to WordPress. */

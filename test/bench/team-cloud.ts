@@ -2,6 +2,7 @@ import { boardRoutes, type CloudProject, newCloudProject } from "./cloud-board.j
 import { brainRoutes, type CloudBrains, newCloudBrains } from "./cloud-brain.js";
 import { brandRoutes, type CloudBrand, newCloudBrand } from "./cloud-brand.js";
 import { type CloudClientEmail, clientEmailRoutes } from "./cloud-client-emails.js";
+import { CloudDeploys } from "./cloud-deploys.js";
 import { type CloudFeature, featureRoutes } from "./cloud-features.js";
 import {
   type CloudHandler,
@@ -42,6 +43,8 @@ export interface TeamCloud {
   brand: CloudBrand;
   /** The memory files of its projects. */
   brain: CloudBrain;
+  /** Client websites on their way live. */
+  deploys: CloudDeploys;
   /** What waits to be sent to clients, and what was. */
   clientEmails: CloudClientEmail[];
   /** Published marketing plans. */
@@ -80,6 +83,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const scopes = new Map<string, CloudScope>();
   const documents = new Map<string, unknown>();
   const brain = new CloudBrain();
+  const deploys = new CloudDeploys();
   const clientEmails: CloudClientEmail[] = [];
   const auditEvents: unknown[] = [];
   const requests: CloudRequest[] = [];
@@ -115,6 +119,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ]),
     ...scopeRoutes(scopes),
     ...registryRoutes(registry),
+    ...deploys.routes(),
     ...siteRoutes(sites),
     ...clientEmailRoutes(clientEmails),
     ...featureRoutes(features),
@@ -161,6 +166,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       return project;
     },
     scopes,
+    deploys,
     clientEmails,
     plans,
     orgConnections: { upstream: "unconfigured", connections: {} },

@@ -26,7 +26,8 @@ export interface DesignTeam {
   cloud: TeamCloud;
   host: DesignHost;
   github: ReturnType<typeof openGitHub> & { repo: string; name: string };
-  openMachine(): Promise<DesignMachine>;
+  /** With another token it is a colleague's. */
+  openMachine(token?: string): Promise<DesignMachine>;
 }
 
 export interface DesignMachine {
@@ -46,11 +47,11 @@ export async function openDesignTeam(): Promise<DesignTeam> {
     cloud,
     host,
     github: { ...github, repo, name: REPO },
-    async openMachine() {
+    async openMachine(token = cloud.token) {
       const place = openPlace({ apply: true });
       symlinkSync(dirname(dirname(repo)), join(place.root, "github"));
       const config = {
-        cloud: { enabled: true, workersUrl: cloud.url, apiToken: cloud.token },
+        cloud: { enabled: true, workersUrl: cloud.url, apiToken: token },
         dnaRepo: REPO,
         showcase: { enabled: true, crossMachineSync: true },
       };

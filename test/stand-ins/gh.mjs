@@ -11,6 +11,7 @@ export function gh(root, args) {
   if (first === "auth" && second === "status") return { stderr: "Logged in to github.com account pat\n" };
   if (first === "auth" && second === "git-credential")
     return { stdout: args[2] === "get" ? "username=pat\npassword=gh-token\n" : "" };
+  if (first === "api" && second?.startsWith("repos/")) return api(github, second.slice("repos/".length));
   if (first !== "repo") return undefined;
 
   const repo = resolve(github, `${name}.git`);
@@ -22,6 +23,19 @@ export function gh(root, args) {
   }
   if (second === "view") return { stdout: `${JSON.stringify({ name: name.split("/").at(-1) })}\n` };
   if (second !== "clone") return undefined;
-  const { status } = spawnSync("git", ["clone", "--quiet", repo, args[3]], { stdio: "inherit" });
+  const clone = ["clone", "--quiet", ...args.slice(5), repo, args[3]];
+  const { status } = spawnSync("git", clone, { stdio: "inherit" });
   return { exit: status ?? 1 };
+}
+
+/** The user's rights to a repository, and whether it has a file. */
+function api(github, path) {
+  const [owner, name, , ...file] = path.split("/");
+  const repo = resolve(github, owner, `${name}.git`);
+  const isThere =
+    repo.startsWith(`${github}/`) &&
+    existsSync(repo) &&
+    (file.length === 0 ||
+      spawnSync("git", ["-C", repo, "cat-file", "-e", `HEAD:${file.join("/")}`]).status === 0);
+  return isThere ? { stdout: "true\n" } : { exit: 1, stderr: "gh: Not Found (HTTP 404)\n" };
 }

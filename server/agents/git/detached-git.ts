@@ -12,6 +12,12 @@ export interface DetachedGitResult {
   stderr: string;
 }
 
+export interface DetachedGitOptions {
+  timeoutMs: number;
+  env?: NodeJS.ProcessEnv;
+  signal?: AbortSignal;
+}
+
 const STDERR_TAIL_CHARACTERS = 4_000;
 const KILL_GRACE_MS = 2_000;
 /** A helper that git leaves behind, such as one that keeps credentials, may hold its error output open. */
@@ -24,7 +30,7 @@ const STDERR_AFTER_EXIT_MS = 1_000;
 export async function runDetachedGit(
   folder: string,
   args: readonly string[],
-  { timeoutMs, env = process.env }: { timeoutMs: number; env?: NodeJS.ProcessEnv },
+  { timeoutMs, env = process.env, signal }: DetachedGitOptions,
 ): Promise<DetachedGitResult> {
   assertGitLinkIntact(folder);
   await assertFolderTrusted(folder, "git");
@@ -48,16 +54,24 @@ export async function runDetachedGit(
       if (isFinished) return;
       isFinished = true;
       for (const timer of timers) clearTimeout(timer);
+      signal?.removeEventListener("abort", stop);
       if (timedOut) signalGroup(child.pid, "SIGKILL");
       child.stderr.destroy();
       resolve({ ok: code === 0 && !timedOut, timedOut, stderr: stderr.trim() });
     }
 
-    after(timeoutMs, () => {
-      timedOut = true;
+    /** Git takes its lock files away when it is asked to end. */
+    function stop(): void {
       signalGroup(child.pid, "SIGTERM");
       after(KILL_GRACE_MS, () => signalGroup(child.pid, "SIGKILL"));
+    }
+
+    after(timeoutMs, () => {
+      timedOut = true;
+      stop();
     });
+    if (signal?.aborted) stop();
+    else signal?.addEventListener("abort", stop, { once: true });
     child.stderr.setEncoding("utf8");
     child.stderr.on("data", (text: string) => {
       stderr = (stderr + text).slice(-STDERR_TAIL_CHARACTERS);

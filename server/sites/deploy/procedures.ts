@@ -13,10 +13,12 @@ import type { SitesContext } from "../context.js";
 import { deployCheckDeps } from "./access/operations.js";
 import { deployPreflight } from "./access/preflight.js";
 import { rowAccess as accessOfRows } from "./access/row-access.js";
-import { type AdvancedRun, advanceRun } from "./advance-run.js";
+import type { AdvancedRun } from "./advance-run.js";
 import { brainApi } from "./brain-api.js";
 import { asRpc, CloudRuns, runPath } from "./cloud-runs.js";
 import { findDeployedSite } from "./find-site.js";
+import { removeScratchDir } from "./scratch.js";
+import { endWorkHere } from "./work-here.js";
 
 export interface StartInput {
   siteId: string;
@@ -44,8 +46,9 @@ export function traffic(ctx: SitesContext) {
 }
 
 /** Asked of the cloud that has the sites, whichever client the user has switched to. */
-export async function mayDeploy({ config }: SitesContext): Promise<{ canDeploySites: boolean }> {
-  const whoami = await asRpc(brainApi(config, "/api/whoami"));
+export async function mayDeploy(ctx: SitesContext): Promise<{ canDeploySites: boolean }> {
+  if (!ctx.getCloudConfig()) return { canDeploySites: false };
+  const whoami = await asRpc(brainApi(ctx.config, "/api/whoami"));
   return { canDeploySites: isObject(whoami) && whoami.canDeploySites === true };
 }
 
@@ -86,6 +89,7 @@ export async function runNext(
 ): Promise<AdvancedRun> {
   const { siteId } = await asRpc(new CloudRuns(config).read(runId));
   const site = await asRpc(findDeployedSite(config, siteId));
+  const { advanceRun } = await import("./advance-run.js");
   return asRpc(advanceRun(runId, { config, site }, idx));
 }
 
@@ -96,8 +100,12 @@ export function skip(
   return asRpc(runsOf(ctx).step(runId, idx, "skip", { reason }));
 }
 
-export function cancel(ctx: SitesContext, runId: string): Promise<DeployRun> {
-  return asRpc(runsOf(ctx).post(`${runPath(runId)}/cancel`, {}));
+/** Its step on this machine ends at once; on another one, as soon as the cloud refuses a request of it. */
+export async function cancel(ctx: SitesContext, runId: string): Promise<DeployRun> {
+  const cancelled = await asRpc(runsOf(ctx).post(`${runPath(runId)}/cancel`, {}));
+  await endWorkHere(runId);
+  await removeScratchDir(runId);
+  return cancelled;
 }
 
 /** Points the site's address back at the version before the last deploy. */

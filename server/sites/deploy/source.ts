@@ -1,3 +1,4 @@
+import { listedRepo } from "../registry/repo-address.js";
 import { siteSource } from "../registry/site-source.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import type { RunSite } from "./machine-step.js";
@@ -18,7 +19,8 @@ const FOLDER = /^\w[\w.-]*$/;
 export function pagesSource({ repo, repoPath }: Pick<RunSite, "repo" | "repoPath">): PagesSource | string {
   const shared = dnaRepo() ?? null;
   const { kind } = siteSource({ repo, repoPath: repoPath ?? "." }, shared) ?? { kind: "shared" };
-  const name = kind === "shared" ? shared : repo?.trim();
+  const own = repo?.trim() ?? "";
+  const name = kind === "shared" ? shared : own.includes(":") ? listedRepo(own) : own;
   if (!name) return "The site has no repository.";
   const folders = (repoPath ?? "").split("/").filter((part) => part !== "" && part !== ".");
   if (!REPO.test(name) || !folders.every((part) => FOLDER.test(part)))

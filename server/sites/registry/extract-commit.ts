@@ -10,7 +10,13 @@ const LIMIT_MS = 600_000;
 const AS_THEY_ARE = "* -text -eol -ident -filter -working-tree-encoding -export-ignore -export-subst\n";
 
 /** Lays a folder of a commit into another one, byte for byte and without a checkout. */
-export async function extractCommit(repo: string, commit: string, path: string, into: string): Promise<void> {
+export async function extractCommit(
+  repo: string,
+  commit: string,
+  path: string,
+  into: string,
+  signal?: AbortSignal,
+): Promise<void> {
   const workshop = await mkdtemp(join(tmpdir(), "plenara-extract-"));
   try {
     const ask = ["rev-parse", "--show-object-format", "--git-path", "objects"];
@@ -29,10 +35,10 @@ export async function extractCommit(repo: string, commit: string, path: string, 
     const archive = join(workshop, "site.tar");
     const tree = `${commit}:${path === "." ? "" : path}`;
     const args = ["archive", "--format=tar", `--output=${archive}`, tree];
-    await gitApp(bare, args, { check: true, timeoutMs: LIMIT_MS });
+    await gitApp(bare, args, { check: true, timeoutMs: LIMIT_MS, signal });
     await mkdir(into, { recursive: true });
     const unpack = ["--no-same-owner", "--no-same-permissions", "-xf", archive, "-C", into];
-    const { code, stderr } = await runProcess("tar", unpack, { timeoutMs: LIMIT_MS });
+    const { code, stderr } = await runProcess("tar", unpack, { timeoutMs: LIMIT_MS, signal });
     if (code !== 0) throw new Error(`The files could not be unpacked: ${stderr.trim()}`);
   } finally {
     await rm(workshop, { recursive: true, force: true });

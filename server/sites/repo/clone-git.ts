@@ -5,6 +5,7 @@ import { type DetachedGitResult, runDetachedGit } from "../../agents/git/detache
 import { gitApp } from "../../agents/git/run-git.js";
 import { withoutRepoSelectors } from "../../lib/git-environment.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
+import { untilServerStops } from "../../lib/process/until-server-stops.js";
 
 const AUTHOR = { name: "Plenara", email: "no-reply@plenara.invalid" };
 /** Whose name the program's own commits carry. */
@@ -73,7 +74,10 @@ export function remoteGit(
 ): Promise<DetachedGitResult> {
   const env = { ...process.env, ...IDENTITY };
   const all = [...WITHOUT_USERS_RULES, ...(isGitHub ? AS_GH : []), ...OVER_THE_NETWORK, ...args];
-  return runDetachedGit(dir, all, { timeoutMs: TRANSFER_LIMIT_MS, env });
+  const run = (signal?: AbortSignal) =>
+    runDetachedGit(dir, all, { timeoutMs: TRANSFER_LIMIT_MS, env, signal });
+  // What comes in can be had again; what goes out may as well arrive.
+  return args[0] === "fetch" ? untilServerStops(undefined, run) : run();
 }
 
 export function networkFailure({ timedOut, stderr }: Omit<DetachedGitResult, "ok">): string {

@@ -1,0 +1,81 @@
+import { z } from "zod";
+import {
+  type DeployCheck,
+  type DeployCheckKey,
+  type DeployRun,
+  type DeployStep,
+  deployCheckSchema,
+} from "../../../common/deploy/records.js";
+import { isLeaseLive, isStepDone, openStepsBefore } from "../../../common/deploy/step-rules.js";
+
+export type Choice =
+  | { kind: "step"; step: DeployStep }
+  /** Access that was missing at the start may have been given since. Choose again with what these checks say now. */
+  | { kind: "ask"; keys: DeployCheckKey[] }
+  | { kind: "none"; message: string };
+
+interface ChoiceInput {
+  /** The step that somebody has asked for; without it, whichever can go on. */
+  idx?: number;
+  now: number;
+  /** What was asked again. */
+  checks: ReadonlyMap<DeployCheckKey, DeployCheck>;
+}
+
+/** The step to go on with: the first one that is neither done nor held up. */
+export function chooseStep(run: DeployRun, { idx, now, checks }: ChoiceInput): Choice {
+  const isAskedFor = idx !== undefined;
+  const candidates = isAskedFor ? run.steps.filter((step) => step.idx === idx) : run.steps;
+  if (isAskedFor && candidates.length === 0)
+    return { kind: "none", message: "That step is not in this run." };
+  const missing = missingAccess(run);
+  const notes: string[] = [];
+  for (const step of candidates) {
+    if (isStepDone(step)) {
+      if (isAskedFor) notes.push(`${step.title} is already done.`);
+      continue;
+    }
+    const wait = waitReason(step, run.steps, now);
+    if (wait) {
+      if (isAskedFor || !wait.isQuiet) notes.push(wait.text);
+      continue;
+    }
+    const lacking = missing.filter(({ key }) => step.needs.includes(key));
+    const unasked = lacking.filter(({ key }) => !checks.has(key));
+    if (unasked.length > 0) return { kind: "ask", keys: unasked.map(({ key }) => key) };
+    const block = lacking.map((check) => latestOf(check, checks)).find(({ status }) => status === "failed");
+    if (!block) return { kind: "step", step };
+    notes.push(["Blocked:", `${block.label}.`, block.detail, block.grantedBy].filter(Boolean).join(" "));
+  }
+  return { kind: "none", message: notes.join("\n") || "Every step is done." };
+}
+
+/** Of an answer that nobody could give, the one from the start still holds. */
+function latestOf(before: DeployCheck, checks: ChoiceInput["checks"]): DeployCheck {
+  const again = checks.get(before.key);
+  return again && again.status !== "unknown" ? again : before;
+}
+
+function missingAccess({ steps }: DeployRun): DeployCheck[] {
+  const recorded = steps.find(({ key }) => key === "preflight")?.data.access;
+  const { data = [] } = z.array(deployCheckSchema).safeParse(recorded);
+  return data.filter(({ status }) => status === "failed");
+}
+
+/** A quiet reason goes without saying: the steps before it are told of themselves. */
+function waitReason(
+  step: DeployStep,
+  steps: readonly DeployStep[],
+  now: number,
+): { text: string; isQuiet: boolean } | null {
+  const before = openStepsBefore(step, steps);
+  const failed = before.find((other) => other?.status === "failed");
+  if (failed) return { text: `${step.title} waits for ${failed.title}, which failed.`, isQuiet: false };
+  if (before.length > 0) {
+    const titles = before.map((other) => other?.title ?? "a missing step").join(", ");
+    return { text: `${step.title} waits for ${titles}.`, isQuiet: true };
+  }
+  if (!isLeaseLive(step, now)) return null;
+  const machine = step.actorName ? `${step.actorName}'s machine` : "another machine";
+  return { text: `Running on ${machine}.`, isQuiet: false };
+}

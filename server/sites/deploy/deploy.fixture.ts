@@ -1,0 +1,59 @@
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openTeamCloud } from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import { writeJsonFile } from "../../store/json-file.js";
+import { getConfigPath } from "../../store/paths.js";
+import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { openSharedRepo, REPO } from "../repo/design-repo.fixture.js";
+import { forgetAccessChecks } from "./access/preflight.js";
+import { BrainError, type BrainRequest } from "./brain-api.js";
+
+export const SITE = { id: "7", name: "Acme", repoPath: "clients/acme/site", status: "deployed" };
+
+const noKeychain = {
+  available: () => false,
+  read: async () => null,
+  write: async () => undefined,
+  remove: async () => undefined,
+};
+
+/** A machine whose user may deploy, a design in the shared repository, and the cloud that has the runs. */
+export async function openDeploys(files: Record<string, string> = { "index.html": "<h1>Acme</h1>" }) {
+  const shared = await openSharedRepo(
+    Object.fromEntries(
+      Object.entries(files).map(([path, text]) => [`${SITE.repoPath}/output/${path}`, text]),
+    ),
+  );
+  const cloud = await openTeamCloud();
+  const { deploys } = cloud;
+  cloud.sites.deployed = [SITE];
+  cloud.documents.set("/api/whoami", { name: "Pat", canDeploySites: true });
+  const config = {
+    ...defaultConfig(),
+    dnaRepo: REPO,
+    cloud: { enabled: true, workersUrl: cloud.url, mcpTransport: "http" as const },
+  };
+  await writeJsonFile(getConfigPath(), { ...config, cloud: { ...config.cloud, apiToken: cloud.token } });
+  await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+  forgetAccessChecks();
+  const ctx = createServerContext(config);
+  return {
+    ...{ shared, cloud, deploys, config, ctx, app: createAppCaller(ctx) },
+    site: { id: SITE.id, repo: null, repoPath: SITE.repoPath, wpSiteId: null },
+    /** The same cloud, as somebody else reaches it. */
+    brainOf(name: string): BrainRequest {
+      const token = `token-of-${name}`;
+      cloud.tokens.add(token);
+      deploys.people.set(token, name);
+      return async (_, path, { limitMs: _limit, ...init } = {}) => {
+        const headers = new Headers(init.headers);
+        headers.set("authorization", `Bearer ${token}`);
+        const response = await fetch(`${cloud.url}${path}`, { ...init, headers });
+        const body: Record<string, unknown> = await response.json();
+        if (response.ok) return body;
+        throw new BrainError(response.status, String(body.error), body);
+      };
+    },
+  };
+}

@@ -1,0 +1,158 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { DeployRun, DeployStep } from "../../../common/deploy/records.js";
+import { mergedStepData } from "../../../common/deploy/step-rules.js";
+import { errorMessage } from "../../lib/log.js";
+import { untilServerStops } from "../../lib/process/until-server-stops.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { BrainError } from "./brain-api.js";
+import type { CloudRuns } from "./cloud-runs.js";
+import type { MachineStep, MachineStepRunner, StepResult } from "./machine-step.js";
+import { openScratchDir, scratchDirFor } from "./scratch.js";
+import { workHere } from "./work-here.js";
+
+export interface AdvancedRun {
+  run: DeployRun;
+  /** Why nothing went on; null when a step did. */
+  message: string | null;
+}
+
+export interface StepTimes {
+  heartbeatMs: number;
+  /** How long the outcome of a step is sent again when nobody answers, and how often. */
+  patienceMs: number;
+  againMs: number;
+}
+
+export const STEP_TIMES: StepTimes = { heartbeatMs: 120_000, patienceMs: 300_000, againMs: 5_000 };
+
+export interface StepWork extends Pick<MachineStep, "site" | "brain" | "config"> {
+  cloud: CloudRuns;
+  runner: MachineStepRunner;
+  scratchRoot?: string;
+  times?: StepTimes;
+}
+
+export const BUSY_HERE = "A step of this run is already running on this machine.";
+
+/** Claims a step, carries it out on this machine and tells how it went. */
+export async function runStepHere(run: DeployRun, step: DeployStep, work: StepWork): Promise<AdvancedRun> {
+  const scratchDir = scratchDirFor(run.id, work.scratchRoot);
+  const done = await workHere(run.id, (ended) =>
+    untilServerStops(ended, async (stop) => {
+      const { cloud } = work;
+      const claimed = await claimOrHolder(cloud, run.id, () => cloud.step(run.id, step.idx, "claim"));
+      if (claimed.message !== null) return claimed;
+      return carryOut(claimed.run, step, { ...work, scratchDir, stop });
+    }),
+  );
+  return done?.value ?? { run, message: BUSY_HERE };
+}
+
+/** A refusal says who has the step. */
+export async function claimOrHolder(
+  cloud: CloudRuns,
+  runId: string,
+  call: () => Promise<DeployRun>,
+): Promise<AdvancedRun> {
+  try {
+    return { run: await call(), message: null };
+  } catch (error) {
+    if (!isTaken(error)) throw error;
+    return { run: await cloud.read(runId), message: holderText(error) };
+  }
+}
+
+const isTaken = (error: unknown): error is BrainError => error instanceof BrainError && error.status === 409;
+
+function holderText({ body, message }: BrainError): string {
+  return typeof body?.holder === "string" ? `Running on ${body.holder}'s machine.` : message;
+}
+
+interface Carried extends StepWork {
+  scratchDir: string;
+  stop: AbortSignal;
+}
+
+async function carryOut(run: DeployRun, step: DeployStep, work: Carried): Promise<AdvancedRun> {
+  const { cloud, times = STEP_TIMES } = work;
+  const lost = new AbortController();
+  const signal = AbortSignal.any([work.stop, lost.signal]);
+  const beat = () =>
+    cloud.step(run.id, step.idx, "heartbeat").catch((error: unknown) => {
+      // Somebody else has the step by now, or the run has ended.
+      if (isTaken(error)) lost.abort(error);
+    });
+  const heartbeat = setInterval(() => void beat(), times.heartbeatMs);
+  try {
+    const { result, refusal } = await resultOf(run, work, signal);
+    const told = signal.aborted
+      ? await whatBecame(run.id, step.idx, null, signal.reason, cloud)
+      : await finish(run.id, step.idx, result, signal, work);
+    if (refusal) throw refusal;
+    return told;
+  } finally {
+    clearInterval(heartbeat);
+  }
+}
+
+/** A folder that the user has to allow fails the step, and then the page asks about it. */
+async function resultOf(
+  run: DeployRun,
+  { site, brain, config, scratchDir, scratchRoot, runner }: Carried,
+  signal: AbortSignal,
+): Promise<{ result: StepResult; refusal?: FolderNotTrustedError }> {
+  try {
+    await openScratchDir(scratchDir, scratchRoot);
+    const data = mergedStepData(run);
+    return { result: await runner({ run, site, data, brain, config, scratchDir, signal }) };
+  } catch (error) {
+    const result = { ok: false, output: errorMessage(error) };
+    return error instanceof FolderNotTrustedError ? { result, refusal: error } : { result };
+  }
+}
+
+/** Ten minutes of work may hang on this one answer. */
+async function finish(
+  runId: string,
+  idx: number,
+  { ok, output, data }: StepResult,
+  signal: AbortSignal,
+  { cloud, times = STEP_TIMES }: Carried,
+): Promise<AdvancedRun> {
+  const status = ok ? "passed" : "failed";
+  const end = Date.now() + times.patienceMs;
+  for (;;) {
+    try {
+      const run = await cloud.step(runId, idx, "finish", { status, output, ...(data && { data }) });
+      return { run, message: null };
+    } catch (error) {
+      if (signal.aborted || isRefusal(error)) return whatBecame(runId, idx, status, error, cloud);
+      if (Date.now() >= end) throw error;
+      await sleep(times.againMs, undefined, { signal }).catch(() => undefined);
+    }
+  }
+}
+
+/** Anything else may be the line's fault, or that of something in between. */
+function isRefusal(error: unknown): boolean {
+  if (!(error instanceof BrainError)) return false;
+  return error.status >= 400 && error.status < 500 && error.status !== 408 && error.status !== 429;
+}
+
+/** Reads the run after a refusal: the answer to an earlier attempt may have been a yes, and got lost. */
+async function whatBecame(
+  runId: string,
+  idx: number,
+  wanted: DeployStep["status"] | null,
+  reason: unknown,
+  cloud: CloudRuns,
+): Promise<AdvancedRun> {
+  const run = await cloud.read(runId);
+  if (wanted !== null && run.steps.find((step) => step.idx === idx)?.status === wanted)
+    return { run, message: null };
+  if (run.status !== "active") return { run, message: endedText(run) };
+  if (isTaken(reason)) return { run, message: holderText(reason) };
+  throw reason;
+}
+
+export const endedText = ({ status }: DeployRun) => `The run is ${status}.`;

@@ -1,0 +1,11 @@
+import type { MachineStepRunner } from "../machine-step.js";
+import { fetchNewest } from "./fetch-pages.js";
+import { told } from "./step-log.js";
+
+/** Pins the site to one commit, so that all that follows is about the same files. */
+export const fetchStep: MachineStepRunner = ({ site, scratchDir, signal }) =>
+  told(signal, async (log) => {
+    const { commit, sourceRef, dir } = await fetchNewest(site, { scratchDir, signal, log });
+    log.add(`Fetched ${sourceRef}`);
+    return { sha: commit, sourceRef, dir };
+  });

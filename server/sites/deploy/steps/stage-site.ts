@@ -1,0 +1,74 @@
+import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { ScannedForm } from "../../../../common/deploy/forms.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { listPublishableFiles, publishRefusal } from "../../publish/design-files.js";
+import { missingReferences } from "../../publish/missing-references.js";
+import { type ManifestEntry, sha256Of } from "./manifest.js";
+import { rewriteForms } from "./rewrite-forms.js";
+
+export interface StagedSite {
+  manifest: ManifestEntry[];
+  bytes: number;
+  forms: ScannedForm[];
+  /** Files that pages of the site lead to, and that no hosting serves. */
+  leftOut: string[];
+}
+
+const MAX_FILE_BYTES = 25 * 1024 * 1024;
+/** Notes for whoever works on the design. */
+const NOT_FOR_VISITORS = /(?:^|\/)refs\/|\.(?:yml|md)$/i;
+/** What a repository has in the place of a large file that is kept elsewhere. */
+const POINTER = "version https://git-lfs";
+const MAX_POINTER_BYTES = 1024;
+
+/** Lays out what is to go live, and tells each file's digest. Throws a sentence when it can't go live like this. */
+export async function stageSite(source: string, staging: string, signal: AbortSignal): Promise<StagedSite> {
+  const files = (await listPublishableFiles(source)).files.filter((file) => !NOT_FOR_VISITORS.test(file));
+  const refusal = await publishRefusal(source, files);
+  if (refusal) throw new Error(refusal);
+  const named = files
+    .map((file) => ({ file, path: file.normalize("NFC") }))
+    .sort((one, other) => (one.path < other.path ? -1 : one.path > other.path ? 1 : 0));
+  for (const [index, { path }] of named.entries())
+    if (path === named[index - 1]?.path)
+      throw new Error(`${path} appears twice once its name is normalized.`);
+  const sizes = await mapSideBySide(
+    named,
+    FILES_AT_ONCE,
+    async ({ file }) => (await stat(join(source, file))).size,
+  );
+  const large = named.find((_, index) => (sizes[index] ?? 0) > MAX_FILE_BYTES);
+  if (large) throw new Error(`${large.path} is larger than 25 MiB; hosting serves files up to 25 MiB.`);
+
+  await rm(staging, { recursive: true, force: true });
+  await mkdir(staging, { recursive: true });
+  const folders = new Set(named.map(({ path }) => dirname(path)));
+  for (const folder of folders) await mkdir(join(staging, folder), { recursive: true });
+  const staged = await mapSideBySide(named, FILES_AT_ONCE, async ({ file, path }) => {
+    signal.throwIfAborted();
+    const { bytes, forms } = await stagedFile(path, await readFile(join(source, file)));
+    const [sha256] = await Promise.all([sha256Of(bytes), writeFile(join(staging, path), bytes)]);
+    return { entry: { path, size: bytes.length, sha256 }, forms };
+  });
+  const manifest = staged.map(({ entry }) => entry);
+  return {
+    manifest,
+    bytes: manifest.reduce((sum, { size }) => sum + size, 0),
+    forms: staged.flatMap(({ forms }) => forms),
+    leftOut: await missingReferences(source, files),
+  };
+}
+
+type Bytes = Buffer<ArrayBuffer>;
+
+async function stagedFile(path: string, bytes: Bytes): Promise<{ bytes: Bytes; forms: ScannedForm[] }> {
+  if (bytes.length <= MAX_POINTER_BYTES && bytes.toString("latin1", 0, POINTER.length) === POINTER)
+    throw new Error(
+      `${path} is kept in Git LFS, and only a note of it lies in the repository. Commit the file itself.`,
+    );
+  if (!/\.html?$/i.test(path)) return { bytes, forms: [] };
+  const { html, forms } = await rewriteForms(path, bytes.toString("latin1"));
+  const isChanged = forms.some(({ key }) => key !== null);
+  return { bytes: isChanged ? Buffer.from(html, "latin1") : bytes, forms };
+}

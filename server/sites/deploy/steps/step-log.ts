@@ -1,0 +1,51 @@
+import { errorMessage } from "../../../lib/log.js";
+import { type RunProcessOptions, runProcess } from "../../../lib/process/run-process.js";
+import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
+import type { StepResult } from "../machine-step.js";
+
+const COMMAND_LIMIT_MS = 600_000;
+
+/** What a step has to tell the team, line by line. */
+export class StepLog {
+  readonly lines: string[] = [];
+
+  constructor(private readonly signal: AbortSignal) {}
+
+  add(line: string): void {
+    this.lines.push(line);
+  }
+
+  /** Runs a program that has to succeed. */
+  async run(
+    program: string,
+    args: readonly string[],
+    options: Pick<RunProcessOptions, "cwd" | "env"> = {},
+  ): Promise<string> {
+    this.add(`$ ${[program, ...args].join(" ")}`);
+    const limits = { timeoutMs: COMMAND_LIMIT_MS, signal: this.signal };
+    const { code, stdout, stderr, timedOut } = await runProcess(program, args, { ...options, ...limits });
+    this.signal.throwIfAborted();
+    this.add(`exit ${code}`);
+    if (code !== 0) throw new Error(stderr.trim() || `${program} ${timedOut ? "timed out" : "failed"}.`);
+    return stdout.trim();
+  }
+}
+
+/**
+ * A step's failure is its result, with what happened until then. Only a folder that the user has to allow is told
+ * otherwise, since the page asks about it.
+ */
+export async function told(
+  signal: AbortSignal,
+  work: (log: StepLog) => Promise<Record<string, unknown> | undefined>,
+): Promise<StepResult> {
+  const log = new StepLog(signal);
+  try {
+    const data = await work(log);
+    return { ok: true, output: log.lines.join("\n"), ...(data && { data }) };
+  } catch (error) {
+    signal.throwIfAborted();
+    if (error instanceof FolderNotTrustedError) throw error;
+    return { ok: false, output: [...log.lines, errorMessage(error)].join("\n") };
+  }
+}

@@ -1,0 +1,95 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage } from "../../../lib/log.js";
+import { CLOUD_LONG_LIMIT_MS } from "../../../store/cloud/cloud-fetch.js";
+import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { BrainError } from "../brain-api.js";
+import { runPath } from "../cloud-runs.js";
+import type { MachineStep, MachineStepRunner } from "../machine-step.js";
+import { contentTypeOf } from "./content-type.js";
+import { isSameManifest, type ManifestEntry, manifestOf, sha256Of } from "./manifest.js";
+import { fetchedDir } from "./stage.js";
+import { stageSite } from "./stage-site.js";
+import { type StepLog, told } from "./step-log.js";
+
+const UPLOADS_AT_ONCE = 4;
+const CHANGED = "The staged files no longer match the approved manifest. Start a new run.";
+
+/** Sends the files that were approved, and no others. */
+export const uploadStep: MachineStepRunner = (step) =>
+  told(step.signal, async (log) => {
+    const manifest = manifestOf(step.data.manifest);
+    if (!manifest) throw new Error("The stage step recorded no files.");
+    const upload = new Upload(step, manifest);
+    if (!(await upload.send())) {
+      log.add(
+        "The staged files are not on this machine as approved; rebuilding them from the recorded source.",
+      );
+      await restage(step, manifest, log);
+      if (!(await upload.send())) throw new Error(CHANGED);
+    }
+    const bytes = manifest.reduce((sum, { size }) => sum + size, 0);
+    log.add(`PUT ${upload.sent.size} of ${manifest.length} files (${bytes} bytes).`);
+    if (upload.failures.length > 0) throw new Error(upload.failures.join("\n"));
+    if (upload.isSealed)
+      log.add("The version was already sealed by an earlier attempt; nothing more to send.");
+    return undefined;
+  });
+
+/** The same source gives the same files, unless somebody has changed what the program makes of it. */
+async function restage(step: MachineStep, manifest: readonly ManifestEntry[], log: StepLog): Promise<void> {
+  const dir = await fetchedDir(step, log);
+  const staged = await stageSite(dir, join(step.scratchDir, "staged"), step.signal).catch(
+    (error: unknown) => {
+      step.signal.throwIfAborted();
+      throw new Error(`${errorMessage(error)}\n${CHANGED}`);
+    },
+  );
+  if (!isSameManifest(staged.manifest, manifest)) throw new Error(CHANGED);
+}
+
+class Upload {
+  readonly sent = new Set<string>();
+  readonly failures: string[] = [];
+  isSealed = false;
+
+  constructor(
+    private readonly step: MachineStep,
+    private readonly manifest: readonly ManifestEntry[],
+  ) {}
+
+  /** False when a file here is not the approved one. The bytes that were looked at are those that are sent. */
+  async send(): Promise<boolean> {
+    const { scratchDir, signal } = this.step;
+    const left = this.manifest.filter(({ path }) => !this.sent.has(path));
+    let isApproved = true;
+    await mapSideBySide(left, UPLOADS_AT_ONCE, async (entry) => {
+      if (!isApproved || this.isSealed || this.failures.length > 0) return;
+      signal.throwIfAborted();
+      const bytes = await readFile(join(scratchDir, "staged", entry.path)).catch(() => null);
+      if (bytes?.length !== entry.size || (await sha256Of(bytes)) !== entry.sha256) isApproved = false;
+      else await this.put(entry.path, bytes);
+    });
+    return isApproved || this.isSealed || this.failures.length > 0;
+  }
+
+  private async put(path: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+    const { run, brain, config, signal } = this.step;
+    const address = path.split("/").map(encodeURIComponent).join("/");
+    try {
+      await brain(config, `${runPath(run.id)}/files/${address}`, {
+        method: "PUT",
+        headers: { "content-type": contentTypeOf(path) },
+        body: bytes,
+        signal,
+        limitMs: CLOUD_LONG_LIMIT_MS,
+      });
+      this.sent.add(path);
+    } catch (error) {
+      signal.throwIfAborted();
+      if (error instanceof BrainError && error.status === 409 && error.body?.sealed === true)
+        this.isSealed = true;
+      else this.failures.push(`${path}: ${errorMessage(error)}`);
+    }
+  }
+}

@@ -1,0 +1,120 @@
+import { brotliCompressSync, gzipSync } from "node:zlib";
+import { afterEach, describe, expect, it } from "vitest";
+import { type LiveSites, type LiveSitesOptions, openLiveSites } from "../../../test/bench/index.js";
+import { describeFetch, type LiveNet, withLiveNet } from "./guarded-fetch.js";
+import { MAX_BODY_BYTES } from "./read-text.js";
+
+const HOME = "http://shop.example/";
+
+let sites: LiveSites;
+let undo = () => {};
+afterEach(() => undo());
+
+/** Looks at the sites of a web that has only these. */
+async function look<T>(
+  task: (net: LiveNet) => Promise<T>,
+  options: Partial<LiveSitesOptions> = {},
+): Promise<T> {
+  sites = await openLiveSites({ names: ["shop.example"], ...options });
+  undo = await sites.lead();
+  return withLiveNet(AbortSignal.timeout(60_000), task);
+}
+
+describe("a page of a live site", () => {
+  it("is read without a connection of its own, and no redirect is followed", async () => {
+    await look(async (net) => {
+      sites.pages = { [HOME]: "Home", [`${HOME}old`]: { to: "/new" }, [`${HOME}gone`]: 410 };
+      expect(await net.fetch(HOME, { body: true })).toMatchObject({
+        status: 200,
+        body: "Home",
+        location: null,
+      });
+      expect(await net.fetch(`${HOME}old`)).toMatchObject({ status: 301, location: `${HOME}new`, body: "" });
+      expect(await net.fetch(`${HOME}gone`)).toMatchObject({ status: 410 });
+      for (let page = 0; page < 20; page += 1) await net.fetch(`${HOME}${page}`);
+    });
+    expect(sites.connections).toBeLessThan(5);
+  });
+
+  const text = "<p>noindex</p>".repeat(9);
+  it.each([
+    ["packed though nobody asked", "gzip", gzipSync(text), text],
+    ["packed another way", "br", brotliCompressSync(text), text],
+    ["a packed file", undefined, gzipSync(text), text],
+    ["a packed file that was packed again", "gzip", gzipSync(gzipSync(text)), text],
+    [
+      "much, of which the beginning is enough",
+      undefined,
+      Buffer.alloc(6 * 1024 * 1024, "a"),
+      "a".repeat(MAX_BODY_BYTES),
+    ],
+    [
+      "more than fits, packed",
+      "gzip",
+      gzipSync(Buffer.alloc(90 * 1024 * 1024, "a")),
+      "a".repeat(MAX_BODY_BYTES),
+    ],
+    ["packed and cut off", "gzip", gzipSync(text).subarray(0, 30), null],
+    ["packed in an unknown way", "zstd", Buffer.from("?"), null],
+  ])("can be %s", async (_, packing, bytes, expected) => {
+    const answer = await look((net) => {
+      sites.pages[HOME] = (_request, response) => {
+        response.writeHead(200, packing ? { "content-encoding": packing } : {}).end(bytes);
+      };
+      return net.fetch(HOME, { body: true });
+    });
+    if (expected === null) expect(answer).toMatchObject({ status: 0, body: "", error: expect.any(String) });
+    else expect(answer.body === expected).toBe(true);
+  });
+});
+
+describe("an address of this machine or its network", () => {
+  it.each([
+    ["http://127.0.0.1/", "127.0.0.1"],
+    ["http://2130706433/", "127.0.0.1"],
+    ["http://[::1]/", "::1"],
+    ["http://[::ffff:127.0.0.1]/", "::ffff:7f00:1"],
+    ["https://inside.example/", "127.0.0.1"],
+  ])("gets no request for %s", async (url, address) => {
+    const answer = await look((net) => net.fetch(url), { traps: { "inside.example": "at once" } });
+    expect(answer).toMatchObject({ status: 0, refused: true });
+    expect(describeFetch(answer)).toContain(`resolves to ${address}, a private or local address`);
+    expect(sites.trapped).toBe(0);
+  });
+
+  it("gets none when a name leads there at its second look-up", async () => {
+    const answers = await look(
+      async (net) => {
+        sites.pages["http://turning.example/"] = (_, response) => {
+          response.writeHead(200, { connection: "close" }).end();
+        };
+        const url = "http://turning.example/";
+        return [
+          await net.fetch(url),
+          await net.fetch(url),
+          await net.certificate("turning.example").catch(String),
+        ];
+      },
+      { traps: { "turning.example": "later" } },
+    );
+    expect(answers).toMatchObject([
+      { status: 200 },
+      { refused: true },
+      expect.stringContaining("private or local"),
+    ]);
+    expect(sites.trapped).toBe(0);
+    // Whoever doesn't look does end up there.
+    await fetch("http://turning.example/").catch(() => undefined);
+    expect(sites.trapped).toBe(1);
+  });
+});
+
+it("reads a certificate whatever is wrong with it", async () => {
+  const validTo = new Date("2021-03-04T05:06:07Z");
+  const certificate = await look((net) => net.certificate("shop.example"), { validTo });
+  expect(certificate).toMatchObject({
+    validTo: validTo.getTime(),
+    authorized: false,
+    error: expect.any(String),
+  });
+});
