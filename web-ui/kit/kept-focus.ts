@@ -38,7 +38,8 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       const [last] = way;
       if (!last || !isLost()) return;
       const around = way.find((other) => other.isConnected);
-      const target = around === last ? last : around instanceof HTMLElement && tabStops(around)[0];
+      const left = around instanceof HTMLElement && (tabStops(around)[0] ?? rowOf(around, element));
+      const target = around === last ? last : left;
       if (target instanceof HTMLElement && !target.matches(":disabled"))
         target.focus({ preventScroll: true });
     };
@@ -68,4 +69,10 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       element.removeEventListener("focusout", leave);
     };
   }, [dialog]);
+}
+
+/** What a row of a list takes the focus for when its last control has gone. */
+function rowOf(around: HTMLElement, within: HTMLElement): HTMLElement | null {
+  const row = around.closest<HTMLElement>("[tabindex]");
+  return row && row !== within && within.contains(row) ? row : null;
 }

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from "react";
 import { Tabs } from "../kit/tabs.js";
 import { SiteTab } from "./registry/site-tab.js";
+import { AnalyticsTab } from "./traffic/analytics-tab.js";
 
 export interface SitesViewProps {
   /** Kept by the frame, so that the screen comes back as it was left. */
@@ -15,7 +16,7 @@ interface SitesTab {
 }
 
 const siteTab: SitesTab = { key: "site", label: "Site", Body: SiteTab };
-const tabs: readonly SitesTab[] = [siteTab];
+const tabs: readonly SitesTab[] = [siteTab, { key: "analytics", label: "Analytics", Body: AnalyticsTab }];
 
 /** Everything about the clients' websites, once they have left the design stage. */
 export function SitesView({ tab, onTab }: SitesViewProps) {

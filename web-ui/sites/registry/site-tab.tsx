@@ -5,6 +5,7 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchInput } from "../../kit/search-input.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { ReadState } from "../../shell/read-state.js";
+import { DeployTargetsLine } from "../deploy/deploy-targets-line.js";
 import { RegisterSiteForm } from "./register-site-form.js";
 import { type SiteFilter, statusChoices, statusCountsText } from "./site-rules.js";
 import { SitesTable } from "./sites-table.js";
@@ -50,9 +51,10 @@ export function SiteTab() {
         </Button>
       </div>
       {sites.data && (
-        <p className="text-muted">
-          {statusCountsText(sites.data)}. Status decides whether a site can be updated from the board.
-        </p>
+        <div className="text-muted">
+          <p>{statusCountsText(sites.data)}. Status decides whether a site can be updated from the board.</p>
+          <DeployTargetsLine sites={sites.data} />
+        </div>
       )}
       {isRegistering && <RegisterSiteForm onDone={() => setRegistering(false)} />}
       <ReadState query={sites} waiting="Loading…">

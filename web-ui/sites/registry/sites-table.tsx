@@ -2,6 +2,7 @@ import { memo } from "react";
 import { Button } from "../../kit/button.js";
 import { type Column, DataTable } from "../../kit/data-table.js";
 import { openSiteUpdate } from "../../shell/window-events.js";
+import { useDeployColumn } from "../deploy/deploy-column.js";
 import { LiveUrlCell } from "./live-url-cell.js";
 import { isWordpress, type Site, type SiteFilter } from "./site-rules.js";
 import { SourceCell } from "./source-cell.js";
@@ -38,8 +39,8 @@ const columns: readonly Column<Site>[] = [
   { key: "status", label: "Status", className: "min-w-34", cell: (site) => <Status site={site} /> },
   { key: "liveUrl", label: "Live URL", className: "min-w-60", cell: (site) => <LiveUrl site={site} /> },
   { key: "source", label: "Source", className: "min-w-56", cell: (site) => <Source site={site} /> },
-  { key: "update", label: "", cell: (site) => <Update site={site} /> },
 ];
+const updateColumn: Column<Site> = { key: "update", label: "", cell: (site) => <Update site={site} /> };
 
 interface SitesTableProps {
   sites: readonly Site[];
@@ -48,22 +49,26 @@ interface SitesTableProps {
 
 export const SitesTable = memo(function SitesTable({ sites, filter }: SitesTableProps) {
   const { shown, hold } = useFilteredSites(sites, filter);
+  const deploy = useDeployColumn(shown);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the focus is.
-    <div
-      onFocus={({ target }) => {
-        const row = target.closest("tr");
-        const site = row && shown[row.sectionRowIndex];
-        if (site) hold(site.id);
-      }}
-    >
-      <DataTable
-        label="Sites"
-        columns={columns}
-        rows={shown}
-        keyOf={({ id }) => id}
-        empty="No sites match."
-      />
-    </div>
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the focus is. */}
+      <div
+        onFocus={({ target }) => {
+          const row = target.closest("tr");
+          const site = row && shown[row.sectionRowIndex];
+          if (site) hold(site.id);
+        }}
+      >
+        <DataTable
+          label="Sites"
+          columns={[...columns, deploy.column, updateColumn]}
+          rows={shown}
+          keyOf={({ id }) => id}
+          empty="No sites match."
+        />
+      </div>
+      {deploy.dialog}
+    </>
   );
 });

@@ -1,0 +1,61 @@
+import { memo } from "react";
+import type { DeployCheck, DeployRun } from "../../../common/deploy/records.js";
+import { Button } from "../../kit/button.js";
+import {
+  deployPermissionBadge,
+  NO_DEPLOY_PERMISSION_TITLE,
+  type PermissionBadge,
+  runSummary,
+} from "./rules/run-texts.js";
+
+const toneClasses: Record<PermissionBadge["tone"], string> = {
+  ok: "text-done",
+  warn: "text-blocked",
+  muted: "text-muted",
+};
+
+interface DeployCellProps {
+  site: { id: string; name: string };
+  /** Null while nobody knows. */
+  mayDeploy: boolean | null;
+  checks: readonly DeployCheck[] | undefined;
+  /** Why there are no checks. */
+  failure: string | null;
+  run: DeployRun | undefined;
+  /** With the run to follow, or without one to begin it. */
+  onOpen: (siteId: string, runId: string | null) => void;
+}
+
+/** The site's run, or whether the user can begin one. */
+export const DeployCell = memo(function DeployCell(props: DeployCellProps) {
+  const { site, mayDeploy, checks, failure, run, onOpen } = props;
+  if (run) {
+    return (
+      <button
+        type="button"
+        className="min-h-8.5 text-left text-accent underline wrap-anywhere"
+        onClick={() => onOpen(site.id, run.id)}
+      >
+        {runSummary(run)}
+      </button>
+    );
+  }
+  const badge = deployPermissionBadge(checks, mayDeploy !== false);
+  const isUnread = !checks && failure !== null && mayDeploy !== false;
+  return (
+    <span className="flex min-h-8.5 flex-wrap items-center gap-x-3 gap-y-1">
+      <span title={isUnread ? failure : undefined} className={toneClasses[badge.tone]}>
+        {isUnread ? "Not checked" : badge.label}
+      </span>
+      <Button
+        type="button"
+        size="sm"
+        aria-label={`Deploy ${site.name}`}
+        obstacle={mayDeploy === false ? NO_DEPLOY_PERMISSION_TITLE : null}
+        onClick={() => onOpen(site.id, null)}
+      >
+        Deploy
+      </Button>
+    </span>
+  );
+});

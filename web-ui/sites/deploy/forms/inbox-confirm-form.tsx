@@ -1,0 +1,85 @@
+import type { DeployStep } from "../../../../common/deploy/records.js";
+import { isObject } from "../../../../common/json.js";
+import { Button } from "../../../kit/button.js";
+import { CopyButton } from "../../../kit/copy-button.js";
+import { Input } from "../../../kit/input.js";
+import { type StepFormProps, useStepText } from "./step-form.js";
+
+const MAX_NAME = 200;
+
+interface InboxConfirmFormProps extends StepFormProps {
+  steps: readonly DeployStep[];
+  onConfirm: (confirmedWith: string) => void;
+}
+
+/** Whether the test mails have arrived. */
+export function InboxConfirmForm({ place, isBusy, steps, onConfirm }: InboxConfirmFormProps) {
+  const [typed, type] = useStepText(place, "confirmedWith");
+  const name = typed.trim();
+  const { code, inboxes, byHand } = testMails(steps);
+  return (
+    <form
+      className="flex flex-col items-start gap-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (name && !isBusy) onConfirm(name);
+      }}
+    >
+      {code && (
+        <p className="flex flex-wrap items-center gap-2">
+          <span>
+            Test code <code className="font-mono wrap-anywhere">{code}</code>
+          </span>
+          <CopyButton text={code} label="Copy" size="sm" />
+        </p>
+      )}
+      {inboxes.length > 0 && <p className="wrap-anywhere">Check the inbox of: {inboxes.join(", ")}</p>}
+      {byHand.length > 0 && (
+        <div>
+          <p>Test these forms by hand:</p>
+          <ul className="list-disc pl-5">
+            {byHand.map((form) => (
+              <li key={form} className="wrap-anywhere">
+                {form}
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+      <div className="flex w-full flex-wrap gap-2">
+        <span className="max-w-80 min-w-0 flex-1 basis-52">
+          <Input
+            aria-label="Who confirmed receipt"
+            placeholder="Who confirmed receipt"
+            maxLength={MAX_NAME}
+            value={typed}
+            onChange={({ target }) => type(target.value)}
+          />
+        </span>
+        <Button type="submit" variant="primary" disabled={isBusy || !name}>
+          Mark done
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+/** What the steps before have sent, and to whom. */
+function testMails(steps: readonly DeployStep[]) {
+  const dataOf = (wanted: string) => steps.find(({ key }) => key === wanted)?.data ?? {};
+  const { code, byHand } = dataOf("form-test");
+  const { forms } = dataOf("confirm-forms");
+  const recipients = (Array.isArray(forms) ? forms : []).map((form) =>
+    isObject(form) ? form.confirmedRecipient : null,
+  );
+  return {
+    code: typeof code === "string" ? code : "",
+    inboxes: distinctTexts(recipients),
+    byHand: distinctTexts(byHand),
+  };
+}
+
+function distinctTexts(list: unknown): string[] {
+  const texts = Array.isArray(list) ? list.filter((text) => typeof text === "string" && text !== "") : [];
+  return [...new Set<string>(texts)];
+}

@@ -1,0 +1,84 @@
+import { useState } from "react";
+import type { DeployStep } from "../../../../common/deploy/records.js";
+import { ownValue, parseJson } from "../../../../common/json.js";
+import { Button } from "../../../kit/button.js";
+import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
+import { Field } from "../../../kit/field.js";
+import { Input, Textarea } from "../../../kit/input.js";
+import { SIGN_OFF_CONFIRM_TEXTS, SIGN_OFF_FIELDS, type SignOffField } from "../rules/sign-off-steps.js";
+import { type StepFormProps, useStepText } from "./step-form.js";
+
+interface SignOffFormProps extends StepFormProps {
+  step: Pick<DeployStep, "key" | "title">;
+  onSignOff: (fields: Record<string, string>) => void;
+}
+
+/** For what somebody has done outside of Plenara. */
+export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps) {
+  const { key, title } = step;
+  const fields = ownValue(SIGN_OFF_FIELDS, key) ?? [];
+  const sentence = ownValue(SIGN_OFF_CONFIRM_TEXTS, key);
+  const [stored, store] = useStepText(place, "fields");
+  const typed: Record<string, unknown> = { ...Object(parseJson(stored)) };
+  const textOf = ({ name }: SignOffField) => String(ownValue(typed, name) ?? "");
+  const signed = Object.fromEntries(fields.map((field) => [field.name, textOf(field).trim()]));
+  const mayGo = !isBusy && Object.values(signed).every(Boolean);
+  const [isAsking, ask] = useState(false);
+  // The question goes with its button.
+  if (isAsking && !mayGo) ask(false);
+  return (
+    <form
+      className="flex flex-col items-start gap-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!mayGo) return;
+        if (sentence) ask(true);
+        else onSignOff(signed);
+      }}
+    >
+      {fields.map((field) => (
+        <div key={field.name} className="w-full max-w-120">
+          <SignOffText
+            field={field}
+            text={textOf(field)}
+            onType={(text) => store(JSON.stringify({ ...typed, [field.name]: text }))}
+          />
+        </div>
+      ))}
+      <Button type="submit" variant="primary" disabled={!mayGo}>
+        Sign off
+      </Button>
+      {isAsking && mayGo && (
+        <ConfirmDialog
+          title={`${title}?`}
+          message={sentence}
+          danger={false}
+          onCancel={() => ask(false)}
+          onConfirm={() => {
+            ask(false);
+            onSignOff(signed);
+          }}
+        />
+      )}
+    </form>
+  );
+}
+
+interface SignOffTextProps {
+  field: SignOffField;
+  text: string;
+  onType: (text: string) => void;
+}
+
+function SignOffText({ field: { label, placeholder = label, isLong }, text, onType }: SignOffTextProps) {
+  const own = { placeholder, value: text, spellCheck: false };
+  return (
+    <Field label={label}>
+      {isLong ? (
+        <Textarea {...own} rows={8} onChange={({ target }) => onType(target.value)} />
+      ) : (
+        <Input {...own} onChange={({ target }) => onType(target.value)} />
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,102 @@
+import { useState } from "react";
+import { Button } from "../../../kit/button.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { Field } from "../../../kit/field.js";
+import { longCall, type RpcOutputs, rpc, server } from "../../../kit/rpc.js";
+import { Select } from "../../../kit/select.js";
+import { refreshCowork } from "../../../shell/cowork/cowork-items.js";
+import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { offerFolderTrust } from "../../../shell/refusal.js";
+import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
+
+type Design = RpcOutputs["board"]["listDnas"][number];
+
+interface Result {
+  text: string;
+  hasFailed: boolean;
+}
+
+/** By run: whoever opens it again sees that an agent is at work already. */
+const results = new KeptState<Record<string, Result | undefined>>({});
+
+const startName = (runId: string) => `deploy ${runId} on WordPress`;
+
+interface WordpressDeploysLauncherProps {
+  runId: string;
+  /** The site's folder among the designs. */
+  repoPath: string | null | undefined;
+  /** The entry of the WordPress install. */
+  registryEntryId: string | null;
+}
+
+/** Has an agent build the design on the WordPress install. */
+export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
+  const { runId, repoPath, registryEntryId } = props;
+  const designs = rpc.board.listDnas.useQuery().data ?? [];
+  const [chosen, choose] = useState<string | null>(null);
+  const slug = chosen ?? lastFolder(repoPath);
+  const design = designs.find((other) => other.slug === slug);
+  const isStarting = useIsUnderWay(startName(runId));
+  const result = useKeptState(results, (all) => all[runId]);
+  const obstacle = registryEntryId
+    ? !design && "Choose the design to build."
+    : "The run names no registry entry for the install.";
+  return (
+    <div className="flex flex-col items-start gap-2">
+      <div className="flex w-full flex-wrap items-end gap-2">
+        <div className="max-w-80 min-w-0 flex-1 basis-52">
+          <Field label="Design">
+            <Select value={design?.slug ?? ""} onChange={({ target }) => choose(target.value)}>
+              <option value="">Choose a design…</option>
+              {designs.map((other) => (
+                <option key={other.slug} value={other.slug}>
+                  {`${other.name} (v${other.version})`}
+                </option>
+              ))}
+            </Select>
+          </Field>
+        </div>
+        <Button
+          type="button"
+          size="sm"
+          obstacle={obstacle || null}
+          disabled={isStarting}
+          className="my-0.75"
+          onClick={() => design && registryEntryId && void start(runId, design, registryEntryId)}
+        >
+          Open WordPress Deploys card
+        </Button>
+      </div>
+      <p
+        role="status"
+        className={!result ? "sr-only" : result.hasFailed ? "text-blocked wrap-anywhere" : "text-muted"}
+      >
+        {result?.text}
+      </p>
+    </div>
+  );
+}
+
+function lastFolder(path: string | null | undefined): string | undefined {
+  return path
+    ?.split("/")
+    .filter((part) => part !== "" && part !== ".")
+    .at(-1);
+}
+
+function start(runId: string, design: Design, wpSiteId: string): Promise<unknown> {
+  return onceAtATime(startName(runId), async () => {
+    const tell = (text: string, hasFailed = false) => results.change({ [runId]: { text, hasFailed } });
+    const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;
+    const request = { dnaSlug, dnaName, dnaUrl, wpSiteId, mode: "deploy" } as const;
+    try {
+      const { cardId } = await server.coworker.runWpDeploy.mutate(request, longCall);
+      if (cardId) tell("WordPress Deploys card started.");
+      else tell("The card did not start. Recent Work has the error.", true);
+    } catch (error) {
+      tell(errorSentence(error), true);
+      offerFolderTrust(error);
+    }
+    void refreshCowork();
+  });
+}

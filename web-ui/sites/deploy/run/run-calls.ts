@@ -1,0 +1,102 @@
+import { useRef, useState } from "react";
+import type { DeployRun } from "../../../../common/deploy/records.js";
+import { longCall, server } from "../../../kit/rpc.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { offerFolderTrust } from "../../../shell/refusal.js";
+import { onceAtATime, useUnderWay } from "../../../shell/under-way.js";
+import { forgetStepTexts, stepPlace } from "../forms/step-form.js";
+import { hasLiveLease } from "../rules/run-rules.js";
+import { deployErrorText } from "../rules/run-texts.js";
+
+/** What can be under way for a run. It outlives the dialog: an upload takes minutes. */
+type Call = "next" | "look" | "sign off" | "reject" | "skip" | "cancel" | "restore" | "stop hosting";
+
+/** What a person has pressed. A look of the page itself holds up nobody. */
+const MOVES: readonly Call[] = ["next", "sign off", "reject", "cancel"];
+
+/** All that somebody can do with a run and its site, and how the last of it went. */
+export function useRunCalls(siteId: string, runId: string) {
+  const [error, setError] = useState<string | null>(null);
+  const [message, setMessage] = useState<string | null>(null);
+  const beginning = `deploy run ${runId}: `;
+  const underWay = useUnderWay(beginning);
+  const look = useRef<Promise<unknown>>(null);
+
+  const begin = (call: Call, work: () => Promise<unknown>) =>
+    onceAtATime(beginning + call, async () => {
+      try {
+        await work();
+        setError(null);
+      } catch (failure) {
+        setError(deployErrorText(failure));
+        offerFolderTrust(failure);
+      }
+      refreshRuns(siteId, runId);
+    });
+  const runNext = async (idx: number | undefined) => {
+    const { run, message: answer } = await server.deploy.runNext.mutate({ runId, idx }, longCall);
+    await showRun(run);
+    return answer;
+  };
+  /** Ends a manual step; what was typed for it is needed no more. */
+  const finish = async (idx: number, work: Promise<DeployRun>) => {
+    const run = await work;
+    forgetStepTexts(stepPlace(runId, idx));
+    await showRun(run);
+  };
+
+  return {
+    error,
+    message,
+    isMoving: MOVES.some((call) => underWay.includes(call)),
+    isUnderWay: (call: Call) => underWay.includes(call),
+
+    /** Runs the next step here, or the given one. */
+    moveOn(idx?: number) {
+      setMessage(null);
+      return begin("next", async () => {
+        // The page may be looking at the same step right now, and would be taken for somebody else.
+        await look.current;
+        setMessage(await runNext(idx));
+      });
+    },
+    /** Asks whether a step has ended that nobody has to do anything for. */
+    lookAgain(idx: number) {
+      if (underWay.includes("next")) return;
+      look.current = begin("look", () => runNext(idx));
+    },
+    signOff: (idx: number, fields: Record<string, string>) =>
+      begin("sign off", () => finish(idx, server.deploy.signOff.mutate({ runId, idx, fields }, longCall))),
+    rejectForms: (idx: number, page: string) =>
+      begin("reject", () => finish(idx, server.deploy.rejectForms.mutate({ runId, idx, page }, longCall))),
+    skip: (idx: number, reason: string) =>
+      begin("skip", () => finish(idx, server.deploy.skip.mutate({ runId, idx, reason }, longCall))),
+    cancel: () =>
+      begin("cancel", async () => showRun(await server.deploy.cancel.mutate({ runId }, longCall))),
+    restore: () => begin("restore", () => server.deploy.restore.mutate({ siteId }, longCall)),
+    stopHosting: () =>
+      begin("stop hosting", async () => {
+        // What the page knows is seconds old, and this can't be taken back.
+        const runs = await server.deploy.activeRuns.query(undefined, longCall);
+        const ofSite = runs.filter((run) => run.siteId === siteId);
+        if (hasLiveLease(ofSite, Date.now()))
+          throw new Error("The site stays online: somebody has gone on with its deploy meanwhile.");
+        await server.deploy.retireHosting.mutate({ siteId }, longCall);
+        void pageCache.coworker.listDeployedSites.invalidate();
+      }),
+  };
+}
+
+export type RunCalls = ReturnType<typeof useRunCalls>;
+
+async function showRun(run: DeployRun): Promise<void> {
+  // An answer that is on its way is older.
+  await pageCache.deploy.run.cancel({ runId: run.id });
+  pageCache.deploy.run.setData({ runId: run.id }, run);
+}
+
+function refreshRuns(siteId: string, runId: string): void {
+  void pageCache.deploy.run.invalidate({ runId });
+  void pageCache.deploy.runs.invalidate({ siteId });
+  void pageCache.deploy.activeRuns.invalidate();
+}

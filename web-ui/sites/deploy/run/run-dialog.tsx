@@ -1,0 +1,182 @@
+import { useState } from "react";
+import { Button } from "../../../kit/button.js";
+import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
+import { ExternalLink } from "../../../kit/external-link.js";
+import { Failure } from "../../../kit/failure.js";
+import { Modal } from "../../../kit/modal.js";
+import { ReadState } from "../../../shell/read-state.js";
+import { useUnsentText } from "../../../shell/unsent-text.js";
+import { isAddingForms, readFormsDraft } from "../forms/forms-draft.js";
+import { FORMS, stepPlace } from "../forms/step-form.js";
+import {
+  canRestore,
+  firstOpenStep,
+  hasLiveHosting,
+  hasLiveLease,
+  isLiveHostingRun,
+  liveUrlOfRun,
+  needsAutoAdvance,
+} from "../rules/run-rules.js";
+import { runSummary } from "../rules/run-texts.js";
+import { useActiveRuns } from "../use-active-runs.js";
+import { useRunCalls } from "./run-calls.js";
+import { RunHistory } from "./run-history.js";
+import { StepRow } from "./step-row.js";
+import { useAutoAdvance, useRun, useTimeOfClaims } from "./use-run.js";
+
+interface RunDialogProps {
+  site: { id: string; name: string; platform?: string | null; repoPath?: string | null };
+  runId: string;
+  onClose: () => void;
+}
+
+type Question = "cancel" | "restore" | "retire";
+
+/** Follows a site on its way live, and moves it on from this machine. */
+export function RunDialog({ site, runId, onClose }: RunDialogProps) {
+  const { run: read, runs: history } = useRun(site.id, runId);
+  const run = read.data;
+  const runs = history.data ?? [];
+  const now = useTimeOfClaims(run);
+  const calls = useRunCalls(site.id, runId);
+  const others = useActiveRuns().data?.filter(({ id, siteId }) => siteId === site.id && id !== runId) ?? [];
+
+  const open = run && firstOpenStep(run);
+  const typedForms = useUnsentText(stepPlace(runId, open?.idx ?? -1) + FORMS);
+  // It would pass while somebody types in what the scan has missed.
+  const isAdding = isAddingForms(readFormsDraft(typedForms));
+  useAutoAdvance(run && open && needsAutoAdvance(run) && !isAdding ? open.idx : null, calls.lookAgain);
+
+  const isActive = run?.status === "active";
+  const isHosted = hasLiveHosting(runs) || isLiveHostingRun(run);
+  const isWorkedOn = hasLiveLease([run, ...others], now);
+  const isStopping = calls.isUnderWay("stop hosting") || calls.isUnderWay("next");
+  const isPossible: Record<Question, boolean> = {
+    cancel: isActive && !calls.isUnderWay("cancel"),
+    restore: isHosted && canRestore(runs) && !calls.isUnderWay("restore"),
+    retire: isHosted && !isWorkedOn && !isStopping,
+  };
+  const [asked, ask] = useState<Question | null>(null);
+  // A question goes with its button: a colleague may have begun a deploy since.
+  if (asked && !isPossible[asked]) ask(null);
+  const question = asked && isPossible[asked] ? questions[asked] : null;
+  const confirm = () => {
+    ask(null);
+    if (asked === "cancel") void calls.cancel();
+    if (asked === "restore") void calls.restore();
+    if (asked === "retire") void calls.stopHosting();
+  };
+
+  return (
+    <Modal
+      open
+      size="lg"
+      title={run ? `${site.name} · ${runSummary(run)}` : site.name}
+      onClose={onClose}
+      footer={
+        <>
+          {isActive && (
+            <Button
+              type="button"
+              variant="ghost"
+              className="mr-auto"
+              disabled={!isPossible.cancel}
+              onClick={() => ask("cancel")}
+            >
+              Cancel run
+            </Button>
+          )}
+          <Button type="button" variant="ghost" onClick={onClose}>
+            Close
+          </Button>
+          {isActive && (
+            <Button
+              type="button"
+              variant="primary"
+              disabled={calls.isMoving}
+              obstacle={isAdding ? "Confirm the recipients first, or remove the forms that you added." : null}
+              onClick={() => void calls.moveOn()}
+            >
+              Run next
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4 pb-2">
+        <Failure className="whitespace-pre-line">{calls.error}</Failure>
+        <p role="status" className={calls.message ? "whitespace-pre-line wrap-anywhere" : "sr-only"}>
+          {calls.message}
+        </p>
+        <ReadState query={read} waiting="Loading…">
+          {(shown) => {
+            const url = liveUrlOfRun(shown);
+            return (
+              <>
+                {url && (
+                  <p>
+                    Live at{" "}
+                    <ExternalLink href={url} className="text-accent wrap-anywhere hover:underline">
+                      {url}
+                    </ExternalLink>
+                  </p>
+                )}
+                <ol aria-label="Steps" className="divide-y divide-hairline border-y border-hairline">
+                  {shown.steps.map((step) => (
+                    <StepRow key={step.idx} {...{ run: shown, step, site, now, calls }} />
+                  ))}
+                </ol>
+              </>
+            );
+          }}
+        </ReadState>
+        {isHosted && (
+          <div className="flex flex-wrap gap-2">
+            {canRestore(runs) && (
+              <Button type="button" size="sm" disabled={!isPossible.restore} onClick={() => ask("restore")}>
+                Restore previous version
+              </Button>
+            )}
+            <Button
+              type="button"
+              size="sm"
+              disabled={isStopping}
+              obstacle={isWorkedOn ? "A step of the site's deploy is running." : null}
+              onClick={() => ask("retire")}
+            >
+              Stop hosting
+            </Button>
+          </div>
+        )}
+        <section aria-label="History" className="flex flex-col gap-2">
+          <h3 className="font-medium">History</h3>
+          <ReadState query={history}>{(list) => <RunHistory runs={list} />}</ReadState>
+        </section>
+      </div>
+      {question && (
+        <ConfirmDialog
+          title={question.title(site.name)}
+          message={question.message}
+          onCancel={() => ask(null)}
+          onConfirm={confirm}
+        />
+      )}
+    </Modal>
+  );
+}
+
+const questions: Record<Question, { title: (name: string) => string; message: string }> = {
+  cancel: {
+    title: () => "Cancel this run?",
+    message: "The run stops. Steps already done stay done.",
+  },
+  restore: {
+    title: (name) => `Restore the previous version of ${name}?`,
+    message: "The production hostname points back at the version it served before the last deploy.",
+  },
+  retire: {
+    title: (name) => `Stop hosting ${name}?`,
+    message:
+      "The site goes offline, its hostnames are removed, hosting billing ends and the site is retired.",
+  },
+};

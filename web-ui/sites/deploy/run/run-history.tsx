@@ -1,0 +1,47 @@
+import type { DeployRun } from "../../../../common/deploy/records.js";
+import { type Column, DataTable } from "../../../kit/data-table.js";
+import { ExternalLink } from "../../../kit/external-link.js";
+import { liveUrlOfRun } from "../rules/run-rules.js";
+import { localTime } from "../rules/run-texts.js";
+
+const columns: readonly Column<DeployRun>[] = [
+  { key: "who", label: "Who", cell: ({ startedByName }) => startedByName },
+  { key: "when", label: "When", cell: ({ startedAt }) => localTime(startedAt) },
+  { key: "target", label: "Target", cell: ({ targetLabel }) => targetLabel },
+  { key: "environment", label: "Environment", cell: ({ environment }) => environment },
+  {
+    key: "source",
+    label: "Source",
+    className: "min-w-40 font-mono text-label wrap-anywhere",
+    cell: ({ sourceRef }) => sourceRef,
+  },
+  {
+    key: "result",
+    label: "Result",
+    className: "min-w-30 wrap-anywhere",
+    cell: (run) => <Result run={run} />,
+  },
+];
+
+/** The runs that a site has had, as the team cloud lists them. */
+export function RunHistory({ runs }: { runs: readonly DeployRun[] }) {
+  if (runs.length === 0) return <p className="text-muted">No earlier runs.</p>;
+  return <DataTable label="History" columns={columns} rows={runs} keyOf={({ id }) => id} empty="" />;
+}
+
+function Result({ run }: { run: DeployRun }) {
+  const url = liveUrlOfRun(run);
+  return (
+    <>
+      {run.status}
+      {url && (
+        <>
+          {" · "}
+          <ExternalLink href={url} className="text-accent hover:underline">
+            {url}
+          </ExternalLink>
+        </>
+      )}
+    </>
+  );
+}

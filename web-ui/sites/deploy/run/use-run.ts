@@ -1,0 +1,53 @@
+import { useEffect, useEffectEvent, useReducer } from "react";
+import type { DeployRun } from "../../../../common/deploy/records.js";
+import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
+import { pageCache } from "../../../shell/page-cache.js";
+
+const RUN_POLL_MS = 5_000;
+const AUTO_ADVANCE_MS = 15_000;
+
+/** Each run carries the list of all its files. */
+export const runRead = { ...cloudRead, trpc: { ...largeAnswer, abortOnUnmount: true } };
+
+/** A run and those of its site, as all machines of the team see them. */
+export function useRun(siteId: string, runId: string) {
+  const run = rpc.deploy.run.useQuery({ runId }, { ...runRead, refetchInterval: RUN_POLL_MS });
+  const runs = rpc.deploy.runs.useQuery({ siteId }, runRead);
+  const status = run.data?.status;
+  useEffect(() => {
+    if (!status) return;
+    void pageCache.deploy.runs.invalidate({ siteId });
+    if (status === "active") return;
+    void pageCache.deploy.activeRuns.invalidate();
+    // The cloud has noted there what is live now.
+    void pageCache.coworker.listDeployedSites.invalidate();
+  }, [status, siteId]);
+  return { run, runs };
+}
+
+/** The time. Draws again when a claim ends, since the next poll may come seconds later. */
+export function useTimeOfClaims(run: DeployRun | undefined): number {
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  const now = Date.now();
+  const ends = (run?.steps ?? [])
+    .filter(({ status, leaseUntil }) => status === "running" && leaseUntil !== null)
+    .map(({ leaseUntil }) => Date.parse(leaseUntil ?? ""))
+    .filter((end) => end > now);
+  const next = ends.length > 0 ? Math.min(...ends) : null;
+  useEffect(() => {
+    if (next === null) return;
+    const timer = setTimeout(drawAgain, next - Date.now() + 1);
+    return () => clearTimeout(timer);
+  }, [next]);
+  return now;
+}
+
+/** Moves a run on that waits for nobody. Null: there is nothing to look at. */
+export function useAutoAdvance(idx: number | null, look: (idx: number) => void): void {
+  const onTick = useEffectEvent(look);
+  useEffect(() => {
+    if (idx === null) return;
+    const timer = setInterval(() => onTick(idx), AUTO_ADVANCE_MS);
+    return () => clearInterval(timer);
+  }, [idx]);
+}

@@ -1,0 +1,87 @@
+import type { DeployEnvironment, DeployTarget } from "../../../../common/deploy/records.js";
+import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { hostnameOf, splitHostList, typedHostname } from "../rules/host-names.js";
+import type { Playbook } from "../rules/playbooks.js";
+import type { StartInput } from "./start-run.js";
+
+export interface DeployChoice {
+  /** Null until somebody chooses. */
+  targetId: string | null;
+  environment: DeployEnvironment;
+  hostname: string;
+  aliases: string;
+  hostChanges: boolean;
+  tagIds: string;
+  registryEntryId: string;
+}
+
+interface Site {
+  id: string;
+  status?: string | null;
+  liveUrl?: string | null;
+}
+
+export function firstChoice({ status, liveUrl }: Site): DeployChoice {
+  return {
+    targetId: null,
+    environment: "staging",
+    hostname: status === "deployed" ? hostnameOf(liveUrl) : "",
+    aliases: "",
+    hostChanges: false,
+    tagIds: "",
+    registryEntryId: "",
+  };
+}
+
+/** By site: a key too many costs nobody what they have filled in. */
+const choices = new KeptState<Record<string, DeployChoice | undefined>>({});
+
+export function useDeployChoice(site: Site) {
+  const kept = useKeptState(choices, (all) => all[site.id]);
+  const choice = kept ?? firstChoice(site);
+  return {
+    choice,
+    change: (chosen: Partial<DeployChoice>) => choices.change({ [site.id]: { ...choice, ...chosen } }),
+  };
+}
+
+export const forgetDeployChoice = (siteId: string) => choices.change({ [siteId]: undefined });
+
+export function chosenTarget(
+  targets: readonly DeployTarget[],
+  { targetId }: DeployChoice,
+): DeployTarget | undefined {
+  return (
+    targets.find(({ id }) => id === targetId) ?? targets.find(({ isDefault }) => isDefault) ?? targets[0]
+  );
+}
+
+export const playbookOf = (target: DeployTarget | undefined): Playbook =>
+  target?.kind === "wordpress" ? "wordpress" : "hosting";
+
+/** WordPress installs are live as they are. */
+export const environmentOf = (playbook: Playbook, { environment }: DeployChoice): DeployEnvironment =>
+  playbook === "wordpress" ? "production" : environment;
+
+export function wordpressOptions({ hostChanges, tagIds, registryEntryId }: DeployChoice) {
+  const tags = splitHostList(tagIds);
+  return {
+    hostChanges,
+    ...(tags.length > 0 && { tagIds: tags }),
+    ...(registryEntryId && { registryEntryId }),
+  };
+}
+
+export function startInput(siteId: string, target: DeployTarget, choice: DeployChoice): StartInput {
+  const playbook = playbookOf(target);
+  const environment = environmentOf(playbook, choice);
+  const aliases = splitHostList(choice.aliases).map(typedHostname);
+  return {
+    ...{ siteId, playbook, environment },
+    ...(environment === "production" && {
+      domain: typedHostname(choice.hostname),
+      ...(aliases.length > 0 && { aliases }),
+    }),
+    ...(playbook === "wordpress" && { targetId: target.id, options: wordpressOptions(choice) }),
+  };
+}

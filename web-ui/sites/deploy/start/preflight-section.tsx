@@ -1,0 +1,62 @@
+import type { DeployCheck } from "../../../../common/deploy/records.js";
+import { Button } from "../../../kit/button.js";
+import { Failure } from "../../../kit/failure.js";
+import type { BlockedStep } from "../rules/playbooks.js";
+
+const statusClasses: Record<DeployCheck["status"], string> = {
+  passed: "text-done",
+  failed: "text-blocked",
+  unknown: "text-muted",
+};
+
+interface PreflightSectionProps {
+  checks: readonly DeployCheck[] | undefined;
+  /** Why there are none, or no newer ones. */
+  failure: string | null;
+  blocked: readonly BlockedStep[];
+  isChecking: boolean;
+  onCheckAgain: () => void;
+}
+
+/** What the run will need of the user and this machine. */
+export function PreflightSection(props: PreflightSectionProps) {
+  const { checks, failure, blocked, isChecking, onCheckAgain } = props;
+  return (
+    <section aria-label="Pre-flight" className="flex flex-col gap-2">
+      <div className="flex items-center gap-3">
+        <h3 className="font-medium">Pre-flight</h3>
+        <Button type="button" size="sm" disabled={isChecking} onClick={onCheckAgain}>
+          Check again
+        </Button>
+      </div>
+      <Failure>{failure}</Failure>
+      {!checks && !failure && <p className="text-muted">Checking…</p>}
+      {checks && (
+        <ul className="flex flex-col gap-1">
+          {checks.map((check) => (
+            <li key={check.key} className="wrap-anywhere">
+              <span className={statusClasses[check.status]}>{check.status}</span> {checkText(check)}
+            </li>
+          ))}
+        </ul>
+      )}
+      {blocked.length > 0 && (
+        <div>
+          <p>These steps are blocked until the failed checks pass:</p>
+          <ul className="list-disc pl-5">
+            {blocked.map(({ key, title, by }) => (
+              <li key={key}>
+                {title} (needs {by.join(", ")})
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+    </section>
+  );
+}
+
+function checkText({ label, detail, status, grantedBy }: DeployCheck): string {
+  const whom = status === "failed" && grantedBy ? `Ask: ${grantedBy}` : "";
+  return [label, detail, whom].filter(Boolean).join(" · ");
+}

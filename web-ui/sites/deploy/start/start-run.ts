@@ -1,0 +1,40 @@
+import type { DeployRun } from "../../../../common/deploy/records.js";
+import { longCall, type RpcInputs, server } from "../../../kit/rpc.js";
+import { pageCache } from "../../../shell/page-cache.js";
+
+export type StartInput = RpcInputs["deploy"]["start"];
+
+/** Sites of which nobody knows whether their last start has reached the team cloud. */
+const inDoubt = new Set<string>();
+
+/**
+ * Begins a run. When that fails, the answer alone may have been lost: a run that began all the same is taken, or the
+ * next click would make a second one.
+ */
+export async function startRun(input: StartInput): Promise<DeployRun> {
+  const { siteId } = input;
+  if (inDoubt.has(siteId)) {
+    const begun = await findBegun(input);
+    inDoubt.delete(siteId);
+    if (begun) return begun;
+  }
+  try {
+    return await server.deploy.start.mutate(input, longCall);
+  } catch (error) {
+    inDoubt.add(siteId);
+    const begun = await findBegun(input).catch(() => undefined);
+    if (begun === undefined) throw error;
+    inDoubt.delete(siteId);
+    if (begun === null) throw error;
+    return begun;
+  } finally {
+    void pageCache.deploy.activeRuns.invalidate();
+  }
+}
+
+async function findBegun({ siteId, playbook, environment }: StartInput): Promise<DeployRun | null> {
+  const runs = await server.deploy.activeRuns.query(undefined, longCall);
+  const isWanted = (run: DeployRun) =>
+    run.siteId === siteId && run.playbook === playbook && run.environment === environment;
+  return runs.findLast(isWanted) ?? null;
+}

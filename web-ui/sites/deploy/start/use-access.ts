@@ -1,0 +1,40 @@
+import { useEffect, useState } from "react";
+import type { DeployEnvironment } from "../../../../common/deploy/records.js";
+import { useReadFailure } from "../../../kit/read-failure.js";
+import { cloudRead, longCall, rpc, server } from "../../../kit/rpc.js";
+import { pageCache } from "../../../shell/page-cache.js";
+import { deployErrorText } from "../rules/run-texts.js";
+
+const HOSTNAME_DEBOUNCE_MS = 400;
+
+/** The host name as it was when somebody last paused in typing: each new one is looked up. */
+export function useSettledHostname(hostname: string): string {
+  const [settled, settle] = useState(hostname);
+  useEffect(() => {
+    const timer = setTimeout(() => settle(hostname), HOSTNAME_DEBOUNCE_MS);
+    return () => clearTimeout(timer);
+  }, [hostname]);
+  return settled;
+}
+
+/** What the run will need, and whether it is there. */
+export function useAccess(siteId: string, environment: DeployEnvironment, domain: string) {
+  const input = { siteId, environment, ...(domain && { domain }) };
+  const read = rpc.deploy.access.useQuery(input, { ...cloudRead, retry: false });
+  const readFailure = useReadFailure(read);
+  const [isChecking, setChecking] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const checkAgain = async () => {
+    setChecking(true);
+    setFailure(null);
+    try {
+      const checks = await server.deploy.access.query({ ...input, fresh: true }, longCall);
+      await pageCache.deploy.access.cancel(input);
+      pageCache.deploy.access.setData(input, checks);
+    } catch (error) {
+      setFailure(deployErrorText(error));
+    }
+    setChecking(false);
+  };
+  return { checks: read.data, failure: failure ?? readFailure, isChecking, checkAgain };
+}

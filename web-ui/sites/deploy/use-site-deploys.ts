@@ -1,0 +1,69 @@
+import { keepPreviousData } from "@tanstack/react-query";
+import { useEffect, useRef } from "react";
+import type { DeployRun } from "../../../common/deploy/records.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { useSettled } from "../../shell/use-settled.js";
+import { useActiveRuns } from "./use-active-runs.js";
+
+const RIGHT_FRESH_MS = 60_000;
+const ACCESS_FRESH_MS = 300_000;
+const TRY_AGAIN_MS = 15_000;
+/** The server takes no more at a time. */
+const MAX_ASKED = 500;
+
+/** A short silence of the cloud must not leave the column without an answer. */
+const untilAnswered = {
+  ...cloudRead,
+  refetchInterval: ({ state }: { state: { status: string } }) =>
+    state.status === "error" ? TRY_AGAIN_MS : false,
+} as const;
+
+interface ListedSite {
+  id: string;
+  status?: string | null;
+}
+
+/** What the column "Deploy" shows of the listed sites. */
+export function useSiteDeploys(sites: readonly ListedSite[]) {
+  const right = rpc.deploy.mayDeploy.useQuery(undefined, {
+    ...untilAnswered,
+    staleTime: RIGHT_FRESH_MS,
+  });
+  const mayDeploy = right.data?.canDeploySites ?? null;
+  const listed = sites.filter(({ status }) => status !== "retired").map(({ id }) => id);
+  // Not for each key that is typed into the search.
+  const siteIds = useSettled(listed.join("\n")).split("\n").filter(Boolean);
+  const access = rpc.deploy.rowAccess.useQuery(
+    { siteIds: siteIds.slice(0, MAX_ASKED) },
+    {
+      ...untilAnswered,
+      enabled: mayDeploy === true && siteIds.length > 0,
+      staleTime: ACCESS_FRESH_MS,
+      placeholderData: keepPreviousData,
+    },
+  );
+  const rightFailure = useReadFailure(right);
+  const accessFailure = useReadFailure(access);
+  const active = useActiveRuns().data;
+  useSitesAfterRuns(active);
+  return {
+    mayDeploy,
+    access: access.data ?? {},
+    failure: rightFailure ?? accessFailure,
+    /** By site; the later of two holds. */
+    runs: new Map((active ?? []).map((run) => [run.siteId, run])),
+  };
+}
+
+/** A run that has ended has changed its site's row in the cloud. */
+function useSitesAfterRuns(active: readonly DeployRun[] | undefined): void {
+  const before = useRef<readonly DeployRun[]>([]);
+  useEffect(() => {
+    if (!active) return;
+    const hasEnded = before.current.some(({ id }) => !active.some((run) => run.id === id));
+    before.current = active;
+    if (hasEnded) void pageCache.coworker.listDeployedSites.invalidate();
+  }, [active]);
+}
