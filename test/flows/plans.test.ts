@@ -262,6 +262,10 @@ it("goes on with what is paid for when the builder closes, and offers another tr
   expect(await styleOf()).toBe(before);
   expect(fennick.jobs.size).toBe(jobs + 2);
   await button(page, "Generate scene").waitFor();
+
+  fennick.redirects = 1;
+  await api.coworker.generatePlanImages.mutate({ itemId });
+  await eventually(() => htmlOf(page)).toContain("/assets/1");
 });
 
 it("says why something can't be done, and offers what can", async () => {

@@ -255,6 +255,11 @@ describe("a proposal", () => {
     const { content } = await coworker.getProposalDraft(first);
     expect(content?.overview.promotion).toBe("123");
     expect(await coworker.getProposalDraft({ itemId: "gone" })).toEqual({ content: null });
+
+    await coworker.deleteItem({ id: first.itemId });
+    const again = await save("1234", first.itemId);
+    expect(await save("12345", first.itemId)).toEqual(again);
+    expect(await coworker.listItems()).toMatchObject([{ id: again.itemId }]);
   });
 
   it("is polished where there is something to polish, and can then be shown", async () => {

@@ -1,11 +1,11 @@
 import { skipToken } from "@tanstack/react-query";
 import { useEffect, useRef } from "react";
-import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
+import { CHANNELS, type PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 
-/** The presentation as it was last built, with the scenes that the plan has got since. */
+/** The presentation as it was last built, with the pictures and scenes that the plan has got since. */
 export function useDeck(itemId: string, isWanted: boolean, plan: PlanOutput) {
   const { presentationHtml } = pageCache.coworker;
   const stored = rpc.coworker.presentationHtml.useQuery(isWanted ? { itemId } : skipToken, { staleTime: 0 });
@@ -16,12 +16,18 @@ export function useDeck(itemId: string, isWanted: boolean, plan: PlanOutput) {
       presentationHtml.setData({ itemId }, built);
     },
   });
-  const scenes = JSON.stringify([plan.heroVideoUrl, plan.closeVideoUrl]);
-  const shown = useRef(scenes);
+  const media = mediaOf(plan);
+  const shown = useRef(media);
   useEffect(() => {
-    if (shown.current === scenes) return;
-    shown.current = scenes;
+    if (shown.current === media) return;
+    shown.current = media;
     void presentationHtml.invalidate({ itemId });
-  }, [itemId, scenes, presentationHtml]);
+  }, [itemId, media, presentationHtml]);
   return { html: stored.data?.html ?? null, build };
+}
+
+/** Changes with each picture and scene that a slide shows. */
+export function mediaOf({ heroImageUrl, heroVideoUrl, closeVideoUrl, channels }: PlanOutput): string {
+  const pictures = CHANNELS.map((channel) => channels[channel]?.imageUrl);
+  return JSON.stringify([heroImageUrl, heroVideoUrl, closeVideoUrl, pictures]);
 }

@@ -7,6 +7,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { builderTexts } from "./builder-texts.js";
+import { mediaOf } from "./use-deck.js";
 
 /** The client's page, once it is built. It follows what comes into the item later, such as advertisements. */
 export function usePortal(itemId: string, plan: PlanOutput) {
@@ -30,7 +31,7 @@ export function usePortal(itemId: string, plan: PlanOutput) {
   const buildAgain = useEffectEvent((_contents: string) => {
     if (html !== null && last.current) void build(last.current.choices);
   });
-  const contents = JSON.stringify([plan.landingUrl, plan.radioScript, plan.creativeAssets]);
+  const contents = JSON.stringify([mediaOf(plan), plan.landingUrl, plan.radioScript, plan.creativeAssets]);
   useEffect(() => buildAgain(contents), [contents]);
 
   const publishing = `publish portal ${itemId}`;

@@ -27,8 +27,9 @@ beforeEach(() => {
       await way.there();
       const { intakeKey, content } = input;
       const made = [...items].find(([, item]) => item.intakeKey === intakeKey)?.[0];
-      const itemId = input.itemId ?? made ?? `item${items.size + 1}`;
-      items.set(itemId, { ...items.get(itemId), ...(intakeKey && { intakeKey }), content });
+      const known = input.itemId && items.has(input.itemId) ? input.itemId : made;
+      const itemId = known ?? `item${items.size + 1}`;
+      items.set(itemId, { intakeKey, ...items.get(itemId), content });
       await way.back();
       return { itemId };
     },
@@ -157,6 +158,19 @@ describe("the draft of a proposal", () => {
     items.clear();
     await readAgain(draft);
     expect(draft.get().form?.creative.approach).toBe("theirs");
+  });
+
+  it("outlives its item when somebody deletes that", async () => {
+    const draft = intakeDraft(undefined);
+    draft.open();
+    type(draft, "first");
+    await pass(900);
+    items.clear();
+    for (const text of ["more", "most"]) {
+      type(draft, text);
+      await pass(900);
+    }
+    expect(texts()).toEqual(["most"]);
   });
 
   it("is sent once more by a page that closes", async () => {

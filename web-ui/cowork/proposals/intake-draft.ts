@@ -97,7 +97,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
       const { itemId } = await server.coworker.saveProposalDraft.mutate(this.requestOf(form));
       this.stored = form;
       this.change({ itemId, saving: this.isUnsaved ? "saving" : "saved" });
-      if (known === null) void refreshCowork();
+      if (known !== itemId) void refreshCowork();
       return true;
     } catch {
       this.change({ saving: "idle" });
@@ -109,7 +109,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
 
   private requestOf(form: IntakeForm): RpcInputs["coworker"]["saveProposalDraft"] {
     const { itemId } = this.get();
-    return { ...(itemId ? { itemId } : { intakeKey: this.intakeKey }), content: proposalOf(form) };
+    return { ...(itemId && { itemId }), intakeKey: this.intakeKey, content: proposalOf(form) };
   }
 }
 

@@ -20,10 +20,11 @@ const SAVING = { idle: "", saving: "Saving...", saved: "All changes saved" };
 const polishName = (itemId: string | null) => `proposal ${itemId}`;
 
 function polish(draft: IntakeDraft): Promise<unknown> {
-  const { itemId } = draft.get();
-  return onceAtATime(polishName(itemId), async () => {
+  return onceAtATime(polishName(draft.get().itemId), async () => {
     // What was typed last counts too.
-    if (itemId === null || !(await draft.store())) return;
+    if (!(await draft.store())) return;
+    const { itemId } = draft.get();
+    if (itemId === null) return;
     try {
       await server.coworker.professionalizeProposal.mutate({ itemId }, longCall);
       showToast("Proposal professionalized. Open the portal to preview.", "success");

@@ -111,7 +111,8 @@ const COUNT_UP = `
 
 /**
  * A slide may be higher than the window, so where a jump to it would land decides, and not which one is nearest. While
- * the page still scrolls to a slide, the next key goes on from there.
+ * the page still scrolls to a slide, the next key goes on from there. A row that scrolls sideways has the focus after a
+ * mere click: it gets only the keys that move it.
  */
 const KEYBOARD_DECK = `
 (() => {
@@ -134,17 +135,24 @@ const KEYBOARD_DECK = `
       ? slides.find((slide) => distanceOf(slide) > NEAR_PX)
       : slides.findLast((slide) => distanceOf(slide) < -NEAR_PX);
   };
+  const moves = (row, key) =>
+    key === "ArrowRight"
+      ? row.scrollLeft + row.clientWidth < row.scrollWidth - 1
+      : key === "ArrowLeft" && row.scrollLeft > 0;
   document.documentElement.dataset.deck = "1";
   addEventListener("scroll", () => goal && awaitStillness(), { passive: true });
   addEventListener("keydown", (event) => {
     const step = Object.hasOwn(STEPS, event.key) ? STEPS[event.key] : 0;
     if (!step || event.altKey || event.ctrlKey || event.metaKey || event.defaultPrevented) return;
-    if (event.target.closest?.("input, textarea, select, [contenteditable], [tabindex]")) return;
+    if (event.target.closest?.("input, textarea, select, [contenteditable]")) return;
+    const row = event.target.closest?.("[tabindex]");
+    if (row && moves(row, event.key)) return;
     const slides = [...document.querySelectorAll(".slide")].filter((slide) => slide.getClientRects().length > 0);
     if (slides.length === 0) return;
     event.preventDefault();
     const slide = nextSlide(slides, step);
     if (!slide) return;
+    row?.blur();
     goal = slide;
     awaitStillness();
     slide.scrollIntoView({ behavior: isCalm ? "auto" : "smooth" });

@@ -37,7 +37,9 @@ export async function generateMarketingPlan(
   return null;
 }
 
-function isPlan(answer: JsonObject | null): answer is JsonObject {
+type Answer = JsonObject & { channels: JsonObject };
+
+function isPlan(answer: JsonObject | null): answer is Answer {
   if (!answer) return false;
   const { title, positioning, channels } = answer;
   return typeof title === "string" && typeof positioning === "string" && isObject(channels);
@@ -51,12 +53,20 @@ const NOT_THE_AGENTS = [
   ...["publishSlug", "publishedUrl", "portalSlug", "portalUrl"],
 ];
 
-function completed(answer: JsonObject, intake: MarketingIntake): JsonObject {
-  const words = Object.entries(answer).filter(([key]) => !NOT_THE_AGENTS.includes(key));
+function completed(answer: Answer, intake: MarketingIntake): JsonObject {
   const portal = portalRecord(intake);
+  const channels = Object.entries(answer.channels).map(([channel, plan]) => [
+    channel,
+    isObject(plan) ? without(["imageUrl"], plan) : plan,
+  ]);
   return {
-    ...Object.fromEntries(words),
+    ...without(NOT_THE_AGENTS, answer),
+    channels: Object.fromEntries(channels),
     brand: answer.brand || intake.businessName,
     ...(portal && { portal }),
   };
+}
+
+function without(keys: readonly string[], record: JsonObject): JsonObject {
+  return Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));
 }

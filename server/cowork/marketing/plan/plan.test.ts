@@ -45,7 +45,7 @@ it("takes the second answer when the first is prose, and shows what it can of it
   const plan = {
     title: "Up",
     positioning: "First",
-    channels: {},
+    channels: { seo: { strategy: "Answer", imageUrl: "https://a.test/x.png" } },
     personas: "Parents",
     kpis: 4,
     portal: { a: 1 },
@@ -57,7 +57,10 @@ it("takes the second answer when the first is prose, and shows what it can of it
   await settled(item.id);
   const { portal: _, ...kept } = plan;
   expect(await stored(item.id)).toMatchObject({ status: "ready", title: "📈 Up" });
-  expect((await stored(item.id))?.output).toEqual({ ...kept, brand: "Acme" });
+  expect((await stored(item.id))?.output).toEqual({
+    ...{ ...kept, brand: "Acme" },
+    channels: { seo: { strategy: "Answer" } },
+  });
   expect(readPlan((await stored(item.id))?.output).personas).toHaveLength(1);
   const choices = { mood: "minimal", format: "deck", dynamism: "full", depth: "full" } as const;
   const { html } = await app.coworker.buildPresentation({ itemId: item.id, choices });

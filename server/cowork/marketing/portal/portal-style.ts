@@ -24,9 +24,10 @@ body:has(.parts){--parts:3rem}
 .parts{position:sticky;top:var(--bar);z-index:9;display:flex;gap:1.4rem;height:var(--parts);overflow-x:auto;align-items:center;padding:0 clamp(1rem,4vw,3rem);background:var(--tint);color:var(--ink);font-size:.9rem;scrollbar-width:none}
 .parts a{text-decoration:none;white-space:nowrap}
 .parts a:hover{text-decoration:underline}
-table{width:100%;border-collapse:collapse;text-align:left}
+table{table-layout:fixed;width:100%;border-collapse:collapse;text-align:left}
 th{padding:.6rem 1.2rem .6rem 0;border-bottom:2px solid var(--accent);color:var(--soft);font:500 .75rem/1.4 var(--f-mono);text-transform:uppercase;letter-spacing:.08em}
 td{padding:.9rem 1.2rem .9rem 0;border-bottom:1px solid var(--line);vertical-align:top}
+th:first-child{width:22%}
 td:first-child{font-weight:600}
 .tbc{display:inline-block;padding:.05rem .55rem;border:1px dashed currentColor;border-radius:.3rem;color:var(--soft);font:500 .78rem/1.7 var(--f-mono)}
 .approval{display:flex;flex-wrap:wrap;gap:1rem;align-items:center}
@@ -57,7 +58,7 @@ td[data-label]::before{content:attr(data-label);display:block;color:var(--soft);
 @media (max-width:600px){
 :root{--bar:6.25rem}
 .portal-bar{flex-wrap:wrap;align-content:center}
-.portal-bar a{padding:.35rem .8rem}
+.portal-bar a{padding:.35rem .5rem;font-size:.875rem}
 .portal-client{flex-basis:100%}
 .portal-client img{height:1.6rem}
 }

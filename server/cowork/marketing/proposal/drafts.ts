@@ -11,7 +11,10 @@ type Context = Pick<CoworkContext, "getCoworkerStore">;
 export interface DraftToSave {
   /** Absent until a first save has been answered. */
   itemId?: string;
-  /** Chosen by whoever writes. A save without an item id joins the item that this intake has made before. */
+  /**
+   * Chosen by whoever writes. A save without an item id joins the item that this intake has made before, and so does one
+   * whose item has been deleted elsewhere: what is typed outlives that.
+   */
   intakeKey?: string;
   title?: string;
   content: ProposalDraft;
@@ -25,12 +28,12 @@ export async function saveProposalDraft(
   ctx: Context,
   { itemId, intakeKey, title, content }: DraftToSave,
 ): Promise<{ itemId: string }> {
-  if (itemId) {
+  const items = await ctx.getCoworkerStore();
+  if (itemId && !(intakeKey && (await items.get(itemId)) === null)) {
     await requirePlanItem(ctx, itemId);
     await extendOutput(ctx, itemId, { proposalDraft: content });
     return { itemId };
   }
-  const items = await ctx.getCoworkerStore();
   const create = async () => {
     const { id } = await items.create({
       type: "marketing-plan",

@@ -33,8 +33,8 @@ const LISTS = `
 .bullets li+li{margin-top:.4rem}
 .bullets li::before,.chapter-list li::before{content:"";position:absolute;left:0;top:.72em;width:.5em;height:2px;background:var(--accent)}
 .chips{display:flex;flex-wrap:wrap;gap:.45rem}
-.chips li{padding:.2rem .75rem;border:1px solid var(--line);border-radius:99px;font-size:.85em}
-.chan-samples{display:grid;gap:.7rem}
+.chips li{max-width:100%;padding:.2rem .75rem;border:1px solid var(--line);border-radius:99px;font-size:.85em}
+.chan-samples{display:grid;grid-template-columns:minmax(0,1fr);gap:.7rem}
 .chan-samples li{padding:.1rem 0 .1rem 1.1rem;border-left:3px solid var(--accent);white-space:pre-line}
 .chapter-list li+li{margin-top:.5rem}
 `;
@@ -46,13 +46,13 @@ const CARDS = `
 .card h3+p,.card p+p{margin-top:.6rem}
 .card>.chips{margin-top:1.1rem}
 .number{margin-bottom:.9rem;color:var(--strong);font-size:1.5rem;font-weight:700}
-.tag{display:inline-block;margin-bottom:.9rem;color:var(--strong);text-transform:uppercase;letter-spacing:.08em;font-size:.78rem}
+.tag{display:inline-block;max-width:100%;margin-bottom:.9rem;color:var(--strong);text-transform:uppercase;letter-spacing:.08em;font-size:.78rem}
 .price{margin-top:.5rem;color:var(--strong);font-size:clamp(1.5rem,2.4vw,2.2rem);font-weight:700}
 .needs{margin-top:1rem;padding-top:.9rem;border-top:1px solid var(--line)}
 .sample-ad{margin-top:1.25rem;padding:1rem 1.1rem;border-left:3px solid var(--accent);background:color-mix(in srgb,var(--text) 5%,transparent)}
 .sample-ad h4{margin:.4rem 0}
 .personas[data-treatment=numbered-profiles]{grid-template-columns:1fr;gap:0}
-.persona[data-treatment=numbered-profiles]{display:grid;grid-template-columns:clamp(3rem,9vw,7rem) 1fr;padding:1.5rem 0;border:0;border-top:1px solid var(--line);border-radius:0}
+.persona[data-treatment=numbered-profiles]{display:grid;grid-template-columns:clamp(3rem,9vw,7rem) minmax(0,1fr);padding:1.5rem 0;border:0;border-top:1px solid var(--line);border-radius:0}
 .persona[data-treatment=numbered-profiles] .number{font-size:clamp(2rem,4vw,3rem)}
 .persona[data-treatment=tiles]{border:0;border-top:4px solid var(--accent);border-radius:0;background:color-mix(in srgb,var(--text) 5%,transparent)}
 `;
@@ -64,18 +64,19 @@ const TRACKS = `
 .column h3{margin:.4rem 0 .9rem}
 .step h3{margin-bottom:.8rem}
 .step h3 .mono{margin-left:.4rem;font-weight:500}
-.timeline[data-viz=vertical-spine]{display:grid;border-left:3px solid var(--accent)}
+.timeline[data-viz=vertical-spine]{display:grid;grid-template-columns:minmax(0,1fr);border-left:3px solid var(--accent)}
 .timeline[data-viz=vertical-spine] .step{position:relative;padding:0 0 2rem 2rem}
 .timeline[data-viz=vertical-spine] .step::before{content:"";position:absolute;left:-.55rem;top:.35rem;width:.9rem;height:.9rem;border-radius:50%;background:var(--accent)}
 .timeline[data-viz=vertical-spine] .number{margin-bottom:.3rem}
 .rows .row{display:grid;grid-template-columns:minmax(0,2fr) minmax(0,1fr) minmax(0,1fr);gap:.3rem 1.5rem;align-items:baseline;padding:1rem 0;border-top:1px solid var(--line);text-align:left}
 .total{font-size:clamp(2.6rem,7vw,5.5rem);font-weight:800;color:var(--strong)}
 .shares{margin-top:2rem}
-.share{display:grid;grid-template-columns:1fr auto;gap:.35rem 1.5rem;padding:1rem 0;border-top:1px solid var(--line);text-align:left}
+.share{display:grid;grid-template-columns:minmax(0,1fr) fit-content(50%);gap:.35rem 1.5rem;padding:1rem 0;border-top:1px solid var(--line);text-align:left}
 .share-name{font-weight:600}
+.share-amount{min-width:0;text-align:right}
 .share>.bar,.share>.soft{grid-column:1/-1}
 .bar{height:6px;border-radius:3px;background:var(--line)}
-.bar span{display:block;width:62%;height:100%;border-radius:3px;background:var(--accent)}
+.bar span{display:block;height:100%;border-radius:3px;background:var(--accent)}
 .kpis{display:grid;grid-template-columns:repeat(auto-fit,minmax(min(100%,15rem),1fr));gap:clamp(1.5rem,3vw,3rem)}
 .kpi{padding-top:1.1rem;border-top:3px solid var(--accent)}
 .target{margin-bottom:.5rem;color:var(--strong);font-size:clamp(1.9rem,3.8vw,3.4rem);font-weight:800;font-variant-numeric:lining-nums tabular-nums}
@@ -98,7 +99,7 @@ const FULL_SLIDES = `
 .slide[data-section=close] .scene{z-index:-2;opacity:.7}
 .slide[data-section=close]:has(.scene)::after{content:"";position:absolute;inset:0;z-index:-1;background:radial-gradient(color-mix(in srgb,var(--dark-bg) 35%,transparent),var(--dark-bg))}
 .slide[data-section=close]:has(.scene) .slide-inner{text-shadow:0 1px 24px color-mix(in srgb,var(--dark-bg) 70%,transparent)}
-.cta{display:inline-block;margin-top:2.5rem;padding:1rem 2rem;border-radius:.3rem;background:var(--accent);color:var(--on-accent);font-size:1.2rem;font-weight:700;text-decoration:none;text-shadow:none}
+.cta{display:inline-block;max-width:100%;margin-top:2.5rem;padding:1rem 2rem;border-radius:.3rem;background:var(--accent);color:var(--on-accent);font-size:1.2rem;font-weight:700;text-decoration:none;text-shadow:none}
 .sign-off{margin-top:2.5rem;color:var(--soft);font-weight:600}
 .chapter,.channel{display:grid;grid-template-columns:minmax(0,5fr) minmax(0,7fr);gap:clamp(2rem,6vw,6rem);align-items:center;width:100%;max-width:1200px;margin:0 auto}
 .chapter-number{font-size:clamp(6rem,17vw,15rem);font-weight:800;line-height:.85;color:var(--strong)}
