@@ -34,9 +34,9 @@ export function clientSlugFromTitle(title: string): string {
   return designSlugify((host || address).replace(DOMAIN_ENDING, ""));
 }
 
-/** Lower-case letters, digits and dashes: the client of a published design, as a caller names it. */
+/** Lower-case letters, digits and dashes: the client of a published design, as a caller names it and its address has it. */
 export function isClientSlug(text: string): boolean {
-  return /^[a-z0-9-]+$/.test(text);
+  return /^[a-z0-9][a-z0-9-]*$/.test(text);
 }
 
 /** Whether a design may be built in a folder of this name. */

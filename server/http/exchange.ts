@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { ServerContext } from "../api/context.js";
 import { type Callers, STRANGER_SENTENCE } from "../lib/callers/callers.js";
+import type { PreviewServer } from "./preview-server.js";
 import type { ProcedureHandlers } from "./procedures.js";
 
 /** What the routes share: one for the whole server. */
@@ -13,8 +14,8 @@ export interface HttpSite {
   isClosing(): boolean;
   /** Loads what procedures need on first use. */
   getProcedures(): Promise<ProcedureHandlers>;
-  /** The port of the listener that pages written by agents have to themselves; opened on first use. */
-  getPreviewPort(): Promise<number>;
+  /** The listener that pages written by agents have to themselves; opened on first use. */
+  getPreviewServer(): Promise<PreviewServer>;
 }
 
 /** One request and its answer. */

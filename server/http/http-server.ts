@@ -72,9 +72,9 @@ export function startHttpServer({
       const { createProcedureHandlers } = await import("./procedures.js");
       return createProcedureHandlers(ctx);
     }),
-    async getPreviewPort() {
+    getPreviewServer() {
       preview ??= import("./preview-server.js").then(({ openPreviewServer }) => openPreviewServer(callers));
-      return (await preview).port;
+      return preview;
     },
   };
 

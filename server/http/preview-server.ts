@@ -1,3 +1,4 @@
+import { createHmac, randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Callers } from "../lib/callers/callers.js";
 import { findDesignFile, PREVIEW_BASE } from "./design-file.js";
@@ -7,13 +8,23 @@ import { contentTypeOf, sendFile } from "./send-file.js";
 
 export interface PreviewServer {
   port: number;
+  /** The path here of what has a path below `/dna-preview/`. */
+  pathOf(path: string): string;
   close(): void;
 }
 
-/** Gives the pages that agents write an origin of their own, on a free port, where there is nothing else. */
+/**
+ * Gives the pages that agents write an origin of their own, on a free port, where there is nothing else. The designs of
+ * all clients share it, and ids of cards are short: a page that knows no more than those finds no other design.
+ */
 export async function openPreviewServer(callers: Callers): Promise<PreviewServer> {
+  const secret = randomBytes(32);
+  const pathOf = (path: string) => {
+    const [cardId = ""] = path.slice(PREVIEW_BASE.length).split(/[/?]/, 1);
+    return `/${createHmac("sha256", secret).update(cardId).digest("hex")}${path}`;
+  };
   const server = createServer((request, response) => {
-    answerPreview(callers, request, response).catch((error) => sendFailure(response, error));
+    answerPreview(callers, pathOf, request, response).catch((error) => sendFailure(response, error));
   });
   callers.watch(server);
   server.on("upgrade", (_request, socket) => socket.destroy());
@@ -24,6 +35,7 @@ export async function openPreviewServer(callers: Callers): Promise<PreviewServer
   const address = server.address();
   return {
     port: typeof address === "object" && address ? address.port : 0,
+    pathOf,
     close() {
       server.close();
       server.closeAllConnections();
@@ -33,6 +45,7 @@ export async function openPreviewServer(callers: Callers): Promise<PreviewServer
 
 async function answerPreview(
   callers: Callers,
+  pathOf: PreviewServer["pathOf"],
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
@@ -44,8 +57,9 @@ async function answerPreview(
     refuseStranger(request, response);
     return;
   }
-  const [path = "/"] = (request.url ?? "/").split("?", 1);
-  if (request.method !== "GET" || !path.startsWith(PREVIEW_BASE)) {
+  const [target = "/"] = (request.url ?? "/").split("?", 1);
+  const path = target.slice(Math.max(0, target.indexOf("/", 1)));
+  if (request.method !== "GET" || !path.startsWith(PREVIEW_BASE) || target !== pathOf(path)) {
     sendNotFound(response);
     return;
   }

@@ -227,6 +227,22 @@ describe("previews of designs", () => {
     expect((await fetch(`${origin}/trpc/trust.list`)).status).toBe(404);
   });
 
+  it("keeps a design from those of other clients", async () => {
+    await put(join(filePlace().worktreeDir, "def456", "output", "index.html"), "<h1>Other");
+    const shown = await fetch(`${server.url}/dna-preview/abc123/`);
+    const other = await fetch(shown.url.replace("abc123", "def456"));
+    expect([other.status, (await fetch(new URL("/dna-preview/def456/", shown.url))).status]).toEqual([
+      404, 404,
+    ]);
+    // A tab that the design opens could be read, and the address in it with all that it gives away.
+    const headers = {
+      "sec-fetch-site": "same-site",
+      "sec-fetch-mode": "navigate",
+      "sec-fetch-dest": "document",
+    };
+    expect((await fetch(`${server.url}/dna-preview/def456/`, { headers })).status).toBe(403);
+  });
+
   it.each([
     ["abc123/%E0%A4%A", 400, "Bad path"],
     ["ABC/", 400, "Bad card id"],

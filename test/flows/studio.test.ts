@@ -56,6 +56,8 @@ describe("the studio's screen", () => {
     await page.evaluate(() => postMessage({ v: 1, type: "editor:error", message: "Hello" }, "*"));
     await editor.say("error", { message: "No colours left" });
     await page.getByText("No colours left").waitFor();
+    await page.getByRole("button", { name: "Dismiss" }).click();
+    await page.getByText("No colours left").waitFor({ state: "detached" });
     expect(await page.getByText("Hello").count()).toBe(0);
   });
 
@@ -119,6 +121,9 @@ describe("the studio's screen", () => {
     const site = await serveFrame({ "studio.editorBase": () => ({ base: null, source: null }) });
     const page = await openPage(`${site.url}/#/studio/acme__site`);
     await page.getByText("No studio on this machine.").waitFor();
+    site.procedures.set("studio.editorBase", () => ({ base: null, source: null, bundled: true }));
+    await page.reload();
+    await page.getByText("The studio built into this app is not running").waitFor();
   });
 });
 

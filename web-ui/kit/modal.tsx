@@ -127,7 +127,7 @@ function OpenModal(props: Omit<ModalProps, "open">) {
             {children}
           </div>
           {footer && (
-            <footer className="flex shrink-0 items-center justify-end gap-2 px-5 pt-2.5 pb-4">
+            <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-5 pt-2.5 pb-4">
               {footer}
             </footer>
           )}

@@ -22,7 +22,8 @@ async function bring(design: Partial<Card>, repository: readonly string[]) {
   const { id } = await board.createCard({
     ...{ title: "Shop", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "main" },
   });
-  await board.updateCard(id, design);
+  // Begun on another machine, where the example lies.
+  await board.updateCard(id, { dnaExampleUploadId: "elsewhere", ...design });
   const card = await board.getCard(id);
   if (!project || !card) throw new Error("nothing there");
   const restored: string[] = [];
@@ -33,7 +34,8 @@ async function bring(design: Partial<Card>, repository: readonly string[]) {
   };
   const session = { ...(await sessionPlace(ctx, "designs", project, id)), card };
   await bringDesign({ ...ctx, designs }, session, "/work");
-  return { restored, path: (await board.getCard(id))?.dnaRepoPath };
+  const { dnaRepoPath: path, notes = "" } = (await board.getCard(id)) ?? {};
+  return { restored, path, lacksExample: notes.includes("was not used") };
 }
 
 const preview = { previewUrl: "https://shop.example.test", previewClientSlug: "shop" };
@@ -50,6 +52,7 @@ it.each<[string, Partial<Card>, string[], string | undefined]>([
   ["from nowhere", { dnaRepoPath: "gone" }, ["gone"], "gone"],
 ])("brings a design %s", async (_, design, restored, path) => {
   const lines = vi.spyOn(console, "error").mockImplementation(() => undefined);
-  expect(await bring(design, ["old", "new"])).toEqual({ restored, path });
-  expect(lines.mock.calls.length > 0).toBe(restored.at(-1) === "gone");
+  const isNowhere = restored.at(-1) === "gone";
+  expect(await bring(design, ["old", "new"])).toEqual({ restored, path, lacksExample: isNowhere });
+  expect(lines.mock.calls.length > 0).toBe(isNowhere);
 });

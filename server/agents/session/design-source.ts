@@ -16,11 +16,12 @@ export async function bringDesign(ctx: AgentsContext, session: CardSession, work
   const { card } = session;
   const isInRepo = Boolean(card.dnaRepoPath || card.previewUrl);
   // A live site's pages come with the branch, where newer work may lie over them.
-  if (isInRepo && !changesLiveSite(session) && !(await bringSource(ctx, session, worktree))) {
+  const isBrought = isInRepo && (changesLiveSite(session) || (await bringSource(ctx, session, worktree)));
+  if (isInRepo && !isBrought) {
     logWarning("session.start", `could not restore or recover DNA source for ${card.id}`);
   }
   const uploadId = cardExampleUploadId(card);
-  if (uploadId) await bringExample(ctx, session, worktree, uploadId);
+  if (uploadId) await bringExample(ctx, session, worktree, uploadId, isBrought);
 }
 
 /** From the shared repository, else from the published preview, which then goes into the repository as well. */
@@ -53,9 +54,12 @@ async function bringExample(
   { card, board }: CardSession,
   worktree: string,
   uploadId: string,
+  isBrought: boolean,
 ): Promise<void> {
   try {
     const upload = await ctx.designs.resolveStoredUpload(uploadId);
+    // It lies where the design was begun, and the design that a colleague goes on with has followed it already.
+    if (!upload && isBrought) return;
     const placed = upload
       ? await ctx.designs.placeDesignExample(worktree, upload.path)
       : { ok: false as const, reason: "the uploaded file is missing" };

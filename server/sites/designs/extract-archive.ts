@@ -16,6 +16,13 @@ const LIMITS: ArchiveLimits = { maxBytes: 200 * 1024 * 1024, maxEntries: 2000 };
 
 export type Extraction = { ok: true; files: number } | { ok: false; reason: string };
 
+/**
+ * Settings and orders that git and agents follow wherever they lie. The team's memory would even carry an order to every
+ * other design.
+ */
+const OBEYED =
+  /(?:^|\/)(?:\.git|\.claude|\.cursor|\.cursorrules|\.mcp\.json|claude(?:\.local)?\.md|agents\.md)(?:\/|$)/i;
+
 /** Its message is for whoever gave us the archive. */
 class Refusal extends Error {}
 
@@ -100,8 +107,7 @@ async function unpack(
     }
   }
   for (const { name, entry } of entries) {
-    // Git would run the programs that the settings of a repository in there name.
-    if (name.toLowerCase().split("/").includes(".git")) continue;
+    if (OBEYED.test(name)) continue;
     const path = resolve(target, name);
     const folder = name.endsWith("/") ? path : dirname(path);
     // The target may be a stranger's as well, and hold links to anywhere.

@@ -36,6 +36,8 @@ export interface PublishedVersion {
   version: number;
   publishedAt: string;
   isReplaced: boolean;
+  /** What the same client had of it before. */
+  older?: { version: number; url: string | null };
   sourceDir: string;
   push: PushedDesign | null;
   brain: CloudConnection;
@@ -87,14 +89,13 @@ async function openReview(ctx: AgentsContext, published: PublishedVersion): Prom
 }
 
 async function tellClient(ctx: AgentsContext, published: PublishedVersion): Promise<void> {
-  const { clientSlug, isReplaced, card, version, url, title, slug } = published;
+  const { clientSlug, isReplaced, older, card, version, url, title, slug } = published;
   if (!clientSlug || isReplaced || !ctx.getCloudConfig()) return;
-  const hasOlder = card.previewVersion !== undefined && card.previewVersion < version;
   await composeClientEmail(ctx, {
     ...{ clientSlug, projectSlug: slug, designCardId: card.id, designName: title },
     ...{ toVersion: version, newUrl: url },
-    fromVersion: hasOlder ? (card.previewVersion ?? null) : null,
-    oldUrl: hasOlder ? (card.previewUrl ?? null) : null,
+    fromVersion: older?.version ?? null,
+    oldUrl: older?.url ?? null,
   });
 }
 

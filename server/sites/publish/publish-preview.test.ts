@@ -57,6 +57,18 @@ describe("publishPreview", () => {
     expect(host.emails[1]).toMatchObject({ toVersion: 2, fromVersion: 1, oldUrl: published.url });
   });
 
+  it("replaces no other client's version, and tells no client of another", async () => {
+    const { ctx, slug, host, addDesign } = await openPublishing();
+    const { id } = await addDesign("Joe", PAGES);
+    const other = await addDesign("Acme", { "index.html": "Acme's own" });
+    await publishPreview(ctx, { slug, cardId: id, clientSlug: "joes" });
+    await publishPreview(ctx, { slug, cardId: other.id, clientSlug: "acme" });
+    const moved = { slug, cardId: id, clientSlug: "acme", mode: "replace" as const };
+    expect(await publishPreview(ctx, moved)).toMatchObject({ version: 2, url: `${host.url}/acme/v2/` });
+    expect(await host.read("acme/v1/")).toBe("Acme's own");
+    expect(host.emails.at(-1)).toMatchObject({ clientSlug: "acme", toVersion: 2, oldUrl: null });
+  });
+
   it("never gives away a version that clients may have open, whatever the lists say", async () => {
     const { ctx, slug, host, addDesign } = await openPublishing();
     host.files.set("designs/acme/v1/index.html", Buffer.from("open"));

@@ -66,7 +66,8 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
   // It takes as long as the rest, and says nothing that the rest needs.
   const geo = checkGeo(source.dir).catch(() => null);
 
-  const isReplaced = request.mode === "replace" && card.previewVersion !== undefined;
+  const current = versionUnder(card, publicSlug);
+  const isReplaced = request.mode === "replace" && current !== undefined;
   const numbers: TakenVersion[] = [];
   const nextVersion = async () => {
     const taken = await takeVersion(ctx, publicSlug);
@@ -74,7 +75,7 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
     return { version: taken.version, url: designVersionUrl(target.r2BaseUrl, publicSlug, taken.version) };
   };
   try {
-    const kept = isReplaced ? card.previewVersion : undefined;
+    const kept = isReplaced ? current : undefined;
     const first =
       kept === undefined
         ? await nextVersion()
@@ -101,6 +102,7 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
     const publishedAt = new Date().toISOString();
     const published: PublishedVersion = {
       ...{ site, slug, project, card, title, clientSlug, repoClient, publishedAt, isReplaced, push },
+      ...(current !== undefined && { older: { version: current, url: card.previewUrl ?? null } }),
       ...{ url: uploaded.url, version: uploaded.version, sourceDir: source.dir, brain: target.brain },
       ...{ author: request.author?.trim(), reviewPassword: request.reviewPassword ?? undefined },
     };
@@ -117,6 +119,13 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
   } finally {
     for (const taken of numbers) taken.release();
   }
+}
+
+/** The card's version under this name. Another client's number of the same height belongs to another design. */
+function versionUnder({ previewUrl = "", previewVersion }: Readonly<Card>, slug: string): number | undefined {
+  if (previewVersion === undefined) return undefined;
+  const address = `${previewUrl.replace(/\/+$/, "")}/`;
+  return address.endsWith(designVersionUrl("", slug, previewVersion)) ? previewVersion : undefined;
 }
 
 /** Where designs of the organization go, or why there is no such place yet. */

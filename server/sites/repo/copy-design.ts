@@ -10,6 +10,7 @@ import { listDesignRepoFiles, repoRootRefusal } from "../publish/design-files.js
 import { withWorkshop } from "./clone-git.js";
 import { findDesignDnaFile } from "./dna-files.js";
 import { mergeDnaRecord } from "./dna-record.js";
+import { putOpenEditsAside } from "./put-aside.js";
 
 /** A design on its way into the shared repository. */
 export interface DnaPushInput {
@@ -53,6 +54,8 @@ export async function copyDesignIntoRepo(
     const output = join(workshop, "output");
     await mkdir(output);
     await copyFiles(source, output, await listDesignRepoFiles(source));
+    // The studio may have written there, and nobody has kept it yet.
+    await putOpenEditsAside(repo, `${repoPath}/output`);
     if (await exists(join(target, "output"))) await rename(join(target, "output"), join(workshop, "old"));
     await rename(output, join(target, "output"));
   });

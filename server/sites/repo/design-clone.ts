@@ -10,8 +10,8 @@ import { replayCommits } from "./replay-commits.js";
 export const BEHIND =
   "someone else changed this design since you opened it; your edit is kept in this section's History, so reload the design and keep it again";
 
-/** After the first one. */
-const MORE_PUSHES = 3;
+/** After the first one. Two machines that publish a lot overtake each other several times in a row. */
+const MORE_PUSHES = 10;
 /** The remote looked at what it got, and doesn't want it: a file that is too large, a rule of the repository. */
 const DECLINED = /\bdeclined\b/i;
 /** Somebody else was faster. */

@@ -91,9 +91,9 @@ describe("pushing", () => {
   it("goes on when others are faster, and gives up in the end with the commit kept", async () => {
     const shared = await openSharedRepo();
     await withDesignRepo(async () => undefined);
-    shared.github.refusePushes(REPO, 3);
+    shared.github.refusePushes(REPO, 6);
     expect(await publish(shared.write, "a.html", "a")).toBe(true);
-    shared.github.refusePushes(REPO, 4);
+    shared.github.refusePushes(REPO, 99);
     await expect(publish(shared.write, "b.html", "b")).rejects.toMatchObject({ code: "git-failed" });
     await shared.colleague.push({ "c.html": "c" }).catch(() => undefined);
     shared.github.refusePushes(REPO, 0);

@@ -35,6 +35,11 @@ describe("pushDesignToDnaRepo", () => {
     expect(JSON.parse((await shared.published(`${REPO_PATH}/dna.json`)) ?? "")).toMatchObject({
       ...{ deploy: { run: "x" }, version: 2, design: "home-abcdef" },
     });
+    // The studio has written it, and nobody has kept it.
+    const page = `${REPO_PATH}/output/index.html`;
+    await writeText(join(shared.dir, page), "open");
+    expect(await pushDesignToDnaRepo({ ...input, version: 3 })).toMatchObject({ pushed: true });
+    expect(await git(shared.dir, "show", `stash@{0}:${page}`)).toBe("open");
     await mkdir(join(outputOf(design.cardId), ".git"));
     expect(await pushDesignToDnaRepo(input)).toMatchObject({ pushed: false, code: "repo-root" });
   });

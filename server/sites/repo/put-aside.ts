@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { cloneGit, cloneGitLine, withWorkshop } from "./clone-git.js";
+import { emptyTreeOf } from "./clone-state.js";
 
 const NOTE = "Open edits that newer work of the team has replaced";
 
@@ -8,6 +9,13 @@ export async function putAside(dir: string, paths: readonly string[], emptyTree:
   if (paths.length > 0) {
     await withWorkshop(dir, (workshop) => storeEdits(dir, paths, emptyTree, join(workshop, "index")));
   }
+}
+
+/** The same for all that lies open below a path, before something else takes its place. */
+export async function putOpenEditsAside(dir: string, path: string): Promise<void> {
+  const { stdout } = await cloneGit(dir, ["ls-files", "-z", "--modified", "--others", "--", path]);
+  const open = [...new Set(stdout.split("\0").filter(Boolean))];
+  if (open.length > 0) await putAside(dir, open, await emptyTreeOf(dir));
 }
 
 async function storeEdits(

@@ -48,6 +48,7 @@ button { cursor: pointer; }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 form { display: flex; flex-wrap: wrap; gap: 0.5rem; margin: 1.5rem 0; }
 input { flex: 1 1 14rem; min-width: 0; }
+select { max-width: min(100%, 14rem); text-overflow: ellipsis; }
 section { margin-top: 1rem; padding: 1rem 1.25rem; background: var(--card); border: 1px solid var(--line); border-radius: 0.75rem; }
 section > div { display: flex; align-items: baseline; justify-content: space-between; gap: 1rem; }
 ul { list-style: none; margin: 0.5rem 0 0; padding: 0; }

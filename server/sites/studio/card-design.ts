@@ -83,7 +83,7 @@ export async function cardForDesign(
   { designId }: { designId: string },
 ) {
   const found = await repoDesign(ctx, designId);
-  return found && { slug: found.project.id, cardId: found.cardId };
+  return found && { slug: found.project.slug, cardId: found.cardId };
 }
 
 export interface ReviewIdentity {
@@ -103,7 +103,7 @@ export async function reviewIdentity(
   if (!found || found.design.version === null) return null;
   const { design, cardId, project } = found;
   return {
-    projectSlug: project.id,
+    projectSlug: project.slug,
     designCardId: cardId,
     version: found.design.version,
     clientSlug: design.client,

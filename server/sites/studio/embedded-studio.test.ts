@@ -49,7 +49,7 @@ describe("the embedded studio", () => {
 
     await stopEmbeddedStudio();
     expect(existsSync(studioFile("closed"))).toBe(true);
-    expect(await editorBase(config)).toEqual({ base: null, source: null });
+    expect(await editorBase(config)).toEqual({ base: null, source: null, bundled: true });
     await stopEmbeddedStudio();
     expect(told).toEqual([]);
   });
@@ -71,11 +71,11 @@ describe("the embedded studio", () => {
   });
 
   it.each([
-    ["hangs", "it took over 0.2 s"],
-    ["fails", "no port"],
-  ])("is done without when it %s", async (how, reason) => {
+    ["hangs", "it took over 0.2 s", 200],
+    ["fails", "no port", undefined],
+  ])("is done without when it %s", async (how, reason, startLimitMs) => {
     vi.stubEnv("STUDIO_STAND_IN", how);
-    expect(await startEmbeddedStudio(config, { startLimitMs: 200 })).toBeNull();
+    expect(await startEmbeddedStudio(config, { startLimitMs })).toBeNull();
     expect(told).toEqual([`[studio] the embedded studio did not start: ${reason}`]);
     expect(embeddedStudio()).toBeNull();
   });

@@ -42,6 +42,8 @@ export interface EditorBase {
   base: string | null;
   source: "override" | "embedded" | null;
   reachable?: boolean;
+  /** Without a studio: whether this build has one, which then did not start or has ended. */
+  bundled?: boolean;
 }
 
 /** Where the studio's editor is served. */
@@ -49,7 +51,8 @@ export async function editorBase(config: Config): Promise<EditorBase> {
   const override = studioOverride(config);
   if (override) return { base: override, source: "override", reachable: await answers(override) };
   const studio = await embeddedStudioSoon();
-  return studio ? { base: studio.url, source: "embedded" } : { base: null, source: null };
+  if (studio) return { base: studio.url, source: "embedded" };
+  return { base: null, source: null, bundled: await hasStudioBuild() };
 }
 
 async function answers(base: string): Promise<boolean> {

@@ -52,7 +52,9 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const missing = missingParts(fields, showClientFields, !isNameLoading && !cloudName);
   const isOverride = repoBlockedReason !== "" && canOverride;
   const hasVersion = currentVersion !== undefined;
-  const isReplacing = hasVersion && mode === "replace";
+  // The same number of another client is another design.
+  const mayReplace = hasVersion && (!showClientFields || clientSlug.trim() === props.publishedClientSlug);
+  const isReplacing = mayReplace && mode === "replace";
   const targetVersion = isReplacing ? currentVersion : nextVersion;
   const action = isReplacing ? `Replace v${currentVersion}` : `Publish v${nextVersion}`;
   const mayPublish = !isPending && missing.length === 0;
@@ -86,7 +88,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
       }
     >
       <div className="flex flex-col gap-5">
-        {hasVersion && (
+        {mayReplace && (
           <ChoiceTiles
             legend="Deploy mode"
             value={mode}

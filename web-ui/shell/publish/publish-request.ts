@@ -1,3 +1,5 @@
+import { isClientSlug } from "../../../common/designs/slugs.js";
+
 /** What the user wants published, and how. */
 export interface PublishRequest {
   /** Under which the showcase of all projects lists the design. */
@@ -16,12 +18,6 @@ export interface PublishRequest {
 
 /** What the fields of the dialog hold. */
 export type PublishFields = Omit<PublishRequest, "publishWithoutRepo">;
-
-const CLIENT_SLUG = /^[a-z0-9-]+$/;
-
-export function isClientSlug(text: string): boolean {
-  return CLIENT_SLUG.test(text);
-}
 
 /** Why the design can't be published yet. */
 export type MissingPart = "client" | "valid-client" | "author";

@@ -8,6 +8,7 @@ describe("missingParts", () => {
     ["", "Ann", ["client"]],
     ["Acme", "Ann", ["valid-client"]],
     ["acme corp", "Ann", ["valid-client"]],
+    ["-acme", "Ann", ["valid-client"]],
     [" acme-1 ", "Ann", []],
     ["acme", "  ", ["author"]],
   ])("of client %j and author %j are %j", (clientSlug, author, missing) => {

@@ -1,6 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
+import { isClientSlug } from "../../../common/designs/slugs.js";
 import { rpc } from "../../kit/rpc.js";
-import { isClientSlug } from "./publish-request.js";
 
 const FRESH_MS = 60_000;
 

@@ -27,7 +27,15 @@ export function StudioHost(props: StudioHostProps) {
       </Notice>
     );
   }
-  const { base, source, reachable } = data;
+  const { base, source, reachable, bundled } = data;
+  if (!base && bundled) {
+    return (
+      <Notice>
+        The studio built into this app is not running; the server's log says why. Restart Plenara to start it
+        again.
+      </Notice>
+    );
+  }
   if (!base) {
     return (
       <Notice>

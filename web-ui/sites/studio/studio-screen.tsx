@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { type DriveFile, DriveFolder } from "../../shell/pickers/drive-folder.js";
 import { ExportBar } from "./export-bar.js";
@@ -83,9 +84,14 @@ export function StudioScreen({ base, isOwn, openDesignId, onDesignOpened }: Stud
       )}
       <div className="relative min-h-0 flex-1">
         <iframe ref={frame} title="Fennick editor" src={address} className="size-full border-0 bg-bg" />
-        <Failure className="absolute bottom-3 left-3 max-w-xl rounded-card border border-hairline-strong bg-elev px-3 py-2 shadow-float">
-          {failure}
-        </Failure>
+        {failure && (
+          <div className="absolute inset-x-3 bottom-3 flex max-h-40 w-fit max-w-xl items-start gap-2 overflow-y-auto rounded-card border border-hairline-strong bg-elev py-2 pr-2 pl-3 shadow-float">
+            <Failure className="min-w-0">{failure}</Failure>
+            <IconButton label="Dismiss" size="xs" className="sticky top-0" onClick={() => setFailure(null)}>
+              ×
+            </IconButton>
+          </div>
+        )}
       </div>
     </div>
   );
