@@ -8,3 +8,10 @@ export function errorCode(error: unknown): string | undefined {
 export function isMissing(error: unknown): boolean {
   return errorCode(error) === "ENOENT";
 }
+
+/** Or the user has used up their share of it. */
+export function isDiskFull(error: unknown): boolean {
+  // Watching a folder fails with the same code when there are too many.
+  const isOfWatching = error instanceof Error && "syscall" in error && error.syscall === "watch";
+  return ["ENOSPC", "EDQUOT"].includes(errorCode(error) ?? "") && !isOfWatching;
+}

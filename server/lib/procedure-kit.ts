@@ -1,5 +1,6 @@
 import { initTRPC, TRPCError } from "@trpc/server";
 import { z } from "zod";
+import { isDiskFull } from "./file-error.js";
 import { RpcError, type RpcErrorCode } from "./rpc-error.js";
 
 type TrpcCode = TRPCError["code"];
@@ -46,6 +47,7 @@ function withCodeOf(error: RpcError): TRPCError {
 /** A refused input is told with the first problem's own sentence instead of the schema library's list. */
 function sentenceOf(error: TRPCError): string {
   if (error.cause instanceof z.ZodError) return error.cause.issues[0]?.message ?? "Invalid input";
+  if (isDiskFull(error.cause)) return "The disk is full. Make room, then try again.";
   return error.message;
 }
 

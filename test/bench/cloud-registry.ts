@@ -21,7 +21,7 @@ export interface CloudRegistry {
   samples: Map<string, { summary: string; input: Record<string, unknown> }>;
   /** Chips whose preview a machine is making. */
   claims: Set<string>;
-  previews: Map<string, unknown>;
+  previews: Map<string, { contentType: string; base64: string; [fact: string]: unknown }>;
   failedPreviews: string[];
   requests: { cardId: string; status: string; [fact: string]: unknown }[];
   /** The chips that people write. */
@@ -72,7 +72,18 @@ export function registryRoutes(registry: CloudRegistry): [Route, CloudHandler][]
     ],
     [
       "GET /api/capabilities/*/preview",
-      (_, id = "") => ({ json: { sample: registry.samples.get(id) ?? null } }),
+      (_, id = "") => {
+        const status = registry.claims.has(id) ? "making" : registry.previews.has(id) && "ready";
+        const own = status ? { status, stale: false } : null;
+        return { json: { own, sample: registry.samples.get(id) ?? null } };
+      },
+    ],
+    [
+      "GET /api/capabilities/*/preview/file",
+      (_, id = "") => {
+        const file = registry.previews.get(id);
+        return file ? { json: file } : { status: 404, json: { error: "There is no preview." } };
+      },
     ],
     [
       "POST /api/capabilities/*/preview/claim",
@@ -86,7 +97,7 @@ export function registryRoutes(registry: CloudRegistry): [Route, CloudHandler][]
       "PUT /api/capabilities/*/preview",
       ({ body }, id = "") => {
         release(id);
-        registry.previews.set(id, body);
+        registry.previews.set(id, Object(body));
         return { json: {} };
       },
     ],

@@ -122,6 +122,7 @@ it("is used by keys alone, at 200 % zoom, also when it has gone on for weeks", a
   await page.getByPlaceholder("Ask your coworker").fill("reply: Hello");
   await page.keyboard.press("Enter");
   await talk(page).getByText("Hello", { exact: true }).waitFor(LIMIT);
+  expect(await reply(page).evaluate((field) => field === document.activeElement)).toBe(true);
   await button(page, "Back").press("Enter");
   lengthenConversation(place, { answers: 300 });
   await chat(page, "reply: Hello").press("Enter");

@@ -212,3 +212,22 @@ it("bothers nobody who has no team cloud", async () => {
   expect(await page.getByRole("alert").count()).toBe(0);
   expect(await page.locator("[aria-live=polite]").last().textContent()).toBe("");
 });
+
+it("works in all windows while the team cloud is silent", async () => {
+  const silent = () => new Promise<never>(() => {});
+  const { url } = await serveFrame({
+    "coworker.listItems": () => [item("a", "Rivals of the bakery")],
+    "coworker.listProjects": () => [],
+    "capabilities.catalog": silent,
+    "capabilities.features": silent,
+    "memory.pending": silent,
+    "project.cloudWhoami": silent,
+    "review.inbox": silent,
+  });
+  const first = await openCowork(url);
+  // A browser grants one address six connections.
+  for (let count = 0; count < 6; count++) {
+    const page = await openPage(url, { beside: first });
+    await button(page, /^Rivals of the bakery/).waitFor({ timeout: 20_000 });
+  }
+});

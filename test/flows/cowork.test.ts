@@ -45,10 +45,10 @@ it("hands chats to agents of their own and shows what they say, once", async () 
   const again = await serve();
   expect(await look(again.api)).toEqual(["reply: One is done.", "One is done."]);
   const { slug, cardId: taskId } = first;
-  // The server first finds the agents again that outlived the last one.
-  const clear = async () =>
-    (await again.api.session.sendText.mutate({ slug, taskId, text: "/clear" })).delivered;
-  await eventually(clear).toBe(true);
+  // The server has yet to find the agents that outlived the last one.
+  expect(await again.api.session.sendText.mutate({ slug, taskId, text: "/clear" })).toEqual({
+    delivered: true,
+  });
   await agentEvent(place.agentDir, "command-typed", ({ name }) => name === "clear");
   await again.api.session.sendText.mutate({ slug, taskId, text: "reply: Fresh." });
   await eventually(() => look(again.api)).toEqual(["reply: Fresh.", "Fresh."]);

@@ -7,15 +7,22 @@ interface DialogFooterProps {
   onCancel?: (() => void) | undefined;
   backLabel?: string;
   cancelLabel?: string;
+  /** What came of its buttons. Here it is in sight however long the dialog's text is. */
+  note?: ReactNode;
   children?: ReactNode;
 }
 
 /** The way out of a workflow's dialog on the left, and what it does on the right. */
 export function DialogFooter(props: DialogFooterProps) {
-  const { onBack, onCancel, backLabel = "Back", cancelLabel = "Cancel", children } = props;
+  const { onBack, onCancel, backLabel = "Back", cancelLabel = "Cancel", note, children } = props;
   const leave = onBack ?? onCancel;
   return (
     <div className="flex w-full flex-wrap items-center gap-2">
+      {note !== undefined && (
+        <p role="status" className="w-full text-label text-muted empty:hidden">
+          {note}
+        </p>
+      )}
       {leave && (
         <Button type="button" variant="ghost" onClick={leave}>
           {onBack ? backLabel : cancelLabel}

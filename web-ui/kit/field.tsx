@@ -28,7 +28,7 @@ export function Field(props: FieldProps) {
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
       <div className={isLabelHidden ? "sr-only" : "flex items-center gap-1.5"}>
-        <label id={labelId} htmlFor={id} className="text-label font-medium text-muted">
+        <label id={labelId} htmlFor={id} className="text-label font-medium wrap-anywhere text-muted">
           {label}
         </label>
         {/* Beside the label, so that it describes the control and is no part of its name. */}

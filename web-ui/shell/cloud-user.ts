@@ -1,10 +1,10 @@
-import { rpc } from "../kit/rpc.js";
+import { cloudRead, rpc } from "../kit/rpc.js";
 
 const FRESH_MS = 60_000;
 
 /** Who the team cloud says that the user is. One answer for the whole page. */
 export function useWhoami() {
-  return rpc.project.cloudWhoami.useQuery(undefined, { staleTime: FRESH_MS });
+  return rpc.project.cloudWhoami.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
 }
 
 /** Empty while it is not known. */

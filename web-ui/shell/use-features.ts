@@ -1,9 +1,9 @@
-import { rpc } from "../kit/rpc.js";
+import { cloudRead, rpc } from "../kit/rpc.js";
 import type { PageFeature } from "./app-modes.js";
 
 const FRESH_MS = 60_000;
 
 /** Missing until they are read; then everything counts as on. */
 export function useFeatures(): readonly PageFeature[] | undefined {
-  return rpc.capabilities.features.useQuery(undefined, { staleTime: FRESH_MS }).data?.features;
+  return rpc.capabilities.features.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS }).data?.features;
 }

@@ -80,6 +80,16 @@ it("compacts only what runs, and then puts off no warning", async () => {
   expect(await session.sendText({ slug: "site", taskId, text: "Hello" })).toEqual({ delivered: false });
 });
 
+it("says a text also to an agent that a new server has yet to find", async () => {
+  const taskId = await addCard();
+  const sessions = await ctx.getSessionManager("site");
+  await sessions.create(taskId, place.home);
+  await sessions.setTmuxSocket(taskId, "outlived");
+  const said = session.sendText({ slug: "site", taskId, text: "Hello" });
+  await openTerminal(taskId);
+  expect(await said).toEqual({ delivered: true });
+});
+
 it("replays a terminal that is gone from its file, once", async () => {
   const taskId = await addCard();
   expect(await session.terminalBuffer({ taskId })).toMatchObject({ data: "", offset: 0, alive: false });

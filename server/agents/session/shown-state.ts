@@ -12,3 +12,11 @@ export function shownState(
   const isStranded = state === "running" && interruptedAt !== undefined && !terminalManager.isAlive(taskId);
   return isStranded && hasRecovered ? "paused" : state;
 }
+
+/** Whether a server that has just begun may still find this session's agent, which outlived the last one. */
+export function mayBeFound(
+  { hasRecovered }: Pick<AgentsContext, "hasRecovered">,
+  { state, tmuxSocket }: Readonly<SessionRecord>,
+): boolean {
+  return !hasRecovered && tmuxSocket !== undefined && state !== "completed" && state !== "failed";
+}

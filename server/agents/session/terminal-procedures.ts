@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { wait } from "../../lib/wait.js";
 import { requireProject } from "../../store/projects/require-project.js";
 import { pushAgain } from "../completion/push-again.js";
 import type { AgentsContext } from "../context.js";
@@ -8,6 +9,7 @@ import { isBranchName } from "../git/refs.js";
 import type { PushResult } from "../git/results.js";
 import { diskBufferSince, type TerminalOutput } from "../terminal/terminal-manager.js";
 import { writeToLiveTerminal } from "./prompt-delivery.js";
+import { mayBeFound } from "./shown-state.js";
 
 /**
  * What a viewer of a terminal lacks; of one that is long gone, what was saved of it. With `history` also the lines
@@ -25,12 +27,28 @@ export async function readTerminal(
   return { ...(saved ? diskBufferSince(saved, offset) : { data: "", offset: 0, run: "" }), alive: false };
 }
 
+const FIND_LIMIT_MS = 20_000;
+const FIND_POLL_MS = 50;
+
 /** Says something to a living agent, without waiting until it has it. */
-export function sendText(
-  { terminalManager }: AgentsContext,
-  { taskId, text }: { taskId: string; text: string },
-): { delivered: boolean } {
-  return { delivered: writeToLiveTerminal(terminalManager, taskId, text) };
+export async function sendText(
+  ctx: AgentsContext,
+  { slug, taskId, text }: { slug: string; taskId: string; text: string },
+): Promise<{ delivered: boolean }> {
+  await untilFound(ctx, slug, taskId);
+  return { delivered: writeToLiveTerminal(ctx.terminalManager, taskId, text) };
+}
+
+/** Right after a start of the server every agent seems to be gone. */
+async function untilFound(ctx: AgentsContext, slug: string, taskId: string): Promise<void> {
+  const isFound = () => ctx.terminalManager.isAlive(taskId);
+  if (ctx.hasRecovered || isFound()) return;
+  const session = await (await ctx.getSessionManager(slug)).get(taskId);
+  if (!session) return;
+  for (let waited = 0; waited < FIND_LIMIT_MS; waited += FIND_POLL_MS) {
+    if (isFound() || !mayBeFound(ctx, session)) return;
+    await wait(FIND_POLL_MS);
+  }
 }
 
 const shells = new KeyedQueue();

@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { listChangedFiles } from "../transcript/changed-files.js";
 import { ensureCoworkProject } from "./cowork-project.js";
 
 it("lets each run begin empty, also after an agent has committed a client's work to the base", async () => {
@@ -21,4 +22,14 @@ it("lets each run begin empty, also after an agent has committed a client's work
   await ensureCoworkProject(registry);
   expect(await git(repo, "rev-parse", "cowork-base")).toBe(first);
   expect(await git(repo, "for-each-ref", "--contains", work, "--format=%(objectname)")).toBe(work);
+});
+
+it("shows results that the user's own repositories ignore", async () => {
+  const { dataDir, home } = openPlace({ apply: true });
+  await writeFile(join(home, "ignored"), "*.csv\n");
+  await git(home, "config", "--global", "core.excludesFile", join(home, "ignored"));
+  await ensureCoworkProject(createServerContext(defaultConfig()).registry);
+  const repo = join(dataDir, "cowork-repo");
+  await writeFile(join(repo, "result.csv"), "a,b");
+  expect((await listChangedFiles(repo)).map(({ name }) => name)).toEqual(["result.csv"]);
 });

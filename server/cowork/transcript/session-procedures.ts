@@ -3,7 +3,7 @@ import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import type { SessionRecord, SessionState } from "../../../common/records/session.js";
 import { agentTranscriptPath } from "../../agents/agent/transcripts.js";
 import { isCardInTurn } from "../../agents/session/card-queue.js";
-import { shownState } from "../../agents/session/shown-state.js";
+import { mayBeFound, shownState } from "../../agents/session/shown-state.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
@@ -101,13 +101,8 @@ export async function sessionStatus(
   }
 }
 
-/** Also right after a start of the server: the agent may have outlived the last one, and was not found yet. */
-function mayStillCome(
-  { hasRecovered }: CoworkContext,
-  { taskId, state, tmuxSocket }: Readonly<SessionRecord>,
-): boolean {
-  if (state === "idle") return isCardInTurn(taskId);
-  return !hasRecovered && tmuxSocket !== undefined && state !== "completed" && state !== "failed";
+function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boolean {
+  return session.state === "idle" ? isCardInTurn(session.taskId) : mayBeFound(ctx, session);
 }
 
 export async function downloadSessionFile(

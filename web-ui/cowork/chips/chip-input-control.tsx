@@ -27,11 +27,11 @@ export function ChipInputControl(props: ControlProps) {
       {required && <span className="shrink-0">Required</span>}
     </span>
   );
-  if (type === "multichoice") {
+  if (type === "multichoice" || type === "file") {
     return (
       <fieldset className="flex min-w-0 flex-col gap-1.5">
-        <legend className="mb-1.5 text-label font-medium text-muted">{label}</legend>
-        <Choices {...props} />
+        <legend className="mb-1.5 text-label font-medium wrap-anywhere text-muted">{label}</legend>
+        {type === "file" ? <FileControl {...props} /> : <Choices {...props} />}
         {hint && <div className="text-label text-faint">{hint}</div>}
       </fieldset>
     );
@@ -43,7 +43,7 @@ export function ChipInputControl(props: ControlProps) {
   );
 }
 
-function SingleControl({ input, value, file, onChange, onFile }: ControlProps) {
+function SingleControl({ input, value, onChange }: ControlProps) {
   const text = typeof value === "string" ? value : "";
   const typed = ({ target }: { target: { value: string } }) => onChange(target.value);
   switch (input.type) {
@@ -60,8 +60,6 @@ function SingleControl({ input, value, file, onChange, onFile }: ControlProps) {
       );
     case "daterange":
       return <RangeControl input={input} value={value} onChange={onChange} />;
-    case "file":
-      return <FileControl file={file} onFile={onFile} />;
     default:
       return <Input value={text} onChange={typed} />;
   }
@@ -109,19 +107,23 @@ function RangeControl({ input, value, onChange }: Pick<ControlProps, "input" | "
 
 /** A file field of the browser can't be given back what was chosen. */
 function FileControl({ file, onFile }: Pick<ControlProps, "file" | "onFile">) {
-  if (file) {
-    return (
-      <div className="flex min-w-0 items-center gap-2">
-        <span className="min-w-0 truncate">{file.name}</span>
-        <Button type="button" size="sm" variant="ghost" onClick={() => onFile(undefined)}>
-          Remove
-        </Button>
-      </div>
-    );
-  }
   return (
-    <div>
-      <FileChoice label="Choose a file" accept="" onFiles={([chosen]) => onFile(chosen)} />
+    <div className="flex min-w-0 items-center gap-2">
+      <FileChoice
+        label={file ? "Choose another file" : "Choose a file"}
+        accept=""
+        onFiles={([chosen]) => onFile(chosen)}
+      />
+      {file && (
+        <>
+          <span className="min-w-0 truncate" title={file.name}>
+            {file.name}
+          </span>
+          <Button type="button" size="sm" variant="ghost" onClick={() => onFile(undefined)}>
+            Remove
+          </Button>
+        </>
+      )}
     </div>
   );
 }

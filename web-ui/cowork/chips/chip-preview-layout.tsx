@@ -4,7 +4,7 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { FilePreview } from "../../kit/file-preview.js";
 import { Spinner } from "../../kit/loading.js";
-import { largeAnswer, longCall, rpc } from "../../kit/rpc.js";
+import { cloudRead, longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
@@ -24,6 +24,7 @@ export function ChipPreviewLayout({ chipId, children }: { chipId: string; childr
   const preview = rpc.capabilities.preview.useQuery(
     { id: chipId },
     {
+      ...cloudRead,
       retry: false,
       refetchInterval: ({ state }) => (chipPreviewState(state.data) === "making" ? POLL_MS : false),
     },
@@ -47,7 +48,7 @@ interface PanelProps {
 function ChipPreviewPanel({ chipId, preview, state }: PanelProps) {
   const which = previewToShow(state, preview);
   const file = rpc.capabilities.previewFile.useQuery(which ? { id: chipId, which } : skipToken, {
-    trpc: largeAnswer,
+    ...cloudRead,
     retry: false,
   }).data;
   return (

@@ -1,15 +1,16 @@
 import { useRef } from "react";
-import type { ChipResultSpec } from "../../../common/cowork/results.js";
+import { ownValue } from "../../../common/json.js";
 import { base64OfFile } from "../../kit/base64.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Textarea } from "../../kit/input.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
+import { pageCache } from "../../shell/page-cache.js";
 import { startItem, useStartPlace } from "../start-item.js";
 import { ChipInputControl } from "./chip-input-control.js";
-import type { ChipInput } from "./chip-routes.js";
-import { emptyForm, type FilledForm, inputValueForRun, isFilled } from "./form-values.js";
+import type { ChipInput, ChipSkill } from "./chip-routes.js";
+import { type FilledForm, inputValueForRun, isFilled } from "./form-values.js";
 import { clearKeptForm, type KeptForm, useKeptForm } from "./kept-forms.js";
 import { ResultChoicePicker } from "./result-choice-picker.js";
 
@@ -18,8 +19,8 @@ interface ChipRunFormProps {
   family: string;
   label: string;
   placeholder: string;
-  inputs: readonly ChipInput[];
-  result?: Pick<ChipResultSpec, "formats" | "destinations"> | null;
+  inputs: ChipSkill["inputs"];
+  result: ChipSkill["result"];
   onStarted: (itemId: string) => void;
 }
 
@@ -27,11 +28,11 @@ type RunInput = RpcInputs["coworker"]["runChip"];
 
 /** Asks for what a chip needs, and runs it. What was filled in stays until a run has begun. */
 export function ChipRunForm(props: ChipRunFormProps) {
-  const { chipId, inputs, result = null, onStarted } = props;
+  const { chipId, inputs, result, onStarted } = props;
   const element = useRef<HTMLFormElement>(null);
   const place = `chip ${chipId}`;
   const isStarting = useStartPlace(place, element, onStarted);
-  const kept = useKeptForm(chipId, () => emptyForm(inputs, result));
+  const kept = useKeptForm(chipId, { inputs, result });
   const { form, fill } = kept;
   const isReady =
     inputs.length > 0
@@ -44,6 +45,8 @@ export function ChipRunForm(props: ChipRunFormProps) {
       begin: async () => server.coworker.runChip.mutate(await runInput(chipId, inputs, form), longCall),
     });
     if (hasStarted) clearKeptForm(chipId);
+    // It may have been refused for a field that the chip has no longer.
+    else void pageCache.capabilities.catalog.invalidate();
   };
   return (
     <form
@@ -111,7 +114,7 @@ function DeclaredFields({ inputs, kept }: { inputs: readonly ChipInput[]; kept: 
       key={input.id}
       input={input}
       value={form.values[input.id]}
-      file={form.files[input.id]}
+      file={ownValue(form.files, input.id)}
       onChange={(value) => fill({ values: { ...form.values, [input.id]: value } })}
       onFile={(file) => {
         const { [input.id]: _, ...others } = form.files;

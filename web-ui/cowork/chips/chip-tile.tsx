@@ -27,7 +27,7 @@ export function ChipTile({ label, description, meta, selected, onClick, trailing
         {meta && <span className="shrink-0 text-label text-faint">{meta}</span>}
         {trailing}
       </span>
-      <span className="line-clamp-2 text-label text-muted">{description}</span>
+      <span className="line-clamp-2 text-label wrap-anywhere text-muted">{description}</span>
     </button>
   );
 }

@@ -1,7 +1,14 @@
 import { expect, it } from "vitest";
 import { type ChipInput, type ChipSkill, routeCatalogGroups } from "./chip-routes.js";
 import { favouriteChipIds, toggleFavourite } from "./favourites.js";
-import { defaultResultChoice, emptyForm, inputValueForRun, isFilled, withFormat } from "./form-values.js";
+import {
+  defaultResultChoice,
+  emptyForm,
+  fittedForm,
+  inputValueForRun,
+  isFilled,
+  withFormat,
+} from "./form-values.js";
 import { type ChipPreview, chipPreviewState, minutesText } from "./preview-state.js";
 
 const input = (type: string, more: Partial<ChipInput> = {}): ChipInput => ({
@@ -37,6 +44,29 @@ it("begins a form with the chip's own values, and knows what is missing", () => 
   expect(form.values).toEqual({ a: ["x"], b: { choice: "last-7-days", from: "", to: "" } });
   expect(isFilled(input("file"), form)).toBe(false);
   expect(isFilled(input("file"), { ...form, files: { a: new File([], "a.txt") } })).toBe(true);
+});
+
+it("keeps of a half filled form what a newer version of the chip still asks for", () => {
+  const file = new File([], "a.txt");
+  const kept = {
+    values: { a: "Ada", b: "warm", c: ["x"], gone: "1" },
+    ...{ files: { brief: file, gone: file }, note: "Soon", request: "" },
+    result: { format: "pdf", destination: "app" } as const,
+  };
+  const inputs = [
+    input("text"),
+    input("choice", { id: "b", options: ["dry"], default: "dry" }),
+    input("text", { id: "c" }),
+    input("file", { id: "brief" }),
+  ];
+  expect(fittedForm(kept, inputs, { formats: ["page"], destinations: ["app"] })).toEqual({
+    values: { a: "Ada", b: "dry", c: "", brief: "" },
+    ...{ files: { brief: file }, note: "Soon", request: "" },
+    result: { format: "page", destination: "app" },
+  });
+  expect(fittedForm(kept, inputs, { formats: ["page", "pdf"], destinations: ["app"] }).result).toBe(
+    kept.result,
+  );
 });
 
 it("offers only results that can go somewhere", () => {

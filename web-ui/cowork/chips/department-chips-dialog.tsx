@@ -4,7 +4,7 @@ import { Field } from "../../kit/field.js";
 import { Textarea } from "../../kit/input.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
-import { rpc } from "../../kit/rpc.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
 import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import type { ChipSkill } from "./chip-routes.js";
@@ -20,7 +20,7 @@ import {
 
 /** Chips that answer questions from what a department knows. */
 export function DepartmentChipsDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
-  const catalog = rpc.capabilities.catalog.useQuery({ family: "department" });
+  const catalog = rpc.capabilities.catalog.useQuery({ family: "department" }, cloudRead);
   const [chip, choose] = useState<ChipSkill | null>(null);
   if (chip) return <DepartmentChipDialog chip={chip} onBack={() => choose(null)} onClose={onClose} />;
   const chips = catalog.data?.groups.flatMap(({ skills }) => skills) ?? [];

@@ -5,6 +5,7 @@ import {
   type ResultChoice,
   type ResultFormat,
 } from "../../../common/cowork/results.js";
+import { ownValue } from "../../../common/json.js";
 import type { ChipInput } from "./chip-routes.js";
 
 export interface TypedRange {
@@ -36,6 +37,41 @@ export function emptyForm(inputs: readonly ChipInput[], offer: Offer | null): Fi
     request: "",
     result: offer && defaultResultChoice(offer),
   };
+}
+
+/** A chip can be published anew while its form waits half filled in: what still has its field stays. */
+export function fittedForm(
+  kept: FilledForm | undefined,
+  inputs: readonly ChipInput[],
+  offer: Offer | null,
+): FilledForm {
+  const empty = emptyForm(inputs, offer);
+  if (!kept) return empty;
+  const values = inputs.map((input): [string, TypedValue] => {
+    const value = ownValue(kept.values, input.id);
+    return [input.id, value !== undefined && fits(input, value) ? value : initialInputValue(input)];
+  });
+  const files = Object.entries(kept.files).filter(([id]) =>
+    inputs.some((input) => input.id === id && input.type === "file"),
+  );
+  const { result } = kept;
+  const isOffered =
+    offer &&
+    result &&
+    offeredFormats(offer).includes(result.format) &&
+    allowedDestinations(offer, result.format).includes(result.destination);
+  return {
+    ...kept,
+    values: Object.fromEntries(values),
+    files: Object.fromEntries(files),
+    result: isOffered ? result : empty.result,
+  };
+}
+
+function fits({ type, options }: ChipInput, value: TypedValue): boolean {
+  if (type === "multichoice") return Array.isArray(value) && value.every((each) => options?.includes(each));
+  if (type === "daterange") return typeof value === "object" && !Array.isArray(value);
+  return typeof value === "string" && (type !== "choice" || !value || options?.includes(value) === true);
 }
 
 export function initialInputValue({ type, default: given }: ChipInput): TypedValue {

@@ -1,5 +1,6 @@
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import type { FilledForm } from "./form-values.js";
+import type { ChipSkill } from "./chip-routes.js";
+import { type FilledForm, fittedForm } from "./form-values.js";
 
 /** By chip, for the life of the page: a form that took a while is there again after Escape. */
 const forms = new KeptState<Record<string, FilledForm | undefined>>({});
@@ -9,12 +10,15 @@ export interface KeptForm {
   fill: (change: Partial<FilledForm>) => void;
 }
 
-export function useKeptForm(chipId: string, start: () => FilledForm): KeptForm {
+export function useKeptForm(
+  chipId: string,
+  { inputs, result }: Pick<ChipSkill, "inputs" | "result">,
+): KeptForm {
   const kept = useKeptState(forms, (all) => all[chipId]);
-  const form = kept ?? start();
   return {
-    form,
-    fill: (change) => forms.change({ [chipId]: { ...(forms.get()[chipId] ?? form), ...change } }),
+    form: fittedForm(kept, inputs, result),
+    fill: (change) =>
+      forms.change({ [chipId]: { ...fittedForm(forms.get()[chipId], inputs, result), ...change } }),
   };
 }
 

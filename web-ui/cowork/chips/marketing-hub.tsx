@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { Modal } from "../../kit/modal.js";
-import { rpc } from "../../kit/rpc.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
 import { chipScreens } from "../chip-screens.js";
 import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
@@ -16,7 +16,7 @@ const hasScreen = (view: string) => Object.hasOwn(chipScreens, view);
 
 /** Leads from the list of marketing chips to what each of them opens. */
 export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
-  const catalog = rpc.capabilities.catalog.useQuery({ family: "marketing" });
+  const catalog = rpc.capabilities.catalog.useQuery({ family: "marketing" }, cloudRead);
   const [view, show] = useState<View>(
     opened !== undefined && hasScreen(opened) ? { kind: "screen", view: opened } : HUB,
   );
@@ -26,7 +26,10 @@ export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
     if (Screen) return <Screen onBack={onBack} onClose={onClose} onStarted={onStarted} />;
   }
   if (view.kind === "agent") {
-    return <ChipRunDialog skill={view.skill} onBack={onBack} onClose={onClose} onStarted={onStarted} />;
+    // As it is now: somebody may publish it anew while its form is open.
+    const skills = catalog.data?.groups.flatMap((group) => group.skills);
+    const skill = skills?.find(({ id }) => id === view.skill.id) ?? view.skill;
+    return <ChipRunDialog skill={skill} onBack={onBack} onClose={onClose} onStarted={onStarted} />;
   }
   if (view.kind === "category") {
     return <ChipCategoryDialog category={view.category} onOpen={show} onBack={onBack} onClose={onClose} />;

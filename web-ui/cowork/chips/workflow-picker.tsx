@@ -2,7 +2,7 @@ import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { isFeatureEnabled } from "../../kit/feature-enabled.js";
 import { Icon } from "../../kit/icon.js";
-import { rpc } from "../../kit/rpc.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
 import { useIsRirorazReady } from "../../shell/riroraz-ready.js";
 import { type WorkflowOffer, workflows } from "../workflows.js";
 
@@ -11,7 +11,7 @@ export interface WorkflowPickerProps {
   className?: string;
 }
 
-const FRESH = { staleTime: 60_000, retry: false };
+const FRESH = { ...cloudRead, staleTime: 60_000, retry: false };
 
 /** A button for each workflow that the organization offers. */
 export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {

@@ -30,7 +30,7 @@ export function BuildYourOwnPanel({ itemId }: { itemId: string }) {
   if (!draft && !error) return null;
   return (
     <section aria-labelledby="your-chip" className="flex flex-col gap-3">
-      <h3 id="your-chip" className="font-semibold">
+      <h3 id="your-chip" className="font-semibold wrap-anywhere">
         {draft?.ok ? draft.pkg.label : "Your chip"}
       </h3>
       {draft ? <Draft itemId={itemId} draft={draft} /> : <Failure>{errorSentence(error)}</Failure>}
@@ -105,7 +105,7 @@ function TestRun({ run }: { run: DraftTestRun }) {
         className="flex min-w-0 flex-col rounded-control border border-hairline p-2 text-start hover:bg-accent-soft"
         onClick={() => openCoworkItem(run.itemId)}
       >
-        <span className="line-clamp-2">{run.request || run.title}</span>
+        <span className="line-clamp-2 wrap-anywhere">{run.request || run.title}</span>
         <span className="text-label text-faint">{testRunLabel(run)}</span>
       </button>
       {run.folderGone && (

@@ -28,7 +28,7 @@ export function ResultPage(props: ResultPageProps) {
   const draft = { title, body };
   const doc = useGoogleDocExport(itemId ?? "", draft);
   const footer = (
-    <DialogFooter {...leave}>
+    <DialogFooter {...leave} note={doc.hasFailed && NO_GOOGLE_DOC}>
       {actions}
       <CopyButton text={body} />
       {itemId && body.trim() && (
@@ -50,9 +50,6 @@ export function ResultPage(props: ResultPageProps) {
           {sidebar && <aside className="w-full max-w-80">{sidebar}</aside>}
         </div>
         {children}
-        <p role="status" className="text-label text-muted empty:hidden">
-          {doc.hasFailed && NO_GOOGLE_DOC}
-        </p>
       </div>
     </Modal>
   );

@@ -15,9 +15,11 @@ import { Failure } from "../../kit/failure.js";
 import { FilePreview, type PreviewedFile } from "../../kit/file-preview.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
-import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
-import { useAction } from "../../kit/use-action.js";
+import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { RailSection } from "../rail-section.js";
 
 export interface RunResultDeliveryProps {
   item: CoworkItem;
@@ -28,23 +30,26 @@ type Delivery = RpcOutputs["coworker"]["deliverRunResult"];
 
 const FILE_TITLES = { "text/html": "The page", "application/pdf": "The PDF" };
 
+/** Why a result could not be delivered, by item. Taking it to Google takes minutes, and nobody stays to watch. */
+const problems = new KeptState<Record<string, string | undefined>>({});
+
 /** Brings the result of a chip's run to where its form said. Stands in the rail of the run's session. */
 export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
+  const { id: itemId } = item;
   const choice = choiceOf(item);
-  const [made, setMade] = useState<Delivery>();
-  const [problem, setProblem] = useState("");
+  const name = `cowork delivery ${itemId}`;
+  const isBusy = useIsUnderWay(name);
+  const problem = useKeptState(problems, (all) => all[itemId]);
   const [shown, show] = useState<PreviewedFile & { title: string }>();
-  const deliver = useAction(rpc.coworker.deliverRunResult, {
-    trpc: longCall,
-    onDone: () => void refreshCowork(),
-    onFailed: (error) => setProblem(errorSentence(error, "Couldn't deliver the result")),
-  });
   if (!choice) return null;
-  const delivery = made ?? deliveredOf(item);
+  const delivery = deliveredOf(item);
   const resultFile = files.find(({ path }) => `/${path}`.endsWith(`/${resultFilePath(choice.format)}`));
+  const fail = (error: unknown, otherwise: string) =>
+    problems.change({ [itemId]: errorSentence(error, otherwise) });
 
   const open = async (path: string | undefined, contentType: keyof typeof FILE_TITLES) => {
     const { boardProjectSlug: slug, boardCardId: cardId } = item.links ?? {};
+    problems.change({ [itemId]: undefined });
     try {
       if (!path) throw new Error("Couldn't open the file");
       const place = { slug: String(slug), cardId: String(cardId), path };
@@ -52,27 +57,29 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
       const { base64 } = await server.coworker.downloadSessionFile.query(place);
       show({ contentType, base64, title: FILE_TITLES[contentType] });
     } catch (error) {
-      setProblem(errorSentence(error, "Couldn't open the file"));
+      fail(error, "Couldn't open the file");
     }
   };
-  const run = () => {
-    setProblem("");
-    deliver.run({ itemId: item.id }, (result) => {
-      setMade(result);
-      if (result.kind === "drive") void openExternalLink(result.url);
-      if (result.kind === "page") void open(resultFile?.path, "text/html");
+  const deliver = () =>
+    onceAtATime(name, async () => {
+      problems.change({ [itemId]: undefined });
+      try {
+        const made = await server.coworker.deliverRunResult.mutate({ itemId }, longCall);
+        // The item says from now on where its result is.
+        await refreshCowork();
+        if (made.kind === "drive") void openExternalLink(made.url);
+        if (made.kind === "page") void open(resultFile?.path, "text/html");
+      } catch (error) {
+        fail(error, "Couldn't deliver the result");
+      }
     });
-  };
   return (
-    <section aria-labelledby="run-result" className="flex flex-col gap-2">
-      <h3 id="run-result" className="font-semibold">
-        Result
-      </h3>
+    <RailSection title="Result">
       <p className="text-label text-muted">
         {RESULT_FORMATS[choice.format].label}, {RESULT_DESTINATIONS[choice.destination].label}
       </p>
-      <Button type="button" size="sm" disabled={!resultFile || deliver.isBusy} onClick={run}>
-        {deliver.isBusy && <Spinner />}
+      <Button type="button" size="sm" disabled={!resultFile || isBusy} onClick={() => void deliver()}>
+        {isBusy && <Spinner />}
         {deliverLabel(choice, delivery)}
       </Button>
       {!resultFile && <p className="text-label text-faint">The Agent hasn't written the result yet.</p>}
@@ -85,7 +92,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
           <FilePreview file={shown} />
         </Modal>
       )}
-    </section>
+    </RailSection>
   );
 }
 

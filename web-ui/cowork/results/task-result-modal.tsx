@@ -67,7 +67,7 @@ function FinishedResult({ item, onClose }: Props) {
   });
   const prompt = `${result.title}\n\n${result.body}\n\nContinue this work in Claude Code.`;
   const footer = (
-    <DialogFooter>
+    <DialogFooter note={doc.hasFailed && NO_GOOGLE_DOC}>
       <CopyButton text={result.body} />
       <WordButton itemId={item.id} draft={draft} />
       {result.body && <GoogleDocButton doc={doc} />}
@@ -93,9 +93,6 @@ function FinishedResult({ item, onClose }: Props) {
         {result.title !== item.title && <h3 className="text-title">{result.title}</h3>}
         <p className="max-w-[85ch] whitespace-pre-wrap">{result.body}</p>
       </article>
-      <p role="status" className="mt-4 text-label text-muted empty:hidden">
-        {doc.hasFailed && NO_GOOGLE_DOC}
-      </p>
     </Modal>
   );
 }

@@ -1,5 +1,5 @@
 import { skipToken } from "@tanstack/react-query";
-import { rpc } from "../../kit/rpc.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
 import { useCardLists } from "../cards/card-lists.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
 
@@ -15,7 +15,10 @@ export interface ProjectData {
 
 /** What the board, the terminals and the notifications share of the active project. */
 export function useProjectData(project: string | null, goesOnHidden: boolean): ProjectData {
-  const pending = rpc.memory.pending.useQuery(undefined, { refetchInterval: MEMORIES_POLL_MS }).data;
+  const pending = rpc.memory.pending.useQuery(undefined, {
+    ...cloudRead,
+    refetchInterval: MEMORIES_POLL_MS,
+  }).data;
   return {
     sessionMap: useSessions(project, goesOnHidden),
     cards: useCardLists(project).cards,

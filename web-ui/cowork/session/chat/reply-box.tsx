@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { useDraft } from "../../draft.js";
 import { MessageBox } from "../../message-box.js";
 import { ComposerAddMenu } from "./composer-add-menu.js";
@@ -16,6 +16,10 @@ export function ReplyBox({ card, model, reader }: ReplyBoxProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const { text, inFlight, type } = useDraft(replyPlace(cardId));
   const isSending = inFlight !== null;
+  useEffect(() => {
+    // The field or form that a chat was started from is gone, and the focus with it.
+    if (document.activeElement === document.body) field.current?.focus();
+  }, []);
   return (
     <div className="mx-auto w-full max-w-[46rem] shrink-0 px-5 pb-4">
       <MessageBox

@@ -2,9 +2,9 @@ import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
 import { Spinner } from "../../../kit/loading.js";
 import { useUnderWay } from "../../../shell/under-way.js";
+import { RailSection } from "../../rail-section.js";
 import type { CardOf } from "../chat/replies.js";
 import type { SessionStatus } from "../session-state.js";
-import { RailSection } from "./rail-section.js";
 import { downloadRunFile, saveToGoogleDocs, savingNames } from "./run-files.js";
 
 interface SessionFilesProps {

@@ -2,8 +2,8 @@ import { memo, useMemo } from "react";
 import { ExternalLink } from "../../../kit/external-link.js";
 import { Icon } from "../../../kit/icon.js";
 import { useKeptState } from "../../../shell/kept-state.js";
+import { RailSection } from "../../rail-section.js";
 import type { TranscriptReader } from "../chat/transcript-reader.js";
-import { RailSection } from "./rail-section.js";
 import { transcriptLinks, withoutScheme } from "./transcript-links.js";
 
 export const SessionLinks = memo(function SessionLinks({ reader }: { reader: TranscriptReader }) {

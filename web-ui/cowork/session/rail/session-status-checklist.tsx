@@ -1,7 +1,7 @@
 import { classNames } from "../../../kit/class-names.js";
 import { Icon } from "../../../kit/icon.js";
+import { RailSection } from "../../rail-section.js";
 import type { SessionStatus } from "../session-state.js";
-import { RailSection } from "./rail-section.js";
 
 type Todo = NonNullable<SessionStatus["todos"]>[number];
 

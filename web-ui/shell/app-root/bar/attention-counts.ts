@@ -1,4 +1,4 @@
-import { rpc } from "../../../kit/rpc.js";
+import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { type CardStatuses, statusOfItem, useCardStatuses } from "../../cowork/cowork-cards.js";
 import { type CoworkItem, useCoworkItems } from "../../cowork/cowork-items.js";
 import { useActiveSessions } from "../../sessions/active-sessions.js";
@@ -12,8 +12,9 @@ const NO_ITEMS: readonly CoworkItem[] = [];
 /** Kept current by polls that all who ask share. */
 export function useAttentionCounts(): AttentionCounts {
   const { sessions } = useActiveSessions();
-  const inbox = rpc.inbox.unreadCount.useQuery(undefined, { retry: false, refetchInterval: COUNTS_POLL_MS });
-  const reviews = rpc.review.inbox.useQuery(undefined, { refetchInterval: COUNTS_POLL_MS });
+  const counting = { ...cloudRead, refetchInterval: COUNTS_POLL_MS };
+  const inbox = rpc.inbox.unreadCount.useQuery(undefined, { ...counting, retry: false });
+  const reviews = rpc.review.inbox.useQuery(undefined, counting);
   return {
     dev: sessions.length,
     coworker: useCoworkCount(),

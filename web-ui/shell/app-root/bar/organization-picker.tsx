@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { errorSentence } from "../../../kit/error-sentence.js";
-import { rpc } from "../../../kit/rpc.js";
+import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { useAction } from "../../../kit/use-action.js";
 
@@ -10,7 +10,7 @@ const FRESH_MS = 60_000;
 export function OrganizationPicker() {
   const [failure, setFailure] = useState<string | null>(null);
   const cache = rpc.useUtils();
-  const { data } = rpc.organizations.list.useQuery(undefined, { staleTime: FRESH_MS });
+  const { data } = rpc.organizations.list.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
   const choose = useAction(rpc.organizations.use, {
     onDone: () => {
       setFailure(null);
