@@ -225,23 +225,13 @@ function stops(): Promise<Measured> {
     await api.deploy.runNext.mutate({ runId: hosted });
     await sleep(5_000);
     const begin = Date.now();
-    const times: [string, number][] = [];
     for (const key of ["fetch", "stage", "upload"]) {
-      times.push([key, Date.now()]);
       deploys.skipTo(hosted, key);
       await api.deploy.runNext.mutate({ runId: hosted });
       if (deploys.step(hosted, key).status !== "passed") throw new Error(`${key} failed`);
     }
     deploys.skipTo(relaunch, "checks");
-    times.push(["checks", Date.now()]);
     await api.deploy.runNext.mutate({ runId: relaunch });
-    console.log(
-      times.map(([k, t], i) => [
-        k,
-        server.stopsBetween(t, times[i + 1]?.[1] ?? Date.now()),
-        (times[i + 1]?.[1] ?? Date.now()) - t,
-      ]),
-    );
     return server.longestStops(begin);
   });
 }

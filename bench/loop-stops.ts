@@ -6,7 +6,6 @@ import { type RunningServer, startServer } from "../test/bench/server.js";
 import type { Measured } from "./measure.js";
 
 export interface WatchedServer extends RunningServer {
-  stopsBetween(a: number, b: number): number[];
   /** The longest stops of the event loop since a moment: of an idle process, and of the server. */
   longestStops(since: number): Measured;
 }
@@ -29,14 +28,6 @@ export async function startWatchedServer(place: Place): Promise<WatchedServer> {
   };
   return {
     ...server,
-    stopsBetween: (a: number, b: number) =>
-      readFileSync(fileOf("server"), "utf8")
-        .split("\n")
-        .filter(Boolean)
-        .map((l) => l.split(" ").map(Number))
-        .filter(([at = 0]) => at >= a && at < b)
-        .map(([, s = 0]) => Math.round(s))
-        .filter((x) => x > 25),
     longestStops: (since) => ({ bare: longest("idle", since), ours: longest("server", since) }),
   };
 }

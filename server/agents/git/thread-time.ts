@@ -11,16 +11,19 @@ export function threadSlices() {
   return {
     isOver: () => Date.now() >= end,
     async next(): Promise<void> {
-      await nextTurn();
+      await ownTurn();
       end = Date.now() + SLICE_MS;
     },
   };
 }
 
-let lastStart = Promise.resolve();
+let last = Promise.resolve();
 
-/** Starting a process holds the thread for milliseconds, so of several at once each waits for a turn of its own. */
-export function turnToStart(): Promise<void> {
-  lastStart = lastStart.then(() => nextTurn());
-  return lastStart;
+/** Of several that want the thread at once, each waits for a turn of its own. */
+function ownTurn(): Promise<void> {
+  last = last.then(() => nextTurn());
+  return last;
 }
+
+/** Starting a process holds the thread for milliseconds. */
+export const turnToStart = ownTurn;

@@ -31,7 +31,12 @@ const UNREACHABLE = "Could not reach the organization brain.";
 export async function brainApi(
   config: Pick<AppConfig, "cloud">,
   path: string,
-  { signal, limitMs = CLOUD_SILENCE_LIMIT_MS, ...init }: Omit<RequestInit, "signal"> & BrainOptions = {},
+  {
+    signal,
+    limitMs = CLOUD_SILENCE_LIMIT_MS,
+    send,
+    ...init
+  }: Omit<RequestInit, "signal"> & BrainOptions = {},
 ): Promise<unknown> {
   const cloud = usableCloud(platformCloudConfig(config));
   if (!cloud) throw new BrainError(0, NOT_CONNECTED);
@@ -40,7 +45,7 @@ export async function brainApi(
   try {
     answer = await withSilenceLimit(async (silence) => {
       const stop = signal ? AbortSignal.any([signal, silence]) : silence;
-      const response = await cloudFetch(cloud, url, { ...init, signal: stop });
+      const response = await cloudFetch(cloud, url, { ...init, signal: stop }, send);
       return { status: response.status, ok: response.ok, text: await response.text() };
     }, limitMs);
   } catch {
@@ -59,6 +64,8 @@ interface BrainOptions {
   signal?: AbortSignal;
   /** How long the whole exchange may take. Files need more than a question does. */
   limitMs?: number;
+  /** Brings the body, where that is a file. */
+  send?: typeof fetch;
 }
 
 export type BrainRequest = typeof brainApi;

@@ -46,10 +46,10 @@ export async function openDeploys(files: Record<string, string> = { "index.html"
       const token = `token-of-${name}`;
       cloud.tokens.add(token);
       deploys.people.set(token, name);
-      return async (_, path, { limitMs: _limit, ...init } = {}) => {
+      return async (_, path, { limitMs: _limit, send = fetch, ...init } = {}) => {
         const headers = new Headers(init.headers);
         headers.set("authorization", `Bearer ${token}`);
-        const response = await fetch(`${cloud.url}${path}`, { ...init, headers });
+        const response = await send(`${cloud.url}${path}`, { ...init, headers });
         const body: Record<string, unknown> = await response.json();
         if (response.ok) return body;
         throw new BrainError(response.status, String(body.error), body);

@@ -11,7 +11,12 @@ const ORDER =
 
 describe("a run to staging", () => {
   it("goes on by itself, but for whoever gets the mail of the forms", async () => {
-    const files = { "index.html": `<h1>Acme</h1>\n${CONTACT}`, "order.htm": ORDER, "a.css": "a {\n}\n" };
+    const files = {
+      "index.html": `<h1>Acme</h1>\n${CONTACT}`,
+      "order.htm": ORDER,
+      "a.css": "a {\n}\n",
+      "b.js": "",
+    };
     const { app, deploys, shared } = await openDeploys({
       ...files,
       ".gitattributes": "*.css export-ignore\n",
@@ -50,6 +55,7 @@ describe("a run to staging", () => {
       "index.html": files["index.html"].replace("https://formsubmit.co/ann@acme.example", `${one}`),
       "order.htm": ORDER.replace("https://formsubmit.co/ajax/1a2b", `${two}`),
       "a.css": "a {\n}\n",
+      "b.js": "",
     });
     while (deploys.run(runId).status === "active") {
       await app.deploy.run({ runId });

@@ -56,6 +56,7 @@ const CDATA = /^<!\[CDATA\[([\s\S]*)\]\]>$/;
 /** The address in each element of a name. */
 export async function xmlLocs(xml: string, tag: "sitemap" | "url"): Promise<string[]> {
   const slice = threadSlices();
+  await slice.next();
   const found: string[] = [];
   let isWanted = false;
   let from: number | null = null;

@@ -1,3 +1,5 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
 import { isObject } from "../../../../common/json.js";
 
 /** A file as it was approved. */
@@ -8,9 +10,13 @@ export interface ManifestEntry {
   sha256: string;
 }
 
-/** Off the thread that carries the terminals. */
-export async function sha256Of(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  return Buffer.from(await crypto.subtle.digest("SHA-256", bytes)).toString("hex");
+const PIECE_BYTES = 256 * 1024;
+
+/** Piece by piece: a film at once would hold up the terminals. */
+export async function sha256Of(file: string): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const piece of createReadStream(file, { highWaterMark: PIECE_BYTES })) hash.update(piece);
+  return hash.digest("hex");
 }
 
 /** What the stage step has recorded; null when that is no list of files. */

@@ -48,6 +48,7 @@ export async function rewriteForms(
 
 async function findForms(bytes: string): Promise<Found[]> {
   const slice = threadSlices();
+  await slice.next();
   const forms: Found[] = [];
   let form: Found | null = null;
   let isInButton = false;

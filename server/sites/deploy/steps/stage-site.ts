@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ScannedForm } from "../../../../common/deploy/forms.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
@@ -47,9 +47,9 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
   for (const folder of folders) await mkdir(join(staging, folder), { recursive: true });
   const staged = await mapSideBySide(named, FILES_AT_ONCE, async ({ file, path }) => {
     signal.throwIfAborted();
-    const { bytes, forms } = await stagedFile(path, await readFile(join(source, file)));
-    const [sha256] = await Promise.all([sha256Of(bytes), writeFile(join(staging, path), bytes)]);
-    return { entry: { path, size: bytes.length, sha256 }, forms };
+    const target = join(staging, path);
+    const forms = await stageFile(join(source, file), path, target);
+    return { entry: { path, size: (await stat(target)).size, sha256: await sha256Of(target) }, forms };
   });
   const manifest = staged.map(({ entry }) => entry);
   return {
@@ -60,15 +60,22 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
   };
 }
 
-type Bytes = Buffer<ArrayBuffer>;
-
-async function stagedFile(path: string, bytes: Bytes): Promise<{ bytes: Bytes; forms: ScannedForm[] }> {
-  if (bytes.length <= MAX_POINTER_BYTES && bytes.toString("latin1", 0, POINTER.length) === POINTER)
-    throw new Error(
-      `${path} is kept in Git LFS, and only a note of it lies in the repository. Commit the file itself.`,
-    );
-  if (!/\.html?$/i.test(path)) return { bytes, forms: [] };
-  const { html, forms } = await rewriteForms(path, bytes.toString("latin1"));
+/** Gives the forms of a page. */
+async function stageFile(file: string, path: string, target: string): Promise<ScannedForm[]> {
+  if (await isPointer(file)) {
+    const reason = "is kept in Git LFS, and only a note of it lies in the repository";
+    throw new Error(`${path} ${reason}. Commit the file itself.`);
+  }
+  const isPage = /\.html?$/i.test(path);
+  const { html, forms } = isPage
+    ? await rewriteForms(path, await readFile(file, "latin1"))
+    : { html: "", forms: [] };
   const isChanged = forms.some(({ key }) => key !== null);
-  return { bytes: isChanged ? Buffer.from(html, "latin1") : bytes, forms };
+  await (isChanged ? writeFile(target, html, "latin1") : copyFile(file, target));
+  return forms;
+}
+
+async function isPointer(file: string): Promise<boolean> {
+  const { size } = await stat(file);
+  return size <= MAX_POINTER_BYTES && (await readFile(file, "latin1")).startsWith(POINTER);
 }

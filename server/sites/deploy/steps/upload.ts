@@ -1,8 +1,8 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "../../../lib/log.js";
 import { CLOUD_LONG_LIMIT_MS } from "../../../store/cloud/cloud-fetch.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { sendFile } from "../../publish/send-file.js";
 import { BrainError } from "../brain-api.js";
 import { runPath } from "../cloud-runs.js";
 import type { MachineStep, MachineStepRunner } from "../machine-step.js";
@@ -13,6 +13,9 @@ import { stageSite } from "./stage-site.js";
 import { type StepLog, told } from "./step-log.js";
 
 const UPLOADS_AT_ONCE = 4;
+const MEGABYTE = 1024 * 1024;
+/** Several files share the line. */
+const LIMIT_MS_PER_MB = 10_000;
 const CHANGED = "The staged files no longer match the approved manifest. Start a new run.";
 
 /** Sends the files that were approved, and no others. */
@@ -58,7 +61,7 @@ class Upload {
     private readonly manifest: readonly ManifestEntry[],
   ) {}
 
-  /** False when a file here is not the approved one. The bytes that were looked at are those that are sent. */
+  /** False when a file here is not the approved one. */
   async send(): Promise<boolean> {
     const { scratchDir, signal } = this.step;
     const left = this.manifest.filter(({ path }) => !this.sent.has(path));
@@ -66,23 +69,23 @@ class Upload {
     await mapSideBySide(left, UPLOADS_AT_ONCE, async (entry) => {
       if (!isApproved || this.isSealed || this.failures.length > 0) return;
       signal.throwIfAborted();
-      const bytes = await readFile(join(scratchDir, "staged", entry.path)).catch(() => null);
-      if (bytes?.length !== entry.size || (await sha256Of(bytes)) !== entry.sha256) isApproved = false;
-      else await this.put(entry.path, bytes);
+      const file = join(scratchDir, "staged", entry.path);
+      if ((await sha256Of(file).catch(() => null)) !== entry.sha256) isApproved = false;
+      else await this.put(entry, file);
     });
     return isApproved || this.isSealed || this.failures.length > 0;
   }
 
-  private async put(path: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+  private async put({ path, size }: ManifestEntry, file: string): Promise<void> {
     const { run, brain, config, signal } = this.step;
     const address = path.split("/").map(encodeURIComponent).join("/");
     try {
       await brain(config, `${runPath(run.id)}/files/${address}`, {
         method: "PUT",
         headers: { "content-type": contentTypeOf(path) },
-        body: bytes,
+        send: sendFile(file),
         signal,
-        limitMs: CLOUD_LONG_LIMIT_MS,
+        limitMs: CLOUD_LONG_LIMIT_MS + (size / MEGABYTE) * LIMIT_MS_PER_MB,
       });
       this.sent.add(path);
     } catch (error) {

@@ -22,6 +22,7 @@ export async function judgePage({
   headers,
 }: Pick<FetchResult, "body" | "headers">): Promise<PageFaults> {
   const slice = threadSlices();
+  await slice.next();
   const loaded = new Set<string>();
   const linked = new Set<string>();
   const comments: [start: number, end: number][] = [];
