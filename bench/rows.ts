@@ -21,6 +21,7 @@ import { pageRows } from "./page.js";
 import { planPageRows } from "./plan-pages.js";
 import { planRow } from "./plans.js";
 import { redirectRows } from "./redirects.js";
+import { reviewRows } from "./reviews.js";
 import { snapshotRows } from "./snapshots.js";
 import { terminalRows } from "./terminal.js";
 import { ticketRow } from "./ticket.js";
@@ -45,6 +46,7 @@ export const rows: readonly Row[] = [
   ...designRows,
   ...goingLiveRows,
   ...clientSiteRows,
+  ...reviewRows,
   ...redirectRows,
   ...snapshotRows,
   ...terminalRows,

@@ -1,3 +1,8 @@
+/** The beginning of a text, and never half a letter. */
+export function cutText(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
+}
+
 /** A text on one line and of at most `length` characters. */
 export function truncateText(text: string, length: number): string {
   const line = text.replace(/\s+/g, " ").trim();

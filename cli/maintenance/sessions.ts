@@ -1,8 +1,8 @@
 import type { SessionRecord } from "../../common/records/session.js";
 import { findLivingSessions } from "../../server/agents/terminal/living-sessions.js";
 import type { ServerContext } from "../../server/api/context.js";
-import { readOwnCards } from "../../server/boot/maintenance/own-board.js";
 import { errorMessage } from "../../server/lib/log.js";
+import { readOwnCards } from "../../server/store/board/read-own-cards.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { exists } from "../../server/store/trust/git-scan/git-folders.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";

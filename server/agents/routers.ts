@@ -29,6 +29,8 @@ const slug = z.string();
 /** Becomes a part of file names and of a tmux socket's name. */
 const id = z.string().refine(isPlainName, "That is no id of a card.");
 const task = z.object({ slug, taskId: id });
+/** The review threads whose words an agent gets. */
+const revision = z.object({ threadIds: z.array(z.string()) }).optional();
 const approval = task.extend({
   markTeamworkComplete: z.boolean().default(true),
   skipBaseSync: z.boolean().default(false),
@@ -54,7 +56,7 @@ export const sessionRouter = router({
     .input(z.object({ slug, feedbackCardId: id }))
     .query(({ ctx, input }) => prepareRevision(ctx, input)),
   start: procedure
-    .input(z.object({ slug, cardId: id, promptOverride: z.string().optional() }))
+    .input(z.object({ slug, cardId: id, promptOverride: z.string().optional(), revision }))
     .mutation(({ ctx, input }) => startSession(ctx, input)),
   stop: procedure.input(task).mutation(({ ctx, input }) => stopSession(ctx, input)),
   finish: procedure.input(task).mutation(({ ctx, input }) => finishCard(ctx, input.slug, input.taskId)),
@@ -76,7 +78,7 @@ export const sessionRouter = router({
   spawnShell: procedure.input(z.object({ slug })).mutation(({ ctx, input }) => openShell(ctx, input)),
   startAll: procedure.input(z.object({ slug })).mutation(({ ctx, input }) => startAllSessions(ctx, input)),
   resume: procedure
-    .input(task.extend({ feedback: z.string().optional() }))
+    .input(task.extend({ feedback: z.string().optional(), revision }))
     .mutation(({ ctx, input }) => resumeSession(ctx, input)),
 });
 

@@ -10,6 +10,7 @@ import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js
 import { forgetCardColumns } from "../cowork/items/linked-card-status.js";
 import { forgetMailAccount } from "../integrations/inbox/forget-account.js";
 import { forgetAccessChecks } from "../sites/deploy/access/preflight.js";
+import { forgetFeedbackCards } from "../sites/reviews/threads-to-card.js";
 import { forgetSites } from "../sites/wordpress/site-connections.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetWriteBack } from "../store/brand/write-back.js";
@@ -36,6 +37,7 @@ export async function forgetUser(): Promise<void> {
   forgetAppSkills();
   forgetMailAccount();
   forgetSites();
+  forgetFeedbackCards();
   forgetAccessChecks();
   clearCurrentBrand();
   forgetWriteBack();

@@ -33,13 +33,11 @@ async function signIn(): Promise<{ cloud: TeamCloud; app: Caller }> {
 
 const design = { projectSlug: "dna", designCardId: "1a2b3c", version: 2 };
 const reply = { ...design, clientSlug: "acme", body: "Done", threadRootId: "t" };
-const threads = { ...design, threadIds: ["t"] };
+const thread = { ...design, clientSlug: "acme", threadId: "t" };
 const noCloud = "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
 
 describe("before designs and reviews are set up", () => {
   it.each<[string, Call, unknown]>([
-    ["review.comments", (app) => app.review.comments(design), []],
-    ["review.inbox", (app) => app.review.inbox(), []],
     ["reviewSites.list", (app) => app.reviewSites.list(), { enabled: false, sites: [] }],
     ["studio.designIdForCard", (app) => app.studio.designIdForCard({ cardId: "1a2b3c" }), null],
   ])("%s has nothing", async (_, call, answer) => {
@@ -47,27 +45,28 @@ describe("before designs and reviews are set up", () => {
   });
 
   it.each<[string, Call]>([
+    ["review.comments", (app) => app.review.comments(design)],
+    ["review.inbox", (app) => app.review.inbox()],
     ["review.reply", (app) => app.review.reply(reply)],
+    ["review.resolve", (app) => app.review.resolve({ id: "t", status: "resolved" })],
     ["review.resolveThread", (app) => app.review.resolveThread({ ...design, id: "t", status: "resolved" })],
     ["review.takeDown", (app) => app.review.takeDown({ id: "t" })],
     ["review.removeFile", (app) => app.review.removeFile({ id: crypto.randomUUID() })],
-  ])("%s changes nothing, and says why", async (_, call) => {
-    const code = "PRECONDITION_FAILED";
-    await expect(call(app)).rejects.toMatchObject({ code, message: noCloud });
-    const signedIn = await signIn();
-    await expect(call(signedIn.app)).rejects.toMatchObject({
-      code,
-      message: "Your organization hasn't set this up yet.",
-    });
-    expect(signedIn.cloud.requests).toEqual([]);
+    ["review.applyThreads", (app) => app.review.applyThreads({ ...design, threadIds: ["t"] })],
+    ["review.convertToCard", (app) => app.review.convertToCard({ ...thread, threadId: "t" })],
+    ["review.convertThreadsToCard", (app) => app.review.convertThreadsToCard({ threads: [thread] })],
+    ["reviewSites.requests", (app) => app.reviewSites.requests({ id: "s" })],
+    ["reviewSites.delete", (app) => app.reviewSites.delete({ id: "s" })],
+  ])("%s says what is missing", async (_, call) => {
+    await expect(call(app)).rejects.toMatchObject({ code: "PRECONDITION_FAILED", message: noCloud });
   });
 
-  it.each([
-    ["1a2b3c", "No review comments found for the selected threads."],
-    ["site:7", "A live site request has no design to revise. Convert it to a task instead."],
-  ])("review.applyThreads has nothing to apply to %s", async (designCardId, message) => {
-    const applied = app.review.applyThreads({ ...threads, designCardId });
-    await expect(applied).rejects.toMatchObject({ code: "BAD_REQUEST", message });
+  it("a live site has no design to revise", async () => {
+    const applied = app.review.applyThreads({ ...design, designCardId: "site:7", threadIds: ["t"] });
+    await expect(applied).rejects.toMatchObject({
+      code: "BAD_REQUEST",
+      message: "A live site request has no design to revise. Convert it to a task instead.",
+    });
   });
 });
 

@@ -36,6 +36,7 @@ export { type CloudFeature, newCloudFeature } from "./cloud-features.js";
 export type { CloudHandler, CloudReply, CloudRequest, Replacement, Route } from "./cloud-http.js";
 export type { CloudFile } from "./cloud-memory-files.js";
 export type { CloudRegistry } from "./cloud-registry.js";
+export type { CloudReviews } from "./cloud-reviews.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
 export { COWORK_SLUG, type CoworkAmounts, type CoworkData, fillCowork } from "./cowork-data.js";
 export { type DesignHost, openDesignHost } from "./design-host.js";

@@ -16,6 +16,7 @@ import {
 import { CloudBrain, memoryFileRoutes } from "./cloud-memory-files.js";
 import { type CloudPlans, newCloudPlans, planRoutes, publicPlanPage } from "./cloud-plans.js";
 import { type CloudRegistry, newCloudRegistry, registryRoutes } from "./cloud-registry.js";
+import { type CloudReviews, newCloudReviews, reviewRoutes } from "./cloud-reviews.js";
 import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
 import { type CloudSites, newCloudSites, siteRoutes } from "./cloud-sites.js";
 import { filePlace } from "./place.js";
@@ -43,6 +44,8 @@ export interface TeamCloud {
   brand: CloudBrand;
   /** The memory files of its projects. */
   brain: CloudBrain;
+  /** What clients wrote on designs and live sites. */
+  reviews: CloudReviews;
   /** Client websites on their way live. */
   deploys: CloudDeploys;
   /** What waits to be sent to clients, and what was. */
@@ -85,6 +88,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const brain = new CloudBrain();
   const deploys = new CloudDeploys();
   const clientEmails: CloudClientEmail[] = [];
+  const reviews = newCloudReviews();
   const auditEvents: unknown[] = [];
   const requests: CloudRequest[] = [];
   const plans = newCloudPlans();
@@ -122,6 +126,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ...deploys.routes(),
     ...siteRoutes(sites),
     ...clientEmailRoutes(clientEmails),
+    ...reviewRoutes(reviews),
     ...featureRoutes(features),
     ...brandRoutes(brand, documents),
     ...memoryFileRoutes(brain),
@@ -168,6 +173,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     scopes,
     deploys,
     clientEmails,
+    reviews,
     plans,
     orgConnections: { upstream: "unconfigured", connections: {} },
     auditEvents,

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from "react";
 import { Tabs } from "../kit/tabs.js";
 import { SiteTab } from "./registry/site-tab.js";
+import { ReviewsTab, ReviewsTabLabel } from "./reviews/reviews-tab.js";
 import { AnalyticsTab } from "./traffic/analytics-tab.js";
 
 export interface SitesViewProps {
@@ -13,19 +14,29 @@ interface SitesTab {
   key: string;
   label: ReactNode;
   Body: ComponentType;
+  /** The page of the manual about it. */
+  help?: string;
 }
 
 const siteTab: SitesTab = { key: "site", label: "Site", Body: SiteTab };
-const tabs: readonly SitesTab[] = [siteTab, { key: "analytics", label: "Analytics", Body: AnalyticsTab }];
+const tabs: readonly SitesTab[] = [
+  siteTab,
+  { key: "reviews", label: <ReviewsTabLabel />, Body: ReviewsTab, help: "reviews" },
+  { key: "analytics", label: "Analytics", Body: AnalyticsTab },
+];
 
 /** Everything about the clients' websites, once they have left the design stage. */
 export function SitesView({ tab, onTab }: SitesViewProps) {
   const { key: active, Body } = tabs.find(({ key }) => key === tab) ?? siteTab;
+  const shown = tabs.map(({ key, label, help }) => ({
+    key,
+    label: <span data-help={key === active ? help : undefined}>{label}</span>,
+  }));
   return (
     <section aria-label="Sites" className="flex min-h-0 flex-1 flex-col">
       <header className="shrink-0 px-4 pt-4">
         <h2 className="text-title">Sites</h2>
-        {tabs.length > 1 && <Tabs tabs={tabs} active={active} onChange={onTab} />}
+        <Tabs tabs={shown} active={active} onChange={onTab} />
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto p-4">
         <Body />

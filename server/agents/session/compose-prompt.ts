@@ -56,6 +56,8 @@ export interface PromptParts {
   emulatorLine: string | null;
   /** Takes the place of the card's own prompt. */
   override?: string;
+  /** It asks for changes to a finished design. */
+  isRevision?: boolean;
 }
 
 /** What the agent is given first, one text after another: the card's commands, then its prompt. */
@@ -67,7 +69,7 @@ export async function composePrompts(
   const { project, card } = session;
   const { knowledge, access, override = card.prompt } = parts;
   const prompt = inFrontOf(override, [
-    ...(await taskBlocks(ctx, session, parts.workspace, { isBrief: false })),
+    ...(await taskBlocks(ctx, session, parts, { isBrief: false })),
     mcpServersBlock(card.mcps ?? []),
     ...projectBlocks(ctx, session),
     knowledge.scope,
@@ -85,13 +87,13 @@ export async function composePrompts(
 export async function composeBatchPrompt(
   ctx: AgentsContext,
   session: CardSession,
-  parts: Omit<PromptParts, "override">,
+  parts: Omit<PromptParts, "override" | "isRevision">,
 ): Promise<string> {
   const { project, card } = session;
   const { knowledge, access } = parts;
   const isClaude = getAgentDescriptor(card.agent).id === "claude";
   return inFrontOf(card.prompt, [
-    ...(await taskBlocks(ctx, session, parts.workspace, { isBrief: true })),
+    ...(await taskBlocks(ctx, session, parts, { isBrief: true })),
     ...projectBlocks(ctx, session),
     isClaude ? knowledge.scope : "",
     knowledge.memory,
@@ -105,7 +107,7 @@ export async function composeBatchPrompt(
 async function taskBlocks(
   ctx: AgentsContext,
   { project, card }: CardSession,
-  workspace: string,
+  { workspace, isRevision = cardDesignLink(card) !== null }: Pick<PromptParts, "workspace" | "isRevision">,
   commits: { isBrief: boolean },
 ): Promise<string[]> {
   const skills = resolveSkillAliases(card.skills ?? []);
@@ -114,7 +116,7 @@ async function taskBlocks(
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
     card.autoCommit ? commitBlock(commits) : "",
     skillsBlock(skills),
-    ctx.designs.designSkillInstruction(skills, cardDesignLink(card) !== null),
+    ctx.designs.designSkillInstruction(skills, isRevision),
   ];
 }
 

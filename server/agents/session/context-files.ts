@@ -3,7 +3,12 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { log, logFailure } from "../../lib/log.js";
 import type { AgentsContext } from "../context.js";
 import { injectLinkedTaskForCard } from "./context-files/linked-task.js";
-import { cloudReviewFiles, injectReviewFiles, reviewThreadIdsOf } from "./context-files/review-files.js";
+import {
+  cloudReviewFiles,
+  hasReviewFiles,
+  injectReviewFiles,
+  reviewThreadIdsOf,
+} from "./context-files/review-files.js";
 import { injectSourceEmail } from "./context-files/source-email.js";
 
 interface SessionFiles {
@@ -21,11 +26,9 @@ export async function injectSessionFiles(
   ctx: Pick<AgentsContext, "getCloudConfig" | "teamwork" | "taskSources">,
   { workspace, slug, project, card }: SessionFiles,
 ): Promise<void> {
-  const cloud = ctx.getCloudConfig();
-  const commentIds = reviewThreadIdsOf(card.notes);
   await Promise.all([
     injectSourceEmail(workspace, slug, card),
-    cloud && commentIds.length > 0 && injectReviewFiles(workspace, commentIds, cloudReviewFiles(cloud)),
+    bringReviewFiles(ctx, workspace, reviewThreadIdsOf(card.notes)),
     card.linkedTask && writeLinkedTask(card.linkedTask),
   ]);
 
@@ -37,4 +40,26 @@ export async function injectSessionFiles(
       logFailure("session.start", `could not write the linked task of ${card.id}`, error);
     }
   }
+}
+
+/** For a folder that was there before: it may have been made for the card without them. Never fails. */
+export async function bringMissingReviewFiles(
+  ctx: Pick<AgentsContext, "getCloudConfig">,
+  workspace: string,
+  { notes }: Pick<Card, "notes">,
+): Promise<void> {
+  const threadIds = reviewThreadIdsOf(notes);
+  if (threadIds.length > 0 && !(await hasReviewFiles(workspace))) {
+    await bringReviewFiles(ctx, workspace, threadIds);
+  }
+}
+
+/** Puts what clients attached to their comments into a folder. Never fails. */
+export async function bringReviewFiles(
+  { getCloudConfig }: Pick<AgentsContext, "getCloudConfig">,
+  workspace: string,
+  threadIds: readonly string[],
+): Promise<void> {
+  const cloud = getCloudConfig();
+  if (cloud && threadIds.length > 0) await injectReviewFiles(workspace, threadIds, cloudReviewFiles(cloud));
 }

@@ -17,7 +17,7 @@ import { copyBundledSkillsToWorktree } from "../git/skills.js";
 import { fetchBaseRef, syncLocalBase } from "../git/sync-base.js";
 import { createWorktree, worktreeExists } from "../git/worktrees.js";
 import type { CardSession } from "./card-session.js";
-import { injectSessionFiles } from "./context-files.js";
+import { bringMissingReviewFiles, injectSessionFiles } from "./context-files.js";
 import { bringDesign, changesLiveSite } from "./design-source.js";
 import { endIfStopped } from "./stopped-start.js";
 
@@ -102,7 +102,8 @@ async function prepareRepositories(
   }
   if (failures) logWarning("session.start", `${card.id}: ${failures}`);
   await copyBundledSkillsToWorktree(root, card.skills ?? [], ctx.designs);
-  if (!wasThere) await injectSessionFiles(ctx, { ...session, workspace: root });
+  if (wasThere) await bringMissingReviewFiles(ctx, root, card);
+  else await injectSessionFiles(ctx, { ...session, workspace: root });
   await keepBases(session, Object.fromEntries(created.map(({ repo }) => [repo, bases[repo] ?? baseRef])));
   return root;
 }
@@ -131,7 +132,8 @@ async function prepareWorktree(
   await syncLocalBase(repoPath, card.baseRef, { fetched: true });
   const worktree = await createWorktree(repoPath, card.id, card.baseRef, { linkedTask: card.linkedTask });
   await copyBundledSkillsToWorktree(worktree, card.skills ?? [], ctx.designs);
-  if (!wasThere) {
+  if (wasThere) await bringMissingReviewFiles(ctx, worktree, card);
+  else {
     await ctx.lab.writeLabBoards(project, worktree);
     await bringDesign(ctx, session, worktree);
     await injectSessionFiles(ctx, { ...session, workspace: worktree });

@@ -18,12 +18,15 @@ import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
 import { stampTeamworkPerson } from "./primary-stamp.js";
 import { writeToLiveTerminal } from "./prompt-delivery.js";
+import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
 
 export interface ResumeInput {
   /** A project's slug or id. */
   slug: string;
   taskId: string;
   feedback?: string;
+  /** The feedback holds the words of clients: a living agent then makes way for one that asks before it acts. */
+  revision?: Revision;
 }
 
 type Earlier = Exclude<Conversation, { kind: "new" }>;
@@ -31,17 +34,18 @@ type Earlier = Exclude<Conversation, { kind: "new" }>;
 /** Goes on with a card's conversation: nudges its living agent, or starts one that remembers it. */
 export async function resumeSession(
   ctx: AgentsContext,
-  { slug, taskId, feedback }: ResumeInput,
+  { slug, taskId, feedback, revision }: ResumeInput,
 ): Promise<Readonly<SessionRecord>> {
   assertPlainName(taskId, "task id");
   return withCard(taskId, async () => {
     const session = await openCard(ctx, slug, taskId);
-    const isLive = await hasLivingAgent(ctx, session);
+    if (revision) await assertAgentIsFree(ctx, session);
+    const isLive = !revision && (await hasLivingAgent(ctx, session));
     const { repoPath } = session.project;
     if (!isLive && repoPath) await assertFolderTrusted(repoPath, "all", { fresh: true });
     await stampTeamworkPerson(ctx, session, "resuming");
     if (isLive) await nudge(ctx, session, feedback);
-    else await restart(ctx, session, feedback);
+    else await restart(ctx, session, feedback, revision);
     const record = await session.sessions.get(taskId);
     if (!record) throw new RpcError("NOT_FOUND", `Session "${taskId}" not found`);
     return record;
@@ -69,10 +73,11 @@ async function nudge(ctx: AgentsContext, session: CardSession, feedback: string 
 
 async function restart(
   ctx: AgentsContext,
-  session: CardSession,
+  opened: CardSession,
   feedback: string | undefined,
+  revision: Revision | undefined,
 ): Promise<void> {
-  const { cardId, card, project, sessions } = session;
+  const { cardId, card, project, sessions } = opened;
   await assertWorkingFolder(project, "resume");
   const problem = await findAgentProblem(card);
   if (problem) throw new RpcError("PRECONDITION_FAILED", problem.refusal);
@@ -92,12 +97,13 @@ async function restart(
     );
   }
 
-  const workspace = (await findWorkspace(session, record)) ?? (await prepareWorkspace(ctx, session));
+  const workspace = (await findWorkspace(opened, record)) ?? (await prepareWorkspace(ctx, opened));
   const candidates = [await cardWorktreeDir(cardId), record.workspacePath];
   if (card.tools && !(await isOwnWorktree(workspace, candidates, project.repoPath))) {
     throw new RpcError("PRECONDITION_FAILED", "A chip run has to start in a worktree of its own.");
   }
-  await prepareFolder(session, workspace, "session.resume");
+  await prepareFolder(opened, workspace, "session.resume");
+  const session = revision ? await makeWayForRevision(ctx, opened, workspace, revision) : opened;
   const command = await buildAgentCommand(ctx, session, workspace, conversation, "resume");
   const owed = record.awaitingFirstTurn ? (record.pendingPrompt ?? []) : [];
   const prompts = feedback?.trim() ? [...owed, feedback] : owed;

@@ -130,12 +130,14 @@ describe("prepareRevision", () => {
 
   it("tells the design's agent what the client said", async () => {
     const designCardId = await addCard();
-    const feedbackCardId = await addCard({ notes: link({ designCardId }), prompt: "Larger logo." });
+    const notes = JSON.stringify({ designLink: { designCardId }, reviewThreadIds: ["t1", "t2"] });
+    const feedbackCardId = await addCard({ notes, prompt: "Larger logo." });
     expect(await session.prepareRevision({ slug: "site", feedbackCardId })).toEqual({
       designCardId,
       revisionPrompt:
         "A client reviewed v0 of this design and requested the changes below.\nApply them to the design files in " +
         "`output/`. Do not republish; the operator will review and publish.\n\nLarger logo.",
+      threadIds: ["t1", "t2"],
     });
   });
 });

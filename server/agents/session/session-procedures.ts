@@ -1,5 +1,7 @@
 import { cardDesignLink } from "../../../common/design-link.js";
 import type { SessionRecord } from "../../../common/records/session.js";
+import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
+import { designRevisionPrompt } from "../../../common/reviews/prompt-text.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
@@ -9,6 +11,7 @@ import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { stopCardTurns, whileStopping } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
+import { reviewThreadIdsOf } from "./context-files/review-files.js";
 import { contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
 import { shownState } from "./shown-state.js";
 
@@ -131,24 +134,22 @@ export async function renameCard(
 export async function prepareRevision(
   ctx: AgentsContext,
   { slug, feedbackCardId }: { slug: string; feedbackCardId: string },
-): Promise<{ designCardId: string; revisionPrompt: string }> {
+): Promise<{ designCardId: string; revisionPrompt: string; threadIds: string[] }> {
   const board = await ctx.getBoardManager(await slugOf(ctx, slug));
   const card = await board.getCard(feedbackCardId);
   if (!card) throw new RpcError("NOT_FOUND", "Feedback card not found");
   const link = cardDesignLink(card);
   if (!link) throw new RpcError("BAD_REQUEST", "Not a linked feedback card.");
   const { designCardId, version } = link;
-  if (designCardId.startsWith("site:")) {
+  if (isLiveSiteRequest(designCardId)) {
     throw new RpcError("BAD_REQUEST", "A live site request has no design to revise.");
   }
   if (!(await board.getCard(designCardId))) {
     throw new RpcError("BAD_REQUEST", "Linked design card no longer exists.");
   }
-  const revisionPrompt = [
-    `A client reviewed v${version} of this design and requested the changes below.`,
-    "Apply them to the design files in `output/`. Do not republish; the operator will review and publish.",
-    "",
-    card.prompt ?? "",
-  ].join("\n");
-  return { designCardId, revisionPrompt };
+  return {
+    designCardId,
+    revisionPrompt: designRevisionPrompt(version, card.prompt ?? ""),
+    threadIds: reviewThreadIdsOf(card.notes),
+  };
 }

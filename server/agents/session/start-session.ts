@@ -18,6 +18,7 @@ import { prepareFolder } from "./prepare-folder.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
 import { stampPrimary } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, syncBrainAtStart } from "./project-cloud.js";
+import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
 
 export interface StartInput {
   /** A project's slug or id. */
@@ -25,20 +26,23 @@ export interface StartInput {
   cardId: string;
   /** Takes the place of the card's prompt. */
   promptOverride?: string;
+  /** The prompt holds the words of clients. */
+  revision?: Revision;
 }
 
 /**
  * Brings a card's agent to work. An agent that the card has already is taken over instead, as it is: two starts at
- * one moment make one agent.
+ * one moment make one agent. Only for a revision a new one takes its place, once it has nothing to do.
  */
 export async function startSession(ctx: AgentsContext, input: StartInput): Promise<Readonly<SessionRecord>> {
   assertPlainName(input.cardId, "card id");
   return withCard(input.cardId, async () => {
     const { session, hasAgent } = await openCard(ctx, input);
+    if (input.revision) await assertAgentIsFree(ctx, session);
     await assertMayStart(ctx, session);
     await stampPrimary(ctx, session);
-    const adopted = (await hasAgent) ? await adoptSession(ctx, session) : null;
-    return adopted ?? start(ctx, session, input.promptOverride);
+    const adopted = !input.revision && (await hasAgent) ? await adoptSession(ctx, session) : null;
+    return adopted ?? start(ctx, session, input);
   });
 }
 
@@ -75,12 +79,13 @@ async function assertMayStart(ctx: AgentsContext, { card, cardId, board }: CardS
 
 async function start(
   ctx: AgentsContext,
-  session: CardSession,
-  promptOverride: string | undefined,
+  opened: CardSession,
+  { promptOverride, revision }: StartInput,
 ): Promise<Readonly<SessionRecord>> {
+  const workspace = await prepareWorkspace(ctx, opened);
+  await prepareFolder(opened, workspace, "session.start");
+  const session = revision ? await makeWayForRevision(ctx, opened, workspace, revision) : opened;
   const { slug, cardId, card, sessions } = session;
-  const workspace = await prepareWorkspace(ctx, session);
-  await prepareFolder(session, workspace, "session.start");
   const record = await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
 
   const withScope = getAgentDescriptor(card.agent).id === "claude";
@@ -96,6 +101,7 @@ async function start(
     knowledge: await knowledge,
     emulatorLine: command.emulatorLine,
     override: promptOverride,
+    ...(revision && { isRevision: true }),
   });
   const isThere = await launchAgent(ctx, session, { workspace, command, prompts, origin: "start" });
   if (isThere && !isInProgress(card.columnId)) void reportColumnChange(ctx, slug, card, "in-progress");

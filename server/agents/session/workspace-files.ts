@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { mkdir, realpath, writeFile } from "node:fs/promises";
+import { mkdir, open, realpath, rm, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
 import { isInside } from "../../store/trust/git-scan/git-folders.js";
@@ -37,13 +37,24 @@ export async function workspaceFolder(workspace: string, name: string): Promise<
   return folder;
 }
 
-/** Writes a file of a workspace, but never through a link: that fails. */
+/**
+ * Writes a file of a workspace, but never through a link: that fails. Of data that ends early nothing stays, since it
+ * would pass for all of it.
+ */
 export async function writeWorkspaceFile(
   path: string,
   data: string | Uint8Array | AsyncIterable<Uint8Array>,
 ): Promise<void> {
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NOFOLLOW ?? 0);
-  await writeFile(path, data, { flag });
+  const file = await open(path, flag);
+  try {
+    await writeFile(file, data);
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  } finally {
+    await file.close();
+  }
 }
 
 /** A name from outside as the name of one file, on every system. */

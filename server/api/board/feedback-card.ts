@@ -1,44 +1,49 @@
 import { cardDesignLink, notesData } from "../../../common/design-link.js";
 import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slugs.js";
 import type { Card } from "../../../common/records/board.js";
+import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { slugOf } from "../../agents/session/card-session.js";
-import { logFailure } from "../../lib/log.js";
-import { addressPart } from "../../lib/plain-name.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { recordDesignRevision } from "../../sites/repo/record-revision.js";
+import { setCommentStatus } from "../../sites/reviews/review-cloud.js";
 import type { BoardStore } from "../../store/board/board-store.js";
-import { cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
+
+const REQUESTS_AT_ONCE = 4;
+
+export interface ResolvedFeedback {
+  columnId: string;
+  /** Why the client still waits for an answer. */
+  openRequest?: string;
+}
 
 /** Closes a client's feedback: on the board, with the design that it is about, and in the client's review. */
 export async function resolveFeedbackCard(
   ctx: ServerContext,
   { slug: key, cardId }: CardPlace,
-): Promise<{ columnId: string }> {
+): Promise<ResolvedFeedback> {
   const slug = await slugOf(ctx, key);
   const board = await ctx.getBoardManager(slug);
   const columnId = await resolvedColumn(board);
   await board.moveCard(cardId, columnId);
 
   const card = await board.getCard(cardId);
-  let notAllowed: FolderNotTrustedError | undefined;
-  if (card) {
-    const project = await ctx.registry.get(slug);
-    if (project?.name === DESIGN_DNA_PROJECT_NAME) {
-      await recordRevision(board, card).catch((error: unknown) => {
-        if (error instanceof FolderNotTrustedError) notAllowed = error;
-        else logFailure("dna-git", "mutation record failed", error);
-      });
-    }
-    await resolveThreads(ctx, card).catch((error: unknown) => {
-      logFailure("review", "thread resolve on card-resolve failed", error);
+  const openRequest = card && (await resolveThreads(ctx, card));
+  const project = await ctx.registry.get(slug);
+  // The user is asked once everything else is done; resolving the card again then records the feedback.
+  if (card && project?.name === DESIGN_DNA_PROJECT_NAME) {
+    await recordRevision(board, card).catch((error: unknown) => {
+      if (error instanceof FolderNotTrustedError) throw error;
+      logFailure("dna-git", "mutation record failed", error);
     });
   }
-  // The user is asked once everything else is done; resolving the card again then records the feedback.
-  if (notAllowed) throw notAllowed;
-  return { columnId };
+  return { columnId, ...(openRequest && { openRequest }) };
 }
 
 async function resolvedColumn(board: BoardStore): Promise<string> {
@@ -50,7 +55,7 @@ async function resolvedColumn(board: BoardStore): Promise<string> {
 async function recordRevision(board: BoardStore, feedback: Readonly<Card>): Promise<void> {
   const link = cardDesignLink(feedback);
   // A request about a live site has no design behind it.
-  if (!link || link.designCardId.startsWith("site:")) return;
+  if (!link || isLiveSiteRequest(link.designCardId)) return;
   const design = await board.getCard(link.designCardId);
   if (!design) return;
   const { feedbackId } = notesData(feedback.notes);
@@ -65,15 +70,20 @@ async function recordRevision(board: BoardStore, feedback: Readonly<Card>): Prom
   });
 }
 
-async function resolveThreads(ctx: ServerContext, { notes }: Readonly<Card>): Promise<void> {
+/** Gives why a request stays open; null when all are closed. One that was removed meanwhile is. */
+async function resolveThreads(ctx: ServerContext, { notes }: Readonly<Card>): Promise<string | null> {
   const threads = reviewThreadsOf(notes);
-  if (threads.length === 0) return;
-  const connection = requireCloudConnection(ctx);
-  for (const id of threads) {
-    await cloudRequest(connection, `/api/review-comments/${addressPart(id)}`, "PATCH", {
-      status: "resolved",
-    });
-  }
+  const failures = await mapSideBySide(threads, REQUESTS_AT_ONCE, async (id) => {
+    try {
+      await setCommentStatus(requireCloudConnection(ctx), id, "resolved");
+      return null;
+    } catch (error) {
+      if (error instanceof RpcError && error.code === "NOT_FOUND") return null;
+      logFailure("review", `thread ${id} stays open`, error);
+      return errorMessage(error);
+    }
+  });
+  return failures.find((failure) => failure !== null) ?? null;
 }
 
 /** The threads of a client's review that a card was made from. */

@@ -6,7 +6,8 @@ import { listAllCards } from "../../agents/session/list-all-cards.js";
 import type { ServerContext } from "../../api/context.js";
 import { sweepStaleChipRuns } from "../../cowork/chip-files.js";
 import { sweepDeployCredentials } from "../../sites/wordpress/deploy-credentials.js";
-import { isTrashedForGood, listAllProjects, readOwnCards } from "./own-board.js";
+import { readOwnCards } from "../../store/board/read-own-cards.js";
+import { isTrashedForGood, listAllProjects } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
 interface Work {

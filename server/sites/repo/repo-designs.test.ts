@@ -56,7 +56,7 @@ it("records what clients asked for, also when a colleague does so at the same ti
   );
   const name = /home-1\/\S+-manual\.md/.exec(index ?? "")?.[0];
   expect(await shared.published(`mutations/acme/${name}`)).toMatch(
-    /^# Revision — Home v2\n\nDate: .*\nClient: acme\nDesign: home-1\n\n## Client feedback\n\nBigger$/,
+    /^# Revision — Home v2\n\nDate: .*\nClient: acme\nDesign: home-1\n\n## Client feedback\n\n> Bigger$/,
   );
   shared.github.removeRepo("acme/designs");
   expect(await recordDesignRevision({ ...revision, feedbackId: "f3", version: 1 })).toBe(false);

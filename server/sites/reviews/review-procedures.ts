@@ -1,73 +1,64 @@
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
+import { threadComments } from "../../../common/reviews/threads.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { startSession } from "../../agents/session/start-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
-import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
-import type { StoreContext } from "../../store/context.js";
+import { addComment, commentsOf, type ReviewedVersion } from "./review-cloud.js";
+import { reviewCommentsPrompt } from "./revision-prompt.js";
 
-/** What a client or a member wrote on a published design or a live site. */
-export interface ReviewComment {
-  id: string;
-  /** Null for the first comment of a thread. */
-  thread_root_id: string | null;
-  project_slug: string;
-  client_slug: string;
-  /** The card that made the design; "site:" and an id for a live site. */
-  design_card_id: string;
-  version: number;
-  status: "active" | "resolved";
-  author_kind: "client" | "team";
-  author_name: string;
-  author_email?: string;
-  body: string;
-  page_url?: string;
-  loc_selector?: string;
-  loc_element_text?: string;
-  /** Fractions of the page's width and height. */
-  loc_x?: number;
-  loc_y?: number;
-  viewport_w?: number;
-  viewport_h?: number;
-  created_at: string;
-  files?: { id: string; name: string; bytes: number }[];
+/** The page calls projects by id, while the team cloud knows their slugs alone. */
+async function withSlug<Input extends { projectSlug: string }>(
+  ctx: AgentsContext,
+  input: Input,
+): Promise<Input> {
+  return { ...input, projectSlug: await slugOf(ctx, input.projectSlug) };
 }
 
-/** The link under which a client reviews a live site. */
-export interface ReviewSite {
-  id: string;
-  name: string;
-  /** 0 while the link is off. */
-  enabled: 0 | 1;
-  target_host: string;
-  project_slug: string;
-  start_url: string;
-  open_count: number;
-  resolved_count: number;
-  link: string;
+export async function reviewComments(ctx: AgentsContext, version: ReviewedVersion): Promise<ReviewComment[]> {
+  const cloud = requireCloudConnection(ctx);
+  return commentsOf(cloud, await withSlug(ctx, version));
 }
 
-export async function listReviewSites(): Promise<{ enabled: boolean; sites: ReviewSite[] }> {
-  return { enabled: false, sites: [] };
+/** Written as the team. */
+export async function replyToReview(
+  ctx: AgentsContext,
+  reply: ReviewedVersion & { clientSlug: string; body: string },
+): Promise<unknown> {
+  const cloud = requireCloudConnection(ctx);
+  return addComment(cloud, await withSlug(ctx, reply));
 }
 
-export async function listReviewComments(): Promise<ReviewComment[]> {
-  return [];
-}
-
-/** Answers everything that would change a review. */
-export async function refuseReviewChange(ctx: Pick<StoreContext, "getCloudConfig">): Promise<never> {
-  requireCloudConnection(ctx);
-  throw new RpcError("PRECONDITION_FAILED", ORG_NOT_SET_UP_MESSAGE);
+interface AppliedThreads {
+  designCardId: string;
+  threadCount: number;
+  revisionPrompt: string;
 }
 
 /** Starts a session that works the comments of some threads into their design. */
-export async function applyThreads({
-  designCardId,
-}: {
-  designCardId: string;
-}): Promise<{ designCardId: string; threadCount: number; revisionPrompt: string }> {
-  throw new RpcError(
-    "BAD_REQUEST",
-    designCardId.startsWith("site:")
-      ? "A live site request has no design to revise. Convert it to a task instead."
-      : "No review comments found for the selected threads.",
-  );
+export async function applyThreads(
+  ctx: AgentsContext,
+  { threadIds, ...asked }: ReviewedVersion & { threadIds: string[] },
+): Promise<AppliedThreads> {
+  const { designCardId, version } = asked;
+  if (isLiveSiteRequest(designCardId)) {
+    const sentence = "A live site request has no design to revise. Convert it to a task instead.";
+    throw new RpcError("BAD_REQUEST", sentence);
+  }
+  const all = await reviewComments(ctx, asked);
+  const comments = threadComments(all, threadIds);
+  if (comments.length === 0) {
+    throw new RpcError("BAD_REQUEST", "No review comments found for the selected threads.");
+  }
+  const revisionPrompt = reviewCommentsPrompt({ version, comments });
+  await startSession(ctx, {
+    slug: asked.projectSlug,
+    cardId: designCardId,
+    promptOverride: revisionPrompt,
+    revision: { threadIds },
+  });
+  const found = threadIds.filter((id) => threadComments(comments, [id]).length > 0);
+  return { designCardId, threadCount: new Set(found).size, revisionPrompt };
 }

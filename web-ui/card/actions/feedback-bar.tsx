@@ -1,12 +1,13 @@
 import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { rpc, server } from "../../kit/rpc.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
 import { startCard, useIsStarting } from "../../shell/cards/start-card.js";
+import { pageCache } from "../../shell/page-cache.js";
 import { FeedbackCardBar } from "../card-places.js";
 import type { OpenCard } from "../use-open-card.js";
 
@@ -21,17 +22,28 @@ export function FeedbackBar({ open: { slug, cardId }, designCardId, onSelectTask
   const [isPreparing, setPreparing] = useState(false);
   const isStarting = useIsStarting(designCardId);
   const isResuming = useIsResuming(designCardId);
-  const resolve = useAction(rpc.board.resolveFeedbackCard, { onDone: refreshCards });
+  const resolve = useAction(rpc.board.resolveFeedbackCard, {
+    trpc: longCall,
+    onDone({ openRequest }) {
+      if (openRequest) {
+        showToast(`Resolved here, but the client's request is still open: ${openRequest}`, "error");
+      }
+      void pageCache.review.invalidate();
+      return refreshCards();
+    },
+  });
   const isShown = useIsShown();
 
   const apply = async (mode: "fresh" | "resume") => {
     setPreparing(true);
     try {
-      const revision = await server.session.prepareRevision.query({ slug, feedbackCardId: cardId });
+      const prepared = await server.session.prepareRevision.query({ slug, feedbackCardId: cardId });
+      const { designCardId, revisionPrompt, threadIds } = prepared;
+      const revision = { threadIds };
       const isAtWork = await (mode === "fresh"
-        ? startCard({ slug, cardId: revision.designCardId, promptOverride: revision.revisionPrompt })
-        : resumeCard(slug, revision.designCardId, revision.revisionPrompt));
-      if (isAtWork && isShown()) onSelectTask(revision.designCardId);
+        ? startCard({ slug, cardId: designCardId, promptOverride: revisionPrompt, revision })
+        : resumeCard(slug, designCardId, revisionPrompt, revision));
+      if (isAtWork && isShown()) onSelectTask(designCardId);
     } catch (error) {
       showToast(errorSentence(error), "error");
     }

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import type { ReviewComment } from "../../shell/reviews/review-texts.js";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { groupReviewThreads } from "../../../common/reviews/threads.js";
 import {
   type CommentFilter,
   countByWhen,
@@ -9,7 +10,6 @@ import {
   type ProjectComment,
 } from "./all-comments.js";
 import { commentAge } from "./comment-age.js";
-import { groupReviewThreads } from "./review-threads.js";
 import { countNew, markSeen, readSeenMarker } from "./seen-marker.js";
 
 const NOW = Date.parse("2026-03-10T12:00:00Z");

@@ -1,3 +1,4 @@
+import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { Button } from "../../kit/button.js";
 import { ToneStripe } from "../../kit/surface-card.js";
 import type { FeedbackCardBarProps } from "../card-props.js";
@@ -5,7 +6,7 @@ import type { FeedbackCardBarProps } from "../card-props.js";
 /** On a card that a client's words made: how they become work. */
 export function FeedbackCardBar(props: FeedbackCardBarProps) {
   const { designCardId, applying, resuming, resolving, onApply, onResolve } = props;
-  const isLiveSite = designCardId.startsWith("site:");
+  const isLiveSite = isLiveSiteRequest(designCardId);
   return (
     <div className="relative flex min-h-11 shrink-0 flex-wrap items-center gap-2 border-b border-hairline bg-accent/10 py-1.5 pr-3 pl-4">
       <ToneStripe tone="accent" />

@@ -1,15 +1,15 @@
 import type { ReactNode } from "react";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import type { ReviewThread } from "../../../common/reviews/threads.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Textarea } from "../../kit/input.js";
 import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
 import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
-import type { ReviewComment } from "../../shell/reviews/review-texts.js";
 import { onSendKey } from "../../shell/send-text.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { CommentAge } from "./comment-age.js";
-import type { ReviewThread } from "./review-threads.js";
 
 interface ReviewThreadRowProps {
   thread: ReviewThread;

@@ -1,4 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { groupReviewThreads, type ReviewThread } from "../../../common/reviews/threads.js";
 import { appearLate } from "../../kit/appear-late.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
@@ -9,15 +11,15 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { callStart, useIsStarting } from "../../shell/cards/start-card.js";
 import { pageCache } from "../../shell/page-cache.js";
-import type { ReviewComment } from "../../shell/reviews/review-texts.js";
 import { sendText } from "../../shell/send-text.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText } from "../../shell/unsent-text.js";
 import type { ReviewThreadsPanelProps } from "../card-props.js";
 import { FailedRead } from "../failed-read.js";
 import { ReviewThreadRow } from "./review-thread-row.js";
-import { groupReviewThreads, type ReviewThread } from "./review-threads.js";
 import { countNew, markSeen, type ReviewedDesign, readSeenMarker } from "./seen-marker.js";
 
 const POLL_MS = 10_000;
@@ -43,15 +45,19 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
       return after;
     });
 
-  const apply = useAction(rpc.review.applyThreads, {
-    trpc: longCall,
-    onDone: ({ threadCount }) => {
-      showToast(`Started a revision session for ${counted(threadCount, "thread")}.`, "success");
-      select(new Set());
-      onApplied();
-    },
-    onFailed: (error) => showToast(`Apply failed: ${errorSentence(error)}`, "error"),
-  });
+  const isApplying = useIsStarting(design.designCardId);
+  const isShown = useIsShown();
+  const apply = async () => {
+    const card = { slug: design.projectSlug, cardId: design.designCardId };
+    const start = () => server.review.applyThreads.mutate({ ...design, threadIds }, longCall);
+    const applied = await callStart(card, start, {
+      onFailed: (error) => showToast(`Apply failed: ${errorSentence(error)}`, "error"),
+    });
+    if (!applied) return;
+    showToast(`Started a revision session for ${counted(applied.threadCount, "thread")}.`, "success");
+    select(new Set());
+    if (isShown()) onApplied();
+  };
   const setStatus = useAction(rpc.review.resolveThread, {
     onDone: () => refresh(design),
     onFailed: (error) => showToast(`Update failed: ${errorSentence(error)}`, "error"),
@@ -129,10 +135,10 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
           type="button"
           variant="primary"
           size="sm"
-          disabled={threadIds.length === 0 || apply.isBusy}
-          onClick={() => apply.run({ ...design, threadIds })}
+          disabled={threadIds.length === 0 || isApplying}
+          onClick={() => void apply()}
         >
-          {apply.isBusy ? "Starting..." : "Apply with Claude"}
+          {isApplying ? "Starting..." : "Apply with Claude"}
         </Button>
       </div>
       <Threads title="Active" empty="No active threads." rows={threads.filter(isActive).map(row)} />

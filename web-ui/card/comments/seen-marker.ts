@@ -1,4 +1,4 @@
-import type { ReviewComment } from "../../shell/reviews/review-texts.js";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 
 /** What of a design's feedback this browser has shown. */

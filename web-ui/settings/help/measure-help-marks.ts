@@ -14,7 +14,14 @@ export interface HelpMark extends Rect {
 }
 
 /** These stand in each row of a list: the first one in view is meant, and not all of them together. */
-const FIRST_ONLY = new Set(["home#card", "home#join", "home#expand", "emails#email"]);
+const FIRST_ONLY = new Set([
+  "home#card",
+  "home#join",
+  "home#expand",
+  "emails#email",
+  "reviews#actions",
+  "reviews#merge",
+]);
 
 /** What is outlined now. */
 export function measureHelpMarks(isOnTop: (element: Element) => boolean): HelpMark[] {

@@ -44,9 +44,12 @@ it.each([
   };
   answerCalls({ "session.resume": resume, "session.start": start });
   const user = readAlong();
-  expect(await resumeCard("shop", "c1", "Make it blue")).toBe(true);
+  const revision = { threadIds: ["t1"] };
+  expect(await resumeCard("shop", "c1", "Make it blue", revision)).toBe(true);
   user.end();
-  expect(start).toHaveBeenCalledWith({ slug: "shop", cardId: "c1", promptOverride: "Make it blue" });
+  expect(start).toHaveBeenCalledWith({
+    ...{ slug: "shop", cardId: "c1", promptOverride: "Make it blue", revision },
+  });
   expect(user.texts()).toEqual([question]);
 });
 

@@ -1,6 +1,6 @@
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, server } from "../../kit/rpc.js";
+import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { offerFolderTrust, refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
@@ -11,21 +11,31 @@ const CHAT_ELSEWHERE =
   "This card's chat lives on another machine. Start a fresh session here? " +
   "It will be primed with the synced brain and card history.";
 
+/** Set where the feedback holds the words of clients. */
+type Revision = RpcInputs["session"]["resume"]["revision"];
+
 const resumeName = (cardId: string) => `resume ${cardId}`;
 
 /**
  * The one way to go on with a card's conversation. Without one on this machine the user may start afresh. Tells why it
  * failed wherever the user is by then. True when the agent runs; false as well while a resume is under way already.
  */
-export async function resumeCard(slug: string, taskId: string, feedback?: string): Promise<boolean> {
+export async function resumeCard(
+  slug: string,
+  taskId: string,
+  feedback?: string,
+  revision?: Revision,
+): Promise<boolean> {
   const isResumed = await onceAtATime(resumeName(taskId), async () => {
     try {
-      const input = { slug, taskId, feedback };
+      const input = { slug, taskId, feedback, revision };
       const call = () => server.session.resume.mutate(input, longCall);
       return (await withTakeOver(slug, taskId, call)) !== null;
     } catch (error) {
       if (isStartStopped(error)) return false;
-      if (refusalCause(error, "NO_LOCAL_TRANSCRIPT")) return startAfresh(slug, taskId, feedback, error);
+      if (refusalCause(error, "NO_LOCAL_TRANSCRIPT")) {
+        return startAfresh({ slug, cardId: taskId, promptOverride: feedback, revision }, error);
+      }
       showToast(errorSentence(error), "error");
       offerFolderTrust(error);
       return false;
@@ -39,15 +49,10 @@ export function useIsResuming(cardId: string): boolean {
   return useIsUnderWay(resumeName(cardId));
 }
 
-async function startAfresh(
-  slug: string,
-  cardId: string,
-  feedback: string | undefined,
-  refusal: unknown,
-): Promise<boolean> {
+async function startAfresh(input: RpcInputs["session"]["start"], refusal: unknown): Promise<boolean> {
   const sentence = errorSentence(refusal);
   // Some agents keep no chat anywhere; their sentence says so.
   const question = sentence.includes("another machine") ? CHAT_ELSEWHERE : sentence;
   if (!(await confirmDialog(question))) return false;
-  return startCard({ slug, cardId, promptOverride: feedback });
+  return startCard(input);
 }

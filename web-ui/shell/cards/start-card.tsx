@@ -24,27 +24,31 @@ const startName = (cardId: string) => `start ${cardId}`;
  * The one way to bring a card's agent to work. Asks for what it needs, tells why it failed, and does so wherever the
  * user is by then. True when the agent runs; false as well while a start of that card is under way already.
  */
-export async function startCard(
-  input: StartInput,
+export async function startCard(input: StartInput, options?: StartOptions): Promise<boolean> {
+  const start = () => server.session.start.mutate(input, longCall);
+  return (await callStart(input, start, options)) !== null;
+}
+
+/** The same for a procedure that starts the card itself. Null when the agent does not run. */
+export async function callStart<Result>(
+  { slug, cardId }: Pick<StartInput, "slug" | "cardId">,
+  start: () => Promise<Result>,
   { isUpdateAsked = false, onFailed = tellFailure }: StartOptions = {},
-): Promise<boolean> {
-  const isStarted = await onceAtATime(startName(input.cardId), async () => {
-    if (!isUpdateAsked && !(await askAboutUpdate())) return false;
+): Promise<Result | null> {
+  const result = await onceAtATime(startName(cardId), async () => {
+    if (!isUpdateAsked && !(await askAboutUpdate())) return null;
     try {
-      await storeEdits(input.slug, input.cardId);
-      const session = await withTakeOver(input.slug, input.cardId, () =>
-        server.session.start.mutate(input, longCall),
-      );
-      return session !== null;
+      await storeEdits(slug, cardId);
+      return await withTakeOver(slug, cardId, start);
     } catch (error) {
-      if (isStartStopped(error)) return false;
+      if (isStartStopped(error)) return null;
       onFailed(error);
       offerFolderTrust(error);
-      return false;
+      return null;
     }
   });
-  if (isStarted) void refreshCards();
-  return isStarted ?? false;
+  if (result !== null) void refreshCards();
+  return result;
 }
 
 /** The user has stopped the card meanwhile, and needs no word of it. */

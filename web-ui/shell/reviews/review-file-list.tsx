@@ -1,11 +1,12 @@
+import type { ReviewCommentFile } from "../../../common/reviews/comment.js";
 import { Button } from "../../kit/button.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { RemoveReviewFileButton } from "./remove-buttons.js";
-import { formatFileSize, type ReviewFile } from "./review-texts.js";
+import { formatFileSize } from "./review-texts.js";
 
 export interface ReviewFileListProps {
-  files: readonly ReviewFile[] | null | undefined;
+  files: readonly ReviewCommentFile[] | null | undefined;
   /** Without it, files can't be removed here. */
   onRemoved?: () => unknown;
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { describeReviewLocation, formatFileSize, formatViewport, liveSiteIdOf } from "./review-texts.js";
+import { describeReviewLocation, formatFileSize, formatViewport } from "./review-texts.js";
 
 describe("describeReviewLocation", () => {
   it.each([
@@ -21,9 +21,7 @@ it.each([
   expect(formatFileSize(bytes)).toBe(text);
 });
 
-it("tells live sites and windows apart from what is not known", () => {
-  expect(liveSiteIdOf({ design_card_id: "site:a1" })).toBe("a1");
-  expect(liveSiteIdOf({ design_card_id: "a1" })).toBeNull();
+it("tells windows apart from what is not known", () => {
   expect(formatViewport(1440, 900)).toBe("1440 × 900");
   expect(formatViewport(1440, undefined)).toBe("Unknown");
 });

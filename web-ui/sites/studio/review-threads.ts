@@ -1,6 +1,4 @@
-import type { RpcOutputs } from "../../kit/rpc.js";
-
-type ReviewComment = RpcOutputs["review"]["comments"][number];
+import type { ReviewComment } from "../../../common/reviews/comment.js";
 
 interface ThreadReply {
   id: string;

@@ -8,11 +8,12 @@ import { signatureOf } from "../../../lib/atomic-write.js";
 import { log, logFailure, logWarning } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CloudAccess } from "../../../store/context.js";
+import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
 import { writeInstructionsFile } from "../instructions-file.js";
 import { reasonOf } from "./ask-cloud.js";
-import { moveAlone, moveBoardToCloud, setCloudSynced } from "./move-board.js";
+import { moveAlone, moveBoardToCloud } from "./move-board.js";
 import { createCloudProject, PROJECT_EXISTS } from "./sync-project.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;

@@ -14,11 +14,12 @@ import { errorMessage, logFailure } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { prepareDesignDnaRepo } from "../../../sites/designs/design-dna-repo.js";
 import type { CloudAccess } from "../../../store/context.js";
+import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
 import { assertOfThisCloud } from "./ask-cloud.js";
-import { moveAlone, moveBoardToCloud, setCloudSynced } from "./move-board.js";
+import { moveAlone, moveBoardToCloud } from "./move-board.js";
 import { type CloudProject, listCloudProjects, requireCloud } from "./team-projects.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;

@@ -3,10 +3,11 @@ import { logFailure } from "../../../lib/log.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CloudAccess } from "../../../store/context.js";
+import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
 import { askCloud, assertOfThisCloud, reasonOf } from "./ask-cloud.js";
 import { backupCloudBoard } from "./backup-board.js";
-import { moveAlone, setCloudSynced } from "./move-board.js";
+import { moveAlone } from "./move-board.js";
 import { isOtherProject } from "./other-project.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;

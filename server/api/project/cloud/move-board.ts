@@ -5,6 +5,7 @@ import { pushLocalBoard } from "../../../store/board/push-board.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { UNCHANGED, updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
+import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
 
 type Context = Pick<ServerContext, "registry" | "evictBoardManager">;
@@ -21,12 +22,6 @@ const moves = new KeyedQueue();
 /** A project's board moves one way at a time. */
 export function moveAlone<T>(slug: string, move: () => Promise<T>): Promise<T> {
   return moves.run(slug, move);
-}
-
-/** From here on the project has its board in the team cloud, or on this machine. */
-export async function setCloudSynced(ctx: Context, slug: string, cloudSynced: boolean): Promise<void> {
-  await ctx.registry.updateMeta(slug, { cloudSynced });
-  await ctx.evictBoardManager(slug);
 }
 
 /**

@@ -1,3 +1,11 @@
+import {
+  addressInPrompt,
+  authorInPrompt,
+  pageInPrompt,
+  placeInPrompt,
+  QUOTE_RULE,
+  quoteLines,
+} from "../../../../common/reviews/prompt-text.js";
 import { filesLine, type ReviewFile } from "../../../agents/session/context-files/review-files.js";
 
 /** A client's remark on one place of a design. */
@@ -23,30 +31,26 @@ export function buildFeedbackCard(feedback: FeedbackWords): { title: string; bod
   const { designTitle, version, reviewerName, pageUrl, annotations, screenshotUrl } = feedback;
   const count = annotations.length;
   const changes = `${count} ${count === 1 ? "change" : "changes"}`;
+  const reviewer = authorInPrompt(reviewerName, "client");
   const lines = [
     `Client review of ${designTitle} (v${version}).`,
-    `Reviewer: ${reviewerName}`,
-    `Reviewed at: ${pageUrl}`,
+    `Reviewer: ${reviewer}`,
+    `Reviewed at: ${addressInPrompt(pageUrl)}`,
     "",
     ...(screenshotUrl ? [`Annotated screenshot: ${screenshotUrl}`, ""] : []),
     `${count} change requests:`,
+    QUOTE_RULE,
     "",
     ...annotations.flatMap(requestLines),
   ];
   return {
-    title: `${reviewerName} submitted ${changes}: ${designTitle} v${version}`,
+    title: `${reviewer} submitted ${changes}: ${designTitle} v${version}`,
     body: lines.join("\n"),
   };
 }
 
 function requestLines({ pageUrl, location, comment, files = [] }: Annotation, index: number): string[] {
-  const path = pageUrl.replace(/^[^/]*:\/\/[^/]*/, "") || "/";
   const list = filesLine(files);
-  return [`${index + 1}. [${path}] ${placeOf(location)}: ${comment}`, ...(list ? [`   ${list}`] : [])];
-}
-
-function placeOf({ elementText, selector, x, y }: Annotation["location"]): string {
-  if (elementText) return `on "${elementText}"`;
-  if (selector) return `on \`${selector}\``;
-  return `near (${Math.round(x * 100)}%, ${Math.round(y * 100)}%)`;
+  const place = `${pageInPrompt(pageUrl) || "[/]"} ${placeInPrompt(location)}`;
+  return [`${index + 1}. ${place}:`, ...quoteLines(comment, "   "), ...(list ? [`   ${list}`] : [])];
 }

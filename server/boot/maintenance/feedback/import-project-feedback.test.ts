@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { notesData } from "../../../../common/design-link.js";
+import { QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
 import type { CloudReply, TeamCloud } from "../../../../test/bench/index.js";
 import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
 import { buildFeedbackCard } from "./build-feedback-card.js";
@@ -75,8 +76,10 @@ describe("reviews of clients", () => {
       `Annotated screenshot: ${cloud.url}/api/review-screenshot/s.png`,
       "",
       "1 change requests:",
+      QUOTE_RULE,
       "",
-      '1. [/home?a=1] on "Buy": Bigger',
+      '1. [/home?a=1] on "Buy":',
+      "   > Bigger",
       "   Files: review-files/12345678-a_b.png",
     ]);
     expect(notesData(card?.notes)).toEqual({
@@ -140,9 +143,11 @@ it("says where a change is wanted", () => {
     annotations: [at({ selector: ".a" }), { ...at({}), pageUrl: "https://demo.test" }],
     screenshotUrl: null,
   });
-  expect([title, ...body.split("\n").slice(-2)]).toEqual([
+  expect([title, ...body.split("\n").slice(-4)]).toEqual([
     "Kim submitted 2 changes: Shop v2",
-    "1. [/home?a=1] on `.a`: Bigger",
-    "2. [/] near (26%, 100%): Bigger",
+    "1. [/home?a=1] on `.a`:",
+    "   > Bigger",
+    "2. [/] near (26%, 100%):",
+    "   > Bigger",
   ]);
 });

@@ -1,14 +1,15 @@
 import { z } from "zod";
 import { notesData } from "../../../../common/design-link.js";
 import type { Card } from "../../../../common/records/board.js";
-import { resolveSkillAliases } from "../../../agents/git/skills.js";
 import { cloudReviewFiles } from "../../../agents/session/context-files/review-files.js";
 import { addressPart } from "../../../lib/plain-name.js";
+import { designCardSettings } from "../../../sites/reviews/design-card-settings.js";
+import { ensureFeedbackColumn } from "../../../sites/reviews/feedback-column.js";
 import type { BoardStore } from "../../../store/board/board-store.js";
+import { readOwnCards } from "../../../store/board/read-own-cards.js";
 import { cloudFetch } from "../../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { readOwnCards } from "../own-board.js";
 import type { ProjectPass } from "../pass.js";
 import {
   type Feedback,
@@ -18,7 +19,6 @@ import {
 } from "./import-review-feedback.js";
 
 const REQUEST_LIMIT_MS = 20_000;
-const COLUMN_ID = "client-feedback";
 /** Some lists of cards come without notes; by its title a card can still be one of ours. */
 const FEEDBACK_TITLE = / submitted \d+ changes?: /;
 
@@ -56,11 +56,7 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
     },
     resolveDesign: (row) => resolveDesign(row, cards, slug),
     fetchFiles: (ids) => cloudReviewFiles(cloud).listFiles(ids),
-    async ensureColumn(title) {
-      const columns = await board.getColumns();
-      const column = columns.find((column) => column.title === title || column.id === COLUMN_ID);
-      return (column ?? (await board.addColumn(title, columns.length))).id;
-    },
+    ensureColumn: () => ensureFeedbackColumn(board),
     createCard: (card) => createFeedbackCard(board, card, claimOf(card.feedbackId) ?? {}),
     async markConsumed(id) {
       signal.throwIfAborted();
@@ -98,9 +94,6 @@ function resolveDesign(
 async function createFeedbackCard(board: BoardStore, card: FeedbackCard, claim: Claim): Promise<void> {
   const { columnId, title, prompt, feedbackId, reviewThreadIds, designLink } = card;
   if (!claim.cardId) {
-    const { designCardId } = designLink;
-    const isSite = designCardId === "" || designCardId.startsWith("site:");
-    const design = isSite ? null : await board.getCard(designCardId).catch(() => null);
     const { id } = await board.createCard({
       columnId,
       title,
@@ -108,9 +101,7 @@ async function createFeedbackCard(board: BoardStore, card: FeedbackCard, claim: 
       isolation: "worktree",
       baseRef: "main",
       autoReview: false,
-      skills: resolveSkillAliases(design?.skills ?? []),
-      ...(design?.model && { model: design.model }),
-      ...(design?.effort && { effort: design.effort }),
+      ...(await designCardSettings(designLink.designCardId, board)),
     });
     claim.cardId = id;
   }

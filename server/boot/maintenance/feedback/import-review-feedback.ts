@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { DesignLink } from "../../../../common/design-link.js";
+import { designRevisionPrompt } from "../../../../common/reviews/prompt-text.js";
 import type { ReviewFile } from "../../../agents/session/context-files/review-files.js";
 import { type Annotation, buildFeedbackCard } from "./build-feedback-card.js";
 
@@ -49,7 +50,7 @@ export interface FeedbackImport {
   claim(id: string): Promise<boolean>;
   resolveDesign(row: Feedback): { designCardId: string; designTitle: string };
   fetchFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;
-  ensureColumn(title: string): Promise<string>;
+  ensureColumn(): Promise<string>;
   createCard(card: FeedbackCard): Promise<void>;
   markConsumed(id: string): Promise<void>;
 }
@@ -87,14 +88,9 @@ async function makeCard(deps: FeedbackImport, row: Feedback): Promise<void> {
     screenshotUrl: screenshot_url ? deps.screenshotBaseUrl + screenshot_url : null,
   });
   await deps.createCard({
-    columnId: await deps.ensureColumn("Client Feedback"),
+    columnId: await deps.ensureColumn(),
     title,
-    prompt: [
-      `A client reviewed v${version} of this design and requested the changes below.`,
-      "Apply them to the design files in `output/`. Do not republish; the operator will review and publish.",
-      "",
-      body,
-    ].join("\n"),
+    prompt: designRevisionPrompt(version, body),
     feedbackId: id,
     reviewThreadIds: threadIds,
     designLink: { designCardId, version: version ?? 0, pageUrl },

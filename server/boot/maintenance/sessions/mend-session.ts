@@ -10,9 +10,10 @@ import { reportSessionUsage } from "../../../agents/usage/report-session-usage.j
 import type { ServerContext } from "../../../api/context.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
+import { readOwnCards } from "../../../store/board/read-own-cards.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import { exists } from "../../../store/trust/git-scan/git-folders.js";
-import { isTrashedForGood, readOwnCards } from "../own-board.js";
+import { isTrashedForGood } from "../own-board.js";
 import { FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
 /** Whoever started the agent may still be typing its prompt. */

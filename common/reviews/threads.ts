@@ -1,4 +1,4 @@
-import type { ReviewComment } from "../../shell/reviews/review-texts.js";
+import type { ReviewComment } from "./comment.js";
 
 export interface ReviewThread {
   root: ReviewComment;
@@ -18,4 +18,15 @@ export function groupReviewThreads(comments: readonly ReviewComment[]): ReviewTh
   }
   for (const { replies } of threads.values()) replies.sort(byTime);
   return [...threads.values()].sort((a, b) => byTime(b.root, a.root));
+}
+
+/** What was written in some threads, each known by the id of its first comment. */
+export function threadComments(
+  comments: readonly ReviewComment[],
+  threadIds: readonly string[],
+): ReviewComment[] {
+  const wanted = new Set(threadIds);
+  return comments.filter(
+    ({ id, thread_root_id: rootId }) => wanted.has(id) || (rootId !== null && wanted.has(rootId)),
+  );
 }

@@ -1,0 +1,25 @@
+import { z } from "zod";
+import { visibleLine } from "../visible-text.js";
+
+const line = z.string().transform(visibleLine).catch("");
+const count = z.number().catch(0);
+
+/** A live site that clients review, as the team cloud keeps it. */
+export const reviewSiteSchema = z.object({
+  id: z.string().min(1),
+  name: line,
+  /** The secret part of its link. */
+  token: z.string().catch(""),
+  /** 1 while the link works. */
+  enabled: z.unknown().transform((enabled) => (enabled === 1 ? 1 : 0)),
+  target_host: line,
+  project_slug: z.string().catch(""),
+  start_url: z.string().catch(""),
+  open_count: count,
+  resolved_count: count,
+});
+
+export interface ReviewSite extends z.infer<typeof reviewSiteSchema> {
+  /** Where the client reviews it. */
+  link: string;
+}

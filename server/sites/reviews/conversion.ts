@@ -1,0 +1,63 @@
+import type { Card } from "../../../common/records/board.js";
+import type { DeployedSite } from "../../../common/records/deployed-site.js";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { once } from "../../lib/once.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import { readOwnCards } from "../../store/board/read-own-cards.js";
+import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import type { SitesContext } from "../context.js";
+import { deployedSites } from "../registry/deployed-sites.js";
+import { ensureFeedbackColumn } from "./feedback-column.js";
+import { commentsOf, type ReviewedVersion } from "./review-cloud.js";
+import { listReviewSites } from "./review-sites.js";
+
+/** What several threads that become cards in one go ask for only once. */
+export interface Conversion {
+  comments(version: ReviewedVersion): Promise<ReviewComment[]>;
+  reviewSites(): ReturnType<typeof listReviewSites>;
+  deployedSites(): Promise<DeployedSite[]>;
+  cards(slug: string): Promise<readonly Readonly<Card>[]>;
+  /** Where the cards of a board go. */
+  column(board: BoardStore): Promise<string>;
+}
+
+export function openConversion(ctx: SitesContext): Conversion {
+  const cloud = requireCloudConnection(ctx);
+  const versions = new Map<string, Promise<ReviewComment[]>>();
+  const boards = new Map<string, Promise<readonly Readonly<Card>[]>>();
+  const columns = new Map<string, Promise<string>>();
+  return {
+    comments({ projectSlug, designCardId, version }) {
+      const key = JSON.stringify([projectSlug, designCardId, version]);
+      const comments =
+        versions.get(key) ??
+        slugOf(ctx, projectSlug).then((slug) =>
+          commentsOf(cloud, { projectSlug: slug, designCardId, version }),
+        );
+      versions.set(key, comments);
+      return comments;
+    },
+    reviewSites: once(() => listReviewSites(cloud)),
+    deployedSites: once(() => deployedSites(cloud).list()),
+    cards(slug) {
+      const cards = boards.get(slug) ?? cardsOf(ctx, slug);
+      boards.set(slug, cards);
+      return cards;
+    },
+    column(board) {
+      const column = columns.get(board.slug) ?? ensureFeedbackColumn(board);
+      columns.set(board.slug, column);
+      return column;
+    },
+  };
+}
+
+/** On the board that stands in for the project's own one, nobody would find a card. */
+async function cardsOf(ctx: SitesContext, slug: string): Promise<readonly Readonly<Card>[]> {
+  const cards = await readOwnCards(ctx, slug);
+  if (cards) return cards;
+  const sentence = `The team board of ${slug} is out of reach, so no task was made. Check the team cloud in Settings, then try again.`;
+  throw new RpcError("PRECONDITION_FAILED", sentence);
+}

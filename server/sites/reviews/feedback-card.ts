@@ -1,0 +1,83 @@
+import { notesData } from "../../../common/design-link.js";
+import type { Card } from "../../../common/records/board.js";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import type { CardText } from "./card-texts.js";
+import type { ReviewedVersion } from "./review-cloud.js";
+
+export interface ReviewThreads extends ReviewedVersion {
+  clientSlug: string;
+  threadIds: readonly string[];
+}
+
+/** What a card keeps of the threads that it was made from, so that both can be closed together. */
+export function threadNotes(threads: ReviewThreads): string {
+  const { projectSlug, clientSlug, designCardId, version, threadIds } = threads;
+  const threadOf = (threadId: string) => ({ projectSlug, clientSlug, version, threadId });
+  const [first = ""] = threadIds;
+  return JSON.stringify({
+    feedbackId: first,
+    feedbackIds: threadIds,
+    reviewThreadIds: threadIds,
+    designLink: { designCardId, version },
+    reviewThread: threadOf(first),
+    reviewThreads: threadIds.map(threadOf),
+  });
+}
+
+/** The same for the same threads, whatever their order. */
+export function threadsKey(threadIds: readonly unknown[]): string {
+  return [...threadIds].sort().join(",");
+}
+
+/** Null for a card that was not made from threads. */
+function keyOfCard({ notes }: Pick<Card, "notes">): string | null {
+  const { feedbackIds, reviewThread } = notesData(notes);
+  if (Array.isArray(feedbackIds)) return threadsKey(feedbackIds);
+  const { threadId } = Object(reviewThread);
+  return typeof threadId === "string" ? threadId : null;
+}
+
+interface Wanted {
+  threads: ReviewThreads;
+  text: CardText;
+}
+
+/**
+ * The card that was made from these threads. Some boards list cards without their notes, and a server that was killed
+ * may have left a card without any: it gets them now.
+ */
+export async function findFeedbackCard(
+  board: BoardStore,
+  listed: readonly Readonly<Card>[],
+  { threads, text }: Wanted,
+): Promise<string | null> {
+  const key = threadsKey(threads.threadIds);
+  const cards = listed.filter(({ columnId }) => columnId !== TRASH_COLUMN);
+  const known = cards.find((card) => keyOfCard(card) === key);
+  if (known) return known.id;
+  const hasWords = ({ prompt }: Readonly<Card>) => prompt.includes(text.body);
+  for (const { id } of cards.filter((card) => !card.notes && (card.title === text.title || hasWords(card)))) {
+    const card = await board.getCard(id);
+    if (!card || card.columnId === TRASH_COLUMN) continue;
+    if (keyOfCard(card) === key) return id;
+    if (card.notes || !hasWords(card)) continue;
+    await board.updateCard(id, { notes: threadNotes(threads) });
+    return id;
+  }
+  return null;
+}
+
+/** Takes away what a killed server has left of a site's card: it never got its words, and can't be worked on. */
+export async function trashHalfMadeCards(
+  board: BoardStore,
+  listed: readonly Readonly<Card>[],
+  { title }: CardText,
+): Promise<void> {
+  const isLeft = (card: Readonly<Card>) =>
+    card.title === title && !card.notes && !card.siteId && card.columnId !== TRASH_COLUMN;
+  for (const { id } of listed.filter(isLeft)) {
+    const card = await board.getCard(id);
+    if (card && isLeft(card)) await board.trashCard(id);
+  }
+}

@@ -1,0 +1,17 @@
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+
+const TITLE = "Client Feedback";
+const ID = "client-feedback";
+
+/** Two cards at one moment would make a column each. */
+const boards = new KeyedQueue();
+
+/** The column for what clients ask for. */
+export function ensureFeedbackColumn(board: BoardStore): Promise<string> {
+  return boards.run(board.slug, async () => {
+    const columns = await board.getColumns();
+    const known = columns.find(({ id, title }) => title === TITLE || id === ID);
+    return (known ?? (await board.addColumn(TITLE, columns.length))).id;
+  });
+}

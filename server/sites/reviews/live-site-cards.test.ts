@@ -1,0 +1,54 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, expect, it } from "vitest";
+import { notesData } from "../../../common/design-link.js";
+import { getDefaultWorktreeDir } from "../../store/paths.js";
+import { openLiveSite } from "../updates/updates.fixture.js";
+import { threadsToCard } from "./threads-to-card.js";
+
+let site: Awaited<ReturnType<typeof openLiveSite>>;
+beforeEach(async () => {
+  site = await openLiveSite({ "index.html": "<h1>Acme</h1>" });
+  await site.ctx.registry.add("", "Shop");
+});
+
+/** A request on the review site "r1", from a page whose address its sender made. */
+function request(page_url: string) {
+  const designCardId = "site:r1";
+  const body = "Open on Sundays";
+  const id = site.cloud.reviews.write({ project_slug: "shop", design_card_id: designCardId, body, page_url });
+  return { projectSlug: "shop", clientSlug: "acme", designCardId, version: 1, threadIds: [id] };
+}
+
+it("a request on a live site becomes a card with the site's pages, also after a killed try", async () => {
+  site.cloud.reviews.sites = [
+    { id: "r1", name: "Acme", enabled: 1, token: "t", target_host: "www.acme.example" },
+  ];
+  const threads = request("https://acme.example/hours");
+  const board = await site.ctx.getBoardManager(site.slug);
+  const title = "Site change (Acme, www.acme.example/hours): Open on Sundays";
+  const left = await board.createCard({
+    ...{ title, prompt: "Not ready.", columnId: "backlog", isolation: "worktree", baseRef: "dna-base" },
+  });
+
+  const answers = await Promise.all([threadsToCard(site.ctx, threads), threadsToCard(site.ctx, threads)]);
+  const [made, again] = answers.sort((a, b) => Number(a.deduped) - Number(b.deduped));
+  expect(made).toMatchObject({ slug: site.slug, deduped: false });
+  expect(again).toEqual({ ...made, deduped: true });
+  const card = await board.getCard(made.cardId);
+  expect(card).toMatchObject({
+    ...{ title, siteId: site.site.id, dangerouslySkipPermissions: false },
+    prompt: expect.stringContaining("> Open on Sundays"),
+  });
+  expect(notesData(card?.notes)).toMatchObject({ reviewThreadIds: threads.threadIds });
+  const pages = join(getDefaultWorktreeDir(), made.cardId, "output", card?.dnaOutputSlug ?? "");
+  expect(await readFile(join(pages, "index.html"), "utf8")).toBe("<h1>Acme</h1>");
+  expect((await board.getCard(left.id))?.columnId).toBe("trash");
+});
+
+it("the address of a request never chooses whose site is changed", async () => {
+  const made = await threadsToCard(site.ctx, request("https://acme.example/"));
+  expect(made.slug).toBe("shop");
+  const card = await (await site.ctx.getBoardManager("shop")).getCard(made.cardId);
+  expect(card).toMatchObject({ title: "Site change (acme.example/): Open on Sundays", skills: [] });
+});

@@ -1,0 +1,48 @@
+import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slugs.js";
+import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
+import { threadComments } from "../../../common/reviews/threads.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { logFailure } from "../../lib/log.js";
+import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { recordDesignRevision } from "../repo/record-revision.js";
+import { commentsOf, type ReviewedVersion, type ReviewStatus, setCommentStatus } from "./review-cloud.js";
+
+export interface ThreadStatus extends ReviewedVersion {
+  id: string;
+  status: ReviewStatus;
+}
+
+/** What clients wanted changed is kept for later designs. The user doesn't wait for that: others may be publishing. */
+export async function resolveThread(ctx: AgentsContext, thread: ThreadStatus): Promise<unknown> {
+  const { id, status, designCardId } = thread;
+  const answer = await setCommentStatus(requireCloudConnection(ctx), id, status);
+  if (status === "resolved" && !isLiveSiteRequest(designCardId)) {
+    void recordThread(ctx, thread).catch((error: unknown) => {
+      logFailure("dna-git", "thread mutation record failed", error);
+    });
+  }
+  return answer;
+}
+
+async function recordThread(
+  ctx: AgentsContext,
+  { id, designCardId, version, ...thread }: ThreadStatus,
+): Promise<void> {
+  const projectSlug = await slugOf(ctx, thread.projectSlug);
+  if ((await ctx.registry.get(projectSlug))?.name !== DESIGN_DNA_PROJECT_NAME) return;
+  const card = await (await ctx.getBoardManager(projectSlug)).getCard(designCardId);
+  if (!card) return;
+  const comments = await commentsOf(requireCloudConnection(ctx), { projectSlug, designCardId, version });
+  const written = threadComments(comments, [id]);
+  const byClient = written.filter(({ author_kind }) => author_kind === "client");
+  await recordDesignRevision({
+    clientSlug: card.previewClientSlug || clientSlugFromTitle(card.title),
+    designSlug: designRepoSlug(card.title, card.id),
+    feedbackId: id,
+    feedbackBody: (byClient.length > 0 ? byClient : written).map(({ body }) => body).join("\n"),
+    designTitle: card.previewTitle || card.title,
+    version,
+  });
+}

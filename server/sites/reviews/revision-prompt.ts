@@ -1,0 +1,26 @@
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { QUOTE_RULE } from "../../../common/reviews/prompt-text.js";
+import { numberedThreads } from "./thread-lines.js";
+
+interface ReviewedVersion {
+  version: number;
+  comments: readonly ReviewComment[];
+}
+
+/** What the agent of a design is told when the user has chosen what to apply. */
+export function reviewCommentsPrompt({ version, comments }: ReviewedVersion): string {
+  const threads = new Map<string, ReviewComment[]>();
+  for (const comment of comments) {
+    const key = comment.thread_root_id ?? comment.id;
+    threads.set(key, [...(threads.get(key) ?? []), comment]);
+  }
+  return [
+    `A client reviewed v${version} of this design and left the review comments below.`,
+    "Apply the requested changes to the design files in `output/`. Do not republish; the operator will review and publish.",
+    QUOTE_RULE,
+    "",
+    ...numberedThreads([...threads.values()]),
+  ]
+    .join("\n")
+    .trimEnd();
+}

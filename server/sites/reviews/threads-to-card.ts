@@ -1,0 +1,204 @@
+import type { Card } from "../../../common/records/board.js";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { DeployedSite } from "../../../common/records/deployed-site.js";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
+import { threadComments } from "../../../common/reviews/threads.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
+import type { SitesContext } from "../context.js";
+import { ensureDesignDnaProject } from "../designs/design-project.js";
+import { deployedSiteForHost } from "../registry/site-for-host.js";
+import { createSiteUpdateCard } from "../updates/create-update-card.js";
+import { siteUpdatePrompt } from "../updates/update-prompt.js";
+import { type CardText, feedbackThreadsCardText, siteChangeCardText } from "./card-texts.js";
+import { type Conversion, openConversion } from "./conversion.js";
+import { designCardSettings } from "./design-card-settings.js";
+import {
+  findFeedbackCard,
+  type ReviewThreads,
+  threadNotes,
+  threadsKey,
+  trashHalfMadeCards,
+} from "./feedback-card.js";
+import { reviewSiteLink } from "./review-sites.js";
+import type { Thread } from "./thread-lines.js";
+
+export interface FeedbackCard {
+  cardId: string;
+  slug: string;
+  /** It was there before. */
+  deduped: boolean;
+}
+
+interface Work {
+  text: CardText;
+  /** The live site whose pages the card gets. */
+  site: DeployedSite | null;
+}
+
+/** By board and threads: whoever asks for the same card meanwhile waits for it. */
+const conversions = new KeyedQueue();
+/** The cards that this server has made, which a list from before lacks. */
+const made = new Map<string, string>();
+
+export function forgetFeedbackCards(): void {
+  made.clear();
+}
+
+/** Makes the one card for these threads, or finds it. */
+export async function threadsToCard(
+  ctx: SitesContext,
+  asked: ReviewThreads,
+  conversion: Conversion = openConversion(ctx),
+): Promise<FeedbackCard & { threadCount: number }> {
+  const comments = await conversion.comments(asked);
+  const found = new Map(
+    asked.threadIds.map((id): [string, ReviewComment[]] => [id, threadComments(comments, [id])]),
+  );
+  const threadIds = [...found.keys()].filter((id) => found.get(id)?.length);
+  if (threadIds.length === 0) throw new RpcError("NOT_FOUND", "Review thread(s) not found.");
+  const threads = { ...asked, projectSlug: await slugOf(ctx, asked.projectSlug), threadIds };
+  const { text, site } = await describeWork(ctx, threads, [...found.values()], conversion);
+  const slug = site
+    ? await ensureDesignDnaProject(ctx.registry)
+    : await ctx.registry.resolveSlug(asked.projectSlug);
+  if (!slug) {
+    const sentence = `Join the project ${asked.projectSlug} from All Projects to make tasks from its requests.`;
+    throw new RpcError("PRECONDITION_FAILED", sentence);
+  }
+
+  const key = `${slug} ${threadsKey(threadIds)}`;
+  return conversions.run(key, async () => {
+    const cards = await conversion.cards(slug);
+    const board = await ctx.getBoardManager(slug);
+    const known =
+      (await stillThere(board, made.get(key))) ?? (await findFeedbackCard(board, cards, { threads, text }));
+    const result = { slug, threadCount: threadIds.length };
+    if (known) return { ...result, cardId: known, deduped: true };
+    if (site) await trashHalfMadeCards(board, cards, text);
+    const place = { board, cards, columnId: await conversion.column(board) };
+    const cardId = site
+      ? await addSiteCard(ctx, place, site, threads, text)
+      : await addCard(place, threads, text);
+    made.set(key, cardId);
+    return { ...result, cardId, deduped: false };
+  });
+}
+
+async function stillThere(board: BoardStore, cardId: string | undefined): Promise<string | null> {
+  const card = cardId ? await board.getCard(cardId) : null;
+  return card && card.columnId !== TRASH_COLUMN ? card.id : null;
+}
+
+async function describeWork(
+  ctx: SitesContext,
+  { clientSlug, designCardId, version }: ReviewThreads,
+  threads: readonly Thread[],
+  conversion: Conversion,
+): Promise<Work> {
+  const base = orgReviewBaseUrl(ctx.config);
+  const siteId = liveSiteIdOf(designCardId);
+  if (siteId === null) {
+    const reviewUrl = base && `${base}/${encodeURIComponent(clientSlug)}/v${version}`;
+    return { text: feedbackThreadsCardText({ clientSlug, version, threads, reviewUrl }), site: null };
+  }
+  const reviewed = (await conversion.reviewSites())?.find(({ id }) => id === siteId);
+  const host = reviewed?.target_host || hostOf(threads.flat()[0]) || siteId;
+  const reviewUrl = base && reviewed?.enabled ? reviewSiteLink(base, reviewed.token) : undefined;
+  return {
+    text: siteChangeCardText({ site: { name: reviewed?.name || host, host }, threads, reviewUrl }),
+    // The address of a comment was made by its sender, and must not choose whose website is changed.
+    site: reviewed?.target_host
+      ? deployedSiteForHost(await conversion.deployedSites(), reviewed.target_host)
+      : null,
+  };
+}
+
+function hostOf(comment: ReviewComment | undefined): string {
+  return /^https?:\/\/([^/?#]*)/i.exec(comment?.page_url ?? "")?.[1] ?? "";
+}
+
+/** A board as it was read, and its column for clients' requests. */
+interface Place {
+  board: BoardStore;
+  cards: readonly Readonly<Card>[];
+  columnId: string;
+}
+
+async function addSiteCard(
+  ctx: SitesContext,
+  { board, columnId }: Place,
+  site: DeployedSite,
+  threads: ReviewThreads,
+  { title, body }: CardText,
+): Promise<string> {
+  const { card } = await createSiteUpdateCard(ctx, board.slug, site, {
+    title,
+    prompt: (outputSlug) => siteUpdatePrompt(site, body, [], outputSlug),
+    columnId,
+    notes: threadNotes(threads),
+    dangerouslySkipPermissions: false,
+  });
+  return card.id;
+}
+
+async function addCard(
+  { board, cards, columnId }: Place,
+  threads: ReviewThreads,
+  { title, body }: CardText,
+): Promise<string> {
+  const getCard = async (id: string) => cards.find((card) => card.id === id) ?? board.getCard(id);
+  const { id } = await board.createCard({
+    columnId,
+    title,
+    prompt: body,
+    isolation: "worktree",
+    baseRef: "main",
+    autoReview: false,
+    // Strangers wrote the prompt. The user may turn it on after reading.
+    dangerouslySkipPermissions: false,
+    ...(await designCardSettings(threads.designCardId, { getCard })),
+  });
+  try {
+    await board.updateCard(id, { notes: threadNotes(threads) });
+  } catch (error) {
+    // Without them nobody would close the client's request with the card.
+    await board.trashCard(id).catch((failure: unknown) => {
+      logFailure("review", `the card ${id} stays without its threads`, failure);
+    });
+    throw error;
+  }
+  return id;
+}
+
+export type ThreadToConvert = Omit<ReviewThreads, "threadIds"> & { threadId: string };
+
+/** Makes one card for the threads of each version of a design, and of each live site. */
+export async function convertThreads(
+  ctx: SitesContext,
+  { threads }: { threads: readonly ThreadToConvert[] },
+): Promise<{ cards: FeedbackCard[]; groupCount: number }> {
+  const groups = new Map<string, ReviewThreads & { threadIds: string[] }>();
+  for (const { threadId, ...version } of threads) {
+    const key = `${version.projectSlug}::${version.designCardId}::${version.version}`;
+    const group = groups.get(key) ?? { ...version, threadIds: [] };
+    groups.set(key, group);
+    if (!group.threadIds.includes(threadId)) group.threadIds.push(threadId);
+  }
+  const conversion = openConversion(ctx);
+  const cards: FeedbackCard[] = [];
+  const list = [...groups.values()];
+  for (const [index, group] of list.entries()) {
+    const next = list[index + 1];
+    // Read while this card is made. Whether that failed is asked when its turn comes.
+    if (next) conversion.comments(next).catch(() => undefined);
+    const { cardId, slug, deduped } = await threadsToCard(ctx, group, conversion);
+    cards.push({ cardId, slug, deduped });
+  }
+  return { cards, groupCount: groups.size };
+}

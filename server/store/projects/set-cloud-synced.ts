@@ -1,0 +1,11 @@
+import type { StoreContext } from "../context.js";
+
+/** From here on the project has its board in the team cloud, or on this machine. */
+export async function setCloudSynced(
+  ctx: Pick<StoreContext, "registry" | "evictBoardManager">,
+  slug: string,
+  cloudSynced: boolean,
+): Promise<void> {
+  await ctx.registry.updateMeta(slug, { cloudSynced });
+  await ctx.evictBoardManager(slug);
+}

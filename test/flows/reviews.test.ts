@@ -1,0 +1,159 @@
+import { createTRPCClient, httpLink } from "@trpc/client";
+import type { Page } from "playwright-core";
+import { expect, it, vi } from "vitest";
+import type { AppRouter } from "../../server/api/app-router.js";
+import {
+  makeRepo,
+  openPage,
+  openPlace,
+  openTeamCloud,
+  type PageOptions,
+  runProgram,
+  startServer,
+  type TeamCloud,
+} from "../bench/index.js";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+
+async function openReviews({ hasLinks = true, hasCloud = true } = {}) {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  const cloudflare = { configured: true, config: { reviewBaseUrl: "https://review.test" }, secrets: {} };
+  cloud.orgConnections = { upstream: "live", connections: hasLinks ? { cloudflare } : {} };
+  if (hasCloud) {
+    const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+    await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  }
+  const { url } = await startServer(place);
+  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  return { place, cloud, url, api };
+}
+
+async function openTab(url: string, options: PageOptions = {}): Promise<Page> {
+  const page = await openPage(url, { expectErrors: [/4\d\d|5\d\d/], ...options });
+  await page.evaluate(() => localStorage.setItem("voxbury:appMode", "sites"));
+  await page.reload();
+  await button(page, /^Reviews/).click();
+  return page;
+}
+
+const write = (cloud: TeamCloud, body: string, more = {}) =>
+  cloud.reviews.write({
+    project_slug: "shop",
+    design_card_id: "d1",
+    page_url: "https://acme.test/",
+    body,
+    ...more,
+  });
+
+const statusOf = (cloud: TeamCloud, id: string) =>
+  cloud.reviews.comments.find((row) => row.id === id)?.status;
+
+it("makes one card of a request, and closes both together", async () => {
+  const { place, cloud, url, api } = await openReviews();
+  await runProgram(place, ["add", await makeRepo({ place }), "-n", "Shop"]);
+  const id = write(cloud, "Use this logo");
+  const page = await openTab(url);
+  await button(page, "Reviews 1").waitFor();
+  const other = await openTab(url, { beside: page });
+  await Promise.all([page, other].map((window) => button(window, "Convert to task").dblclick()));
+  await page.getByText("Client feedback (acme v1): Use this logo").click();
+  await button(page, "Mark resolved").click();
+  await eventually(() => statusOf(cloud, id)).toBe("resolved");
+  const cards = await api.board.getCards.query({ slug: "shop" });
+  expect(cards.map(({ title }) => title)).toEqual(["Client feedback (acme v1): Use this logo"]);
+});
+
+it("closes several requests by keyboard, and keeps the one that failed", async () => {
+  const { cloud, url } = await openReviews();
+  const ids = ["A", "B", "C", "D", "E"].map((body) => write(cloud, `Words ${body}`));
+  const page = await openTab(url);
+  await page.getByText("Words E").waitFor();
+  cloud.replace(`PATCH /api/review-comments/${ids[2] ?? ""}`, { status: 500, json: { error: "Busy" } });
+  await page.getByLabel(/^Select all on/).focus();
+  await page.keyboard.press("Space");
+  await page.getByText("5 comments selected").waitFor();
+  await button(page, "Close 5").focus();
+  await page.keyboard.press("Enter");
+  await page.getByText("Close 5 comments without replying?").waitFor();
+  await button(page, "Close comments").press("Enter");
+  await page.getByText(`Closed 4, but 1 could not be closed (${ids[2]}). They are still open.`).waitFor();
+  await page.getByText("1 comment selected").waitFor();
+  expect(ids.map((id) => statusOf(cloud, id))).toEqual([
+    "resolved",
+    "resolved",
+    "active",
+    "resolved",
+    "resolved",
+  ]);
+});
+
+it("sends a reply once, also when the request can't be closed then", async () => {
+  const { cloud, url } = await openReviews();
+  const id = write(cloud, "Blue");
+  const page = await openTab(url);
+  await button(page, "Reply").click();
+  await page.keyboard.type("We will");
+  // What is typed survives a look elsewhere.
+  await button(page, "Site").click();
+  await button(page, /^Reviews/).click();
+  const field = page.getByPlaceholder("Reply to Anna…");
+  expect(await field.inputValue()).toBe("We will");
+  const restore = cloud.replace("PATCH /api/review-comments/*", { status: 500, json: { error: "Busy" } });
+  await button(page, "Send & close").click();
+  await page.getByText("Reply sent, but not closed: Busy").waitFor();
+  await field.waitFor({ state: "detached" });
+  restore();
+  await button(page, "Close").click();
+  await eventually(() => statusOf(cloud, id)).toBe("resolved");
+  expect(cloud.requestsTo("POST /api/review-comments")).toHaveLength(1);
+});
+
+it("makes a link with its project, and never gives out a dead one", async () => {
+  const { cloud, url, api } = await openReviews();
+  const page = await openTab(url, { permissions: ["clipboard-read", "clipboard-write"] });
+  await page.getByLabel("Site address").fill("shop.example");
+  await button(page, "New project").click();
+  expect(await page.getByLabel("Project name").inputValue()).toBe("shop");
+  await page.getByLabel("Project name").press("Enter");
+  await page.getByText("Review link and project shop created.").waitFor();
+  expect(await api.project.list.query()).toMatchObject([{ slug: "shop", cloudSynced: true }]);
+  const copied = async () => {
+    await button(page, /^Copy link|Copied$/).click();
+    return page.evaluate(() => navigator.clipboard.readText());
+  };
+  const linkOf = () => `https://review.test/site/${cloud.reviews.sites?.[0]?.token}`;
+  expect(await copied()).toBe(linkOf());
+
+  // The rotation is done, but neither its answer nor the next list arrives.
+  const old = linkOf();
+  cloud.handle("POST /api/review-sites/*/rotate", () => {
+    Object.assign(cloud.reviews.sites?.[0] ?? {}, { token: "new" });
+    return { drop: true };
+  });
+  const restore = cloud.replace("GET /api/review-sites", { status: 500, json: { error: "Busy" } });
+  await button(page, "Rotate link").click();
+  await button(page, "Rotate").click();
+  await page.getByText("Could not load live sites. Busy").waitFor();
+  expect(await button(page, /^Copy link|Copied$/).isDisabled()).toBe(true);
+  restore();
+  await button(page, "Try again").click();
+  await eventually(() => button(page, /^Copy link|Copied$/).isEnabled()).toBe(true);
+  expect(await copied()).toBe(linkOf());
+  expect(linkOf()).not.toBe(old);
+});
+
+it("has requests without links, and says what is missing without a team cloud", async () => {
+  const { cloud, url } = await openReviews({ hasLinks: false });
+  write(cloud, "Blue");
+  const page = await openTab(url);
+  await page.getByText("Blue").waitFor();
+  expect(await page.getByText("Review links").count()).toBe(0);
+
+  const alone = await openReviews({ hasCloud: false });
+  const other = await openTab(alone.url);
+  await other.getByText("Cloud sync is not configured.").first().waitFor();
+});

@@ -1,0 +1,92 @@
+import type { ReviewSite } from "../../../common/reviews/site.js";
+import { counted } from "../../kit/counted.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { onceAtATime } from "../../shell/under-way.js";
+import { refreshReviews } from "./request-actions.js";
+
+/** When each site's link was changed last, or was meant to be: an answer can get lost. Infinity while it is. */
+const changedAt = new KeptState<Record<string, number | undefined>>({});
+
+/**
+ * The link that a customer can be given. Null until the list was read after the last change: the one before may be
+ * dead.
+ */
+export function useGoodLink({ id, link }: ReviewSite, listedAt: number): string | null {
+  const changed = useKeptState(changedAt, (all) => all[id] ?? 0);
+  return listedAt > changed ? link : null;
+}
+
+export const changingOf = (id: string) => `review link ${id}`;
+
+export interface LinkChange {
+  question?: { text: string; title: string; confirmLabel: string };
+  send: () => Promise<unknown>;
+  done: string;
+}
+
+/** What can be done with a site's link. */
+export function linkChanges({ id, name, open_count, resolved_count }: ReviewSite) {
+  const requests = counted(open_count + resolved_count, "request");
+  const ask = (title: string, confirmLabel: string, text: string) => ({ title, confirmLabel, text });
+  return {
+    disable: {
+      question: ask(
+        "Disable link",
+        "Disable",
+        `Turn off the review link for ${name}? The customer cannot open it or send requests until it is turned back on.`,
+      ),
+      send: () => server.reviewSites.update.mutate({ id, enabled: false }, longCall),
+      done: "Link turned off.",
+    },
+    enable: {
+      send: () => server.reviewSites.update.mutate({ id, enabled: true }, longCall),
+      done: "Link turned on.",
+    },
+    rotate: {
+      question: ask(
+        "Rotate link",
+        "Rotate",
+        `Make a new review link for ${name}? The old link stops working at once, so send the customer the new one.`,
+      ),
+      send: () => server.reviewSites.rotate.mutate({ id }, longCall),
+      done: "New link made. Copy it for the customer.",
+    },
+    remove: {
+      question: ask(
+        "Delete link",
+        "Delete",
+        `Delete ${name}? This removes the review link and its ${requests}. The customer's link stops working. This cannot be undone.`,
+      ),
+      send: () => server.reviewSites.delete.mutate({ id }, longCall),
+      done: `Deleted ${name}.`,
+    },
+  } satisfies Record<string, LinkChange>;
+}
+
+export async function changeLink(id: string, { question, send, done }: LinkChange): Promise<void> {
+  if (question) {
+    const { text, ...options } = question;
+    if (!(await confirmDialog(text, { ...options, danger: true }))) return;
+  }
+  await onceAtATime(changingOf(id), async () => {
+    changedAt.change({ [id]: Number.POSITIVE_INFINITY });
+    let failure: string | null = null;
+    try {
+      await send();
+    } catch (error) {
+      failure = errorSentence(error, "Couldn't change the link");
+    }
+    changedAt.change({ [id]: Date.now() });
+    // After a failure too: the team cloud may have done it.
+    await refreshReviews();
+    if (failure === null) showToast(done, "success");
+    else showToast(failure, "error");
+  });
+}
+
+export const refreshSites = () => pageCache.reviewSites.list.invalidate();

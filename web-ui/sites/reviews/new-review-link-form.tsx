@@ -1,0 +1,77 @@
+import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
+import { Field } from "../../kit/field.js";
+import { Input } from "../../kit/input.js";
+import { rpc } from "../../kit/rpc.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { changeNewLink, createLink, isComplete, useNewLink } from "./new-link.js";
+
+/** Makes the address under which a client reviews their website. */
+export function NewReviewLinkForm() {
+  const link = useNewLink();
+  const projects = rpc.project.list.useQuery();
+  const shared = (projects.data ?? [])
+    .filter(({ cloudSynced }) => cloudSynced)
+    .map(({ id, name }) => ({ value: id, label: name }))
+    .sort((a, b) => a.label.localeCompare(b.label));
+  const { isNewProject, isBusy } = link;
+  return (
+    <form
+      aria-labelledby="new-review-link"
+      onSubmit={(event) => {
+        event.preventDefault();
+        createLink();
+      }}
+      className="flex flex-col gap-3 rounded-card border border-hairline bg-surface-1 p-4"
+    >
+      <h4 id="new-review-link" className="font-medium">
+        New review link
+      </h4>
+      <div className="grid grid-cols-[repeat(auto-fit,minmax(min(14rem,100%),1fr))] gap-3">
+        <Field label="Site address">
+          <Input
+            value={link.url}
+            placeholder="https://www.example.com"
+            autoCapitalize="none"
+            spellCheck={false}
+            onChange={({ target }) => changeNewLink({ url: target.value })}
+          />
+        </Field>
+        <Field label="Site name">
+          <Input
+            value={link.name}
+            placeholder="Name (optional)"
+            onChange={({ target }) => changeNewLink({ name: target.value })}
+          />
+        </Field>
+        {isNewProject ? (
+          <Field label="Project name">
+            <Input
+              value={link.projectName}
+              placeholder="New project name"
+              onChange={({ target }) => changeNewLink({ typedProjectName: target.value })}
+            />
+          </Field>
+        ) : (
+          <Field label="Project">
+            <Select
+              value={link.projectId}
+              onChange={({ target }) => changeNewLink({ projectId: target.value })}
+            >
+              {optionsOf([{ value: "", label: "Choose a project" }, ...shared])}
+            </Select>
+          </Field>
+        )}
+      </div>
+      <Failure>{link.failure}</Failure>
+      <div className="flex flex-wrap gap-2">
+        <Button type="submit" variant="primary" disabled={!isComplete(link) || isBusy}>
+          {isBusy ? "Creating…" : "Create link"}
+        </Button>
+        <Button type="button" variant="ghost" onClick={() => changeNewLink({ isNewProject: !isNewProject })}>
+          {isNewProject ? "Choose a project" : "New project"}
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,166 @@
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { offerFolderTrust } from "../../shell/refusal.js";
+import { sendText } from "../../shell/send-text.js";
+import { onceAtATime } from "../../shell/under-way.js";
+import { keepUnsentText, unsentText } from "../../shell/unsent-text.js";
+import { openBoardCard } from "../../shell/window-events.js";
+import { clientKeyOf, closingSummary, mergingSummary } from "./inbox-rules.js";
+import { inbox, select } from "./inbox-state.js";
+
+/** All of this goes on when the user has left the screen, and tells then, too, what came of it. */
+
+export const workOn = (id: string) => `review request ${id} `;
+export const convertingOf = (id: string) => `review convert ${id}`;
+export const CLOSING = "review bulk close";
+export const MERGING = "review bulk merge";
+
+/** Between two requests of a bulk close, for the sake of the team cloud. */
+const PAUSE_MS = 120;
+
+export const replyPlace = (id: string) => `review request reply ${id}`;
+
+const refreshRequests = () => pageCache.review.invalidate();
+
+const threadOf = (request: ReviewComment) => ({
+  projectSlug: request.project_slug,
+  clientSlug: clientKeyOf(request),
+  designCardId: request.design_card_id,
+  version: request.version,
+});
+
+export type Reply = "send" | "send-close" | "noted";
+
+/** Sends a reply, and may close the request with it. What has arrived is never sent a second time. */
+export function replyTo(request: ReviewComment, kind: Reply): void {
+  const { id, page_url: pageUrl } = request;
+  const place = replyPlace(id);
+  const typed = kind === "noted" ? "Noted" : unsentText(place);
+  void onceAtATime(workOn(id) + kind, async () => {
+    let hasArrived = false;
+    await sendText({
+      ...{ name: place, place, typed, failure: "Couldn't send that" },
+      async send(body) {
+        await server.review.reply.mutate({ ...threadOf(request), body, threadRootId: id, pageUrl }, longCall);
+        hasArrived = true;
+      },
+    });
+    if (!hasArrived) return;
+    if (kind === "send") showToast("Reply sent.", "success");
+    else await closeAfterReply(id);
+    if (inbox.get().replyTo === id && !unsentText(place)) inbox.change({ replyTo: null });
+    await refreshRequests();
+  });
+}
+
+async function closeAfterReply(id: string): Promise<void> {
+  try {
+    await server.review.resolve.mutate({ id, status: "resolved" }, longCall);
+    showToast("Replied and closed.", "success");
+  } catch (error) {
+    showToast(`Reply sent, but not closed: ${errorSentence(error)}`, "error");
+  }
+}
+
+export function setRequestStatus({ id }: ReviewComment, status: ReviewComment["status"]): void {
+  void onceAtATime(workOn(id) + status, async () => {
+    try {
+      await server.review.resolve.mutate({ id, status }, longCall);
+      showToast(status === "resolved" ? "Closed." : "Reopened.", "success");
+      await refreshRequests();
+    } catch (error) {
+      showToast(errorSentence(error, "Couldn't change that"), "error");
+    }
+  });
+}
+
+/** After a removal. */
+export async function forgetRequest(id: string): Promise<void> {
+  select([id], false);
+  keepUnsentText(replyPlace(id), "");
+  if (inbox.get().replyTo === id) inbox.change({ replyTo: null });
+  await refreshReviews();
+}
+
+export async function refreshReviews(): Promise<void> {
+  await Promise.all([pageCache.review.invalidate(), pageCache.reviewSites.invalidate()]);
+}
+
+interface MadeCard {
+  slug: string;
+  cardId: string;
+}
+
+/** Opens a card only for somebody who still stands where they asked for it: it may have taken minutes. */
+function openMadeCard({ slug, cardId }: MadeCard, text: string, isShown: () => boolean): void {
+  const open = () => openBoardCard(slug, cardId);
+  if (!isShown()) {
+    showToast(text, "success", { sticky: true, actions: [{ label: "Open the task", run: open }] });
+    return;
+  }
+  showToast(text, "success");
+  open();
+}
+
+export function convertRequest(request: ReviewComment, isShown: () => boolean): void {
+  const { id } = request;
+  void onceAtATime(convertingOf(id), async () => {
+    try {
+      const input = { ...threadOf(request), threadId: id };
+      const card = await server.review.convertToCard.mutate(input, longCall);
+      const known = isShown() ? "Already a task — opening it." : "Already a task.";
+      const text = card.deduped ? known : "Task created on the board.";
+      openMadeCard(card, text, isShown);
+    } catch (error) {
+      showToast(errorSentence(error, "Couldn't convert to a task"), "error");
+      offerFolderTrust(error);
+    }
+  });
+}
+
+export function mergeRequests(requests: readonly ReviewComment[], isShown: () => boolean): void {
+  if (requests.length === 0) return;
+  void onceAtATime(MERGING, async () => {
+    try {
+      const threads = requests.map((request) => ({ ...threadOf(request), threadId: request.id }));
+      const { cards } = await server.review.convertThreadsToCard.mutate({ threads }, longCall);
+      select(
+        requests.map(({ id }) => id),
+        false,
+      );
+      const [first] = cards;
+      if (first) openMadeCard(first, mergingSummary(cards), isShown);
+    } catch (error) {
+      showToast(errorSentence(error, "Couldn't merge into a task"), "error");
+      offerFolderTrust(error);
+    }
+  });
+}
+
+export async function closeRequests(asked: readonly string[]): Promise<void> {
+  const comments = `${asked.length} comment${asked.length === 1 ? "" : "s"}`;
+  const question = `Close ${comments} without replying?\n\nThe client sees them closed with no answer. Reopening is one at a time.`;
+  if (!(await confirmDialog(question, { confirmLabel: "Close comments", danger: true }))) return;
+  await onceAtATime(CLOSING, async () => {
+    // A colleague may have closed some of them while the question stood there.
+    const ids = asked.filter((id) => inbox.get().selected.has(id));
+    const failures: { id: string; sentence: string }[] = [];
+    for (const [index, id] of ids.entries()) {
+      if (index > 0) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      try {
+        await server.review.resolve.mutate({ id, status: "resolved" }, longCall);
+        select([id], false);
+      } catch (error) {
+        failures.push({ id, sentence: errorSentence(error) });
+      }
+    }
+    if (ids.length === 0) return;
+    const { text, tone } = closingSummary(ids.length - failures.length, failures);
+    showToast(text, tone);
+    await refreshRequests();
+  });
+}

@@ -1,0 +1,74 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import { Icon } from "../../kit/icon.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import type { RequestGroup } from "./inbox-rules.js";
+import { inbox, select, toggleGroup } from "./inbox-state.js";
+
+interface RequestGroupSectionProps {
+  group: RequestGroup;
+  children: ReactNode;
+}
+
+/** The requests that one client left on one page. */
+export function RequestGroupSection({ group, children }: RequestGroupSectionProps) {
+  const { key, title, pageLabel, pageUrl, requests } = group;
+  const ids = requests.flatMap(({ id }) => id || []);
+  const isCollapsed = useKeptState(inbox, ({ collapsed }) => collapsed.has(key));
+  const selectedCount = useKeptState(inbox, ({ selected }) => ids.filter((id) => selected.has(id)).length);
+  const areAll = ids.length > 0 && selectedCount === ids.length;
+  return (
+    <section aria-label={title}>
+      <h4 className="flex min-h-9 items-center gap-3 border-b border-hairline">
+        <MixedCheckbox
+          label={`Select all on ${pageLabel}`}
+          isChecked={areAll}
+          isMixed={selectedCount > 0 && !areAll}
+          isDisabled={ids.length === 0}
+          onToggle={() => select(ids, !areAll)}
+        />
+        <button
+          type="button"
+          aria-expanded={!isCollapsed}
+          title={pageUrl}
+          onClick={() => toggleGroup(key)}
+          className="focus-inset flex min-h-8 min-w-0 flex-1 items-center gap-2 rounded-control text-left font-medium transition-colors hover:text-accent"
+        >
+          <Icon name={isCollapsed ? "chevron-right" : "chevron-down"} className="size-3 text-muted" />
+          <span className="min-w-0 truncate">{title}</span>
+          <span className="digits shrink-0 text-label font-normal text-muted">
+            {requests.length}
+            {selectedCount > 0 && ` · ${selectedCount} selected`}
+          </span>
+        </button>
+      </h4>
+      {!isCollapsed && children}
+    </section>
+  );
+}
+
+interface MixedCheckboxProps {
+  label: string;
+  isChecked: boolean;
+  isMixed: boolean;
+  isDisabled: boolean;
+  onToggle: () => void;
+}
+
+function MixedCheckbox({ label, isChecked, isMixed, isDisabled, onToggle }: MixedCheckboxProps) {
+  const box = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (box.current) box.current.indeterminate = isMixed;
+  }, [isMixed]);
+  return (
+    <input
+      ref={box}
+      type="checkbox"
+      checked={isChecked}
+      disabled={isDisabled}
+      title={label}
+      aria-label={label}
+      onChange={onToggle}
+      className="size-4 shrink-0 accent-accent"
+    />
+  );
+}

@@ -1,0 +1,150 @@
+import { memo } from "react";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { webAddress } from "../../../common/web-address.js";
+import { Badge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { openExternalLink } from "../../kit/external-link.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
+import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
+import { reviewStatusLabel } from "../../shell/reviews/review-texts.js";
+import { useIsUnderWay, useUnderWay } from "../../shell/under-way.js";
+import { originOf } from "./inbox-rules.js";
+import { inbox, select } from "./inbox-state.js";
+import { ReplyBox } from "./reply-box.js";
+import {
+  convertingOf,
+  convertRequest,
+  forgetRequest,
+  refreshReviews,
+  replyTo,
+  setRequestStatus,
+  workOn,
+} from "./request-actions.js";
+
+interface RequestRowProps {
+  request: ReviewComment;
+  displayName: string;
+  /** Null when the design's board is not on this machine. */
+  onOpen: ((request: ReviewComment) => void) | null;
+  /** Whether the user still looks at the list. */
+  isShown: () => boolean;
+}
+
+/** There may be thousands, so each is drawn again only when it has changed itself. */
+export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
+  const { request, displayName, onOpen, isShown } = props;
+  const { id, author_name: author, status, body, files, created_at: createdAt } = request;
+  const isSelected = useKeptState(inbox, ({ selected }) => selected.has(id));
+  const isReplying = useKeptState(inbox, ({ replyTo }) => replyTo === id && id !== "");
+  const canMerge = id !== "";
+  return (
+    <div className="flex gap-3 py-3">
+      <input
+        type="checkbox"
+        checked={isSelected && canMerge}
+        disabled={!canMerge}
+        title={canMerge ? "Select comment" : "This comment has no id and cannot be merged"}
+        aria-label={canMerge ? "Select comment" : "This comment has no id and cannot be merged"}
+        data-help="reviews#merge"
+        onChange={({ target }) => select([id], target.checked)}
+        className="mt-1 size-4 shrink-0 accent-accent"
+      />
+      <div className="flex min-w-0 flex-1 flex-col gap-1">
+        <button
+          type="button"
+          disabled={!onOpen}
+          title={onOpen ? undefined : "Join this project to open the card"}
+          onClick={() => onOpen?.(request)}
+          className="focus-inset -mx-1.5 flex flex-col gap-0.5 rounded-control px-1.5 py-0.5 text-left transition-colors enabled:hover:bg-surface-2 disabled:cursor-default"
+        >
+          <span className="flex w-full min-w-0 items-center gap-2">
+            <span className="min-w-0 truncate font-medium">{author}</span>
+            <Badge tone={status === "active" ? "accent" : "neutral"}>{reviewStatusLabel(status)}</Badge>
+            <span className="digits ml-auto shrink-0 text-label text-faint">{dateOf(createdAt)}</span>
+          </span>
+          <span className="line-clamp-2 max-w-[80ch] whitespace-pre-line wrap-anywhere">{body}</span>
+          <span className="truncate text-label text-muted">{originOf(request, displayName)}</span>
+        </button>
+        <ReviewFileList files={files} onRemoved={refreshReviews} />
+        <RequestActions request={request} isShown={isShown} />
+        {isReplying && <ReplyBox request={request} />}
+      </div>
+    </div>
+  );
+});
+
+function dateOf(iso: string): string {
+  const date = new Date(iso);
+  return Number.isNaN(date.getTime()) ? "" : date.toLocaleDateString();
+}
+
+const BUSY = "Working…";
+
+function RequestActions({ request, isShown }: Pick<RequestRowProps, "request" | "isShown">) {
+  const { id, status, author_name: author } = request;
+  const isConverting = useIsUnderWay(convertingOf(id));
+  const [running] = useUnderWay(workOn(id));
+  const isReplying = useKeptState(inbox, ({ replyTo }) => replyTo === id && id !== "");
+  const preview = webAddress(request.page_url);
+  const obstacle = (verb: string) => (id ? null : `This comment has no id and cannot be ${verb}`);
+  const button = { type: "button", variant: "ghost", size: "sm" } as const;
+  return (
+    <div data-help="reviews#actions" className="-ml-2.5 flex flex-wrap items-center gap-x-0.5 gap-y-1">
+      <Button
+        {...button}
+        className="text-accent!"
+        disabled={isConverting}
+        obstacle={obstacle("converted")}
+        onClick={() => convertRequest(request, isShown)}
+      >
+        {isConverting ? "Converting…" : "Convert to task"}
+      </Button>
+      {preview && (
+        <Button {...button} title={`Open ${preview}`} onClick={() => void openExternalLink(preview)}>
+          Preview
+        </Button>
+      )}
+      <Button
+        {...button}
+        aria-expanded={isReplying}
+        obstacle={obstacle("replied to")}
+        onClick={() => inbox.change({ replyTo: isReplying ? null : id })}
+      >
+        Reply
+      </Button>
+      {status === "active" ? (
+        <>
+          <Button
+            {...button}
+            disabled={running !== undefined}
+            obstacle={obstacle("replied to")}
+            onClick={() => replyTo(request, "noted")}
+          >
+            {running === "noted" ? BUSY : "Noted & close"}
+          </Button>
+          <Button
+            {...button}
+            title="Resolve without replying"
+            disabled={running !== undefined}
+            obstacle={obstacle("closed")}
+            onClick={() => setRequestStatus(request, "resolved")}
+          >
+            {running === "resolved" ? BUSY : "Close"}
+          </Button>
+        </>
+      ) : (
+        <Button
+          {...button}
+          title="Mark it Open again"
+          disabled={running !== undefined}
+          obstacle={obstacle("reopened")}
+          onClick={() => setRequestStatus(request, "active")}
+        >
+          {running === "active" ? BUSY : "Reopen"}
+        </Button>
+      )}
+      {id && <RemoveReviewCommentButton id={id} isPin author={author} onRemoved={() => forgetRequest(id)} />}
+    </div>
+  );
+}

@@ -1,0 +1,139 @@
+import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
+import { Button } from "../../kit/button.js";
+import { useKeptFocus } from "../../kit/kept-focus.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { useKeptState } from "../../shell/kept-state.js";
+import { ReadState } from "../../shell/read-state.js";
+import {
+  displayNameOf,
+  filterRequests,
+  firstRequests,
+  groupRequests,
+  type InboxFilter,
+  type SiteNames,
+} from "./inbox-rules.js";
+import { followList, inbox } from "./inbox-state.js";
+import { RequestFilters } from "./request-filters.js";
+import { RequestGroupSection } from "./request-group.js";
+import { RequestRow } from "./request-row.js";
+import { SelectionBar } from "./selection-bar.js";
+
+export const REQUESTS_POLL_MS = 60_000;
+const ROWS_AT_ONCE = 100;
+
+const NO_REQUESTS: readonly ReviewComment[] = [];
+
+export interface ReviewsInboxProps {
+  onOpenCard: (slug: string, cardId: string) => void;
+  onOpenSite: (siteId: string) => void;
+  siteNames: SiteNames;
+}
+
+/** What clients asked for, on the live sites and the designs of all projects. */
+export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInboxProps) {
+  const filter = useKeptState(inbox, (state) => state.filter);
+  const query = useRequests(filter.status);
+  const all = query.data ?? NO_REQUESTS;
+  useEffect(() => {
+    if (query.data) followList(query.data);
+  }, [query.data]);
+  // Typing goes before drawing hundreds of rows.
+  const drawnFilter = useDeferredValue(filter);
+  const filtered = useMemo(() => filterRequests(all, drawnFilter, siteNames), [all, drawnFilter, siteNames]);
+  const isShown = useIsShown();
+  const selected = useKeptState(inbox, (state) => state.selected);
+  const element = useRef<HTMLDivElement>(null);
+  useKeptFocus(element);
+  return (
+    <div ref={element} tabIndex={-1} className="flex flex-col gap-4 outline-none">
+      <p className="max-w-[80ch] text-muted">
+        Requests from live sites and published designs across every project, grouped by the page they were
+        left on. Open one to reply, revise, or resolve, or select several and merge them into one task.
+      </p>
+      <RequestFilters filter={filter} clients={filtered.clients} pages={filtered.pages} />
+      <SelectionBar requests={filtered.requests.filter(({ id }) => selected.has(id))} isShown={isShown} />
+      <ReadState
+        query={query}
+        waiting="Loading requests…"
+        failure={(sentence) => `Could not load requests. ${sentence}`}
+      >
+        {() =>
+          filtered.requests.length === 0 ? (
+            <p className="py-10 text-center text-muted">
+              {all.length === 0 && filter.status === "active"
+                ? "No open requests right now."
+                : "No requests match these filters."}
+            </p>
+          ) : (
+            <RequestList
+              requests={filtered.requests}
+              {...{ filter: drawnFilter, siteNames, isShown, onOpenCard, onOpenSite }}
+            />
+          )
+        }
+      </ReadState>
+    </div>
+  );
+}
+
+function useRequests(status: InboxFilter["status"]) {
+  const input = status === "active" ? undefined : { status };
+  return rpc.review.inbox.useQuery(input, { ...cloudRead, refetchInterval: REQUESTS_POLL_MS });
+}
+
+interface RequestListProps extends ReviewsInboxProps {
+  requests: readonly ReviewComment[];
+  filter: InboxFilter;
+  isShown: () => boolean;
+}
+
+const RequestList = memo(function RequestList(props: RequestListProps) {
+  const { requests, filter, siteNames, isShown, onOpenCard, onOpenSite } = props;
+  const [count, setCount] = useState(ROWS_AT_ONCE);
+  const groups = useMemo(() => groupRequests(requests, filter, siteNames), [requests, filter, siteNames]);
+  const projects = rpc.project.list.useQuery();
+  const joined = useMemo(
+    () => projects.data && new Set(projects.data.map(({ slug }) => slug)),
+    [projects.data],
+  );
+  const open = useMemo(
+    () => (request: ReviewComment) => {
+      const siteId = liveSiteIdOf(request.design_card_id);
+      if (siteId === null) onOpenCard(request.project_slug, request.design_card_id);
+      else onOpenSite(siteId);
+    },
+    [onOpenCard, onOpenSite],
+  );
+  const canOpen = ({ design_card_id, project_slug }: ReviewComment) =>
+    liveSiteIdOf(design_card_id) !== null || !joined || joined.has(project_slug);
+  const left = requests.length - count;
+  return (
+    <div className="flex flex-col gap-5">
+      {firstRequests(groups, count).map((group) => (
+        <RequestGroupSection key={group.key} group={group}>
+          <ul className="divide-y divide-hairline">
+            {group.requests.slice(0, group.drawn).map((request, index) => (
+              // Without an id, its place is all there is to know it by.
+              <li key={request.id || index}>
+                <RequestRow
+                  request={request}
+                  displayName={displayNameOf(request, siteNames)}
+                  onOpen={canOpen(request) ? open : null}
+                  isShown={isShown}
+                />
+              </li>
+            ))}
+          </ul>
+        </RequestGroupSection>
+      ))}
+      {left > 0 && (
+        <Button type="button" className="self-center" onClick={() => setCount(count + ROWS_AT_ONCE)}>
+          {`Show more (${left})`}
+        </Button>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,55 @@
+import { useMemo, useState } from "react";
+import { cloudRead, rpc } from "../../kit/rpc.js";
+import { NavCountBadge } from "../../shell/nav-count-badge.js";
+import { openBoardCard } from "../../shell/window-events.js";
+import { LiveSiteDetail } from "./live-site-detail.js";
+import { LiveSitesList } from "./live-sites-list.js";
+import { REQUESTS_POLL_MS, ReviewsInbox } from "./reviews-inbox.js";
+import { groupByWebsite } from "./site-rules.js";
+import { useReviewSites } from "./use-review-sites.js";
+
+/** What clients ask for, and the links under which they do. */
+export function ReviewsTab() {
+  const websites = rpc.coworker.listDeployedSites.useQuery(undefined, cloudRead).data;
+  const sites = useReviewSites().data;
+  const [openSiteId, openSite] = useState<string | null>(null);
+  const siteNames = useMemo(
+    () => new Map(sites?.sites.map(({ id, name }): [string, string] => [id, name])),
+    [sites],
+  );
+  if (openSiteId !== null) {
+    const site = sites?.sites.find(({ id }) => id === openSiteId);
+    return <LiveSiteDetail siteId={openSiteId} site={site} onBack={() => openSite(null)} />;
+  }
+  return (
+    <div className="flex max-w-[72rem] flex-col gap-8">
+      <section aria-labelledby="review-requests" className="flex flex-col gap-2">
+        <h3 id="review-requests" className="text-title">
+          Requests
+        </h3>
+        <ReviewsInbox onOpenCard={openBoardCard} onOpenSite={openSite} siteNames={siteNames} />
+      </section>
+      {sites?.enabled && (
+        <section aria-labelledby="review-links" className="flex flex-col gap-3">
+          <h3 id="review-links" data-help="reviews#live-sites" className="text-title">
+            Review links
+          </h3>
+          <LiveSitesList
+            onOpenSite={openSite}
+            groupSites={(members) => groupByWebsite(members, websites ?? [])}
+          />
+        </section>
+      )}
+    </div>
+  );
+}
+
+/** The tab's name, with how many requests are open. */
+export function ReviewsTabLabel() {
+  const requests = rpc.review.inbox.useQuery(undefined, { ...cloudRead, refetchInterval: REQUESTS_POLL_MS });
+  return (
+    <span className="inline-flex items-center gap-1.5">
+      Reviews <NavCountBadge count={requests.data?.length} />
+    </span>
+  );
+}

@@ -1,0 +1,54 @@
+import type { ReviewComment } from "../../../common/reviews/comment.js";
+import type { ReviewSite } from "../../../common/reviews/site.js";
+import type { ReviewThread } from "../../../common/reviews/threads.js";
+
+/** What a link is called at first: the first word of the site's address. Empty for no address. */
+export function projectNameOf(address: string): string {
+  const host = hostOf(/^https?:\/\//i.test(address.trim()) ? address.trim() : `https://${address.trim()}`);
+  return host.split(".")[0] ?? "";
+}
+
+/** Lower case and without "www."; empty for what is no address. */
+function hostOf(address: string): string {
+  return URL.canParse(address) ? bareHost(new URL(address).hostname) : "";
+}
+
+const bareHost = (host: string) => host.toLowerCase().replace(/^www\./, "");
+
+export interface SiteGroup {
+  key: string;
+  label: string;
+  sites: ReviewSite[];
+}
+
+interface KnownSite {
+  id: string;
+  name: string;
+  liveUrl?: string | null;
+}
+
+/** The review links under the websites that they belong to, then those that belong to none. */
+export function groupByWebsite(sites: readonly ReviewSite[], websites: readonly KnownSite[]): SiteGroup[] {
+  const groups = new Map<string, SiteGroup>();
+  const others: SiteGroup = { key: "", label: "Not linked to a site", sites: [] };
+  for (const site of sites) {
+    const host = bareHost(site.target_host);
+    const website = host && websites.find(({ liveUrl }) => liveUrl && hostOf(liveUrl) === host);
+    if (!website) {
+      others.sites.push(site);
+      continue;
+    }
+    const group = groups.get(website.id) ?? { key: website.id, label: website.name, sites: [] };
+    group.sites.push(site);
+    groups.set(website.id, group);
+  }
+  return [...groups.values(), ...(others.sites.length > 0 ? [others] : [])];
+}
+
+/** The requests on one site, in the reverse order of the answer, and their replies as they came. */
+export function groupRequestsOnSite(comments: readonly ReviewComment[]): ReviewThread[] {
+  const roots = comments.filter(({ thread_root_id }) => thread_root_id === null);
+  const threads = new Map(roots.map(({ id }): [string, ReviewComment[]] => [id, []]));
+  for (const comment of comments) threads.get(comment.thread_root_id ?? "")?.push(comment);
+  return roots.map((root) => ({ root, replies: (root.id && threads.get(root.id)) || [] })).toReversed();
+}
