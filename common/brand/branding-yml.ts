@@ -1,3 +1,4 @@
+import { oneLine } from "../one-line.js";
 import type { OrgBrand } from "../org-brand.js";
 import { findYamlSection, setYamlSectionValue, type YamlSection } from "./yaml-sections.js";
 
@@ -18,6 +19,7 @@ export function renderBrandingYml(
   if (files.emailTemplatePath) {
     setYamlSectionValue(lines, findYamlSection(lines, "email"), "template", files.emailTemplatePath);
   }
+  // Where a comment breaks off, its rest would count as YAML.
   const company = oneLine(brand.companyName) || "organization";
   return [
     `${BRANDING_YML_MARK}from the ${company} brand. Change it in Quellan, the organization's Brand page. Edits here are replaced.`,
@@ -32,9 +34,6 @@ export function noGuideText({ companyName }: Readonly<OrgBrand>): string {
   const company = oneLine(companyName);
   return `${BRANDING_YML_MARK}for ${company || "this organization"}. ${company || "This organization"} has no brand guide yet. Set one in Quellan, the organization's Brand page.\n`;
 }
-
-/** Where a comment breaks off, its rest would count as YAML. */
-const oneLine = (name: string) => name.trim().replace(/\s+/g, " ");
 
 export function renderVoiceYaml(voice: NonNullable<OrgBrand["voice"]>): string {
   const list = (key: string, items: readonly string[]) =>

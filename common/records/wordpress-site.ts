@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isObject } from "../json.js";
 
 const text = z.string().optional();
 
@@ -24,6 +25,11 @@ export const wordpressSiteSchema = z.object({
 
 export type WordpressSiteInput = z.infer<typeof wordpressSiteSchema>;
 export type WordpressSiteEntry = WordpressSiteInput & { id: string; updatedAt?: string };
+
+/** Whether a value of a stored list is a site. What else it has may be of an older kind. */
+export function isWordpressSite(value: unknown): value is WordpressSiteEntry {
+  return isObject(value) && [value.id, value.name, value.siteUrl].every((text) => typeof text === "string");
+}
 
 /** What the page gets to see. */
 export type ListedWordpressSite = Omit<WordpressSiteEntry, "password" | "wpAppPassword">;

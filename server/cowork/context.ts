@@ -63,6 +63,8 @@ export interface ClientSiteServices {
   deployDesign(request: DesignDeploy): Promise<StartedItem>;
   /** Makes a card whose worktree has the site as it is now. Nothing is left of one that could not be made. */
   createUpdateCard(site: DeployedSite, request: SiteUpdateRequest): Promise<SiteUpdateCard>;
+  /** The card of a request that a killed server had made; null where there is none, or none that can be started. */
+  takeUpCutOff(request: CutOffSiteUpdate): Promise<SiteUpdateCard | null>;
 }
 
 export interface SiteUpdateRequest {
@@ -71,6 +73,13 @@ export interface SiteUpdateRequest {
   instructions: string;
   /** Puts the client's documents into the worktree, and gives their paths there. */
   bringDocuments(worktree: string): Promise<string[]>;
+}
+
+export interface CutOffSiteUpdate extends Pick<SiteUpdateRequest, "title" | "instructions"> {
+  siteId: string;
+  /** Between them the card was made. */
+  begun: Date;
+  killed: Date;
 }
 
 export interface SiteUpdateCard {

@@ -3,6 +3,8 @@ import type { DeployedSite } from "../../common/records/deployed-site.js";
 import { requireCloudConnection } from "../store/cloud/cloud-api.js";
 import type { SitesContext } from "./context.js";
 import { deployedSites } from "./registry/deployed-sites.js";
+import { withoutLogins } from "./registry/repo-address.js";
+import type { CutOffUpdate } from "./updates/cut-off-card.js";
 
 /** What Cowork has an agent bring to WordPress. */
 interface DesignDeploy {
@@ -28,7 +30,9 @@ export function createClientSiteServices(context: () => SitesContext) {
     list,
     async listWithConnections() {
       const { withConnections } = await import("./wordpress/site-connections.js");
-      return withConnections(context().config, list());
+      const sites = await withConnections(context().config, list());
+      // Git may need a login to get there, the page does not.
+      return sites.map((site) => (site.repo ? { ...site, repo: withoutLogins(site.repo) } : site));
     },
     async ensureDeployProject() {
       const { ensureWordpressDeploysProject } = await import("./wordpress/deploy-project.js");
@@ -59,6 +63,13 @@ export function createClientSiteServices(context: () => SitesContext) {
           siteUpdatePrompt(site, instructions, await bringDocuments(worktree), outputSlug),
       });
       return { slug, card };
+    },
+    async takeUpCutOff(request: CutOffUpdate): Promise<{ slug: string; card: Readonly<Card> } | null> {
+      const { ensureDesignDnaProject } = await import("./designs/design-project.js");
+      const { takeUpCutOffCard } = await import("./updates/cut-off-card.js");
+      const slug = await ensureDesignDnaProject(context().registry);
+      const card = await takeUpCutOffCard(context(), slug, request);
+      return card && { slug, card };
     },
   };
 }

@@ -125,9 +125,11 @@ it("registers a design's site, and has two requests for it worked on at the same
     .setInputFiles({ name: "Team.pdf", mimeType: "", buffer: Buffer.from("1") });
   await form.getByText("Team.pdf").waitFor();
   await form.getByLabel("What should change?").fill("write: output/joes/index.html New team");
-  // A key too many costs nobody their request.
+  // Neither a key too many nor a reload costs anybody their request.
   await page.keyboard.press("Escape");
+  await page.reload();
   await button(page, "Update a Site").click();
+  await form.getByText("Team.pdf").waitFor();
   await button(page, "Start update").click();
   await page.getByText("Site update started. Open it in Recent Work to watch.").waitFor();
   await form.waitFor({ state: "detached" });

@@ -35,6 +35,9 @@ export function fetchEachBaseOnce(): BaseFetch {
 }
 
 const MAX_REASON_CHARACTERS = 300;
+/** Elsewhere the agent would find no pages, and invent some. */
+const SITE_NEEDS_WORKTREE =
+  "This card changes a live site, whose pages are in a worktree of the card's own. Set its isolation to Worktree, and start it again.";
 
 /** Gives the folder in which a card's agent works: the project's own, or worktrees for this card alone. */
 export async function prepareWorkspace(
@@ -53,7 +56,10 @@ async function makeWorkspace(
   fetchBase: BaseFetch,
 ): Promise<string> {
   const { project, card } = session;
-  if (card.isolation !== "worktree") return project.repoPath;
+  if (card.isolation !== "worktree") {
+    if (changesLiveSite(session)) throw new RpcError("PRECONDITION_FAILED", SITE_NEEDS_WORKTREE);
+    return project.repoPath;
+  }
   const shape = await repoShape(project.repoPath);
   const blocker = isolationBlocker(project.repoPath, shape, card.repos);
   if (blocker) throw new RpcError("PRECONDITION_FAILED", blocker);

@@ -8,6 +8,7 @@ import { createWorktree } from "../../agents/git/worktrees.js";
 import { isCardInTurn, withCard } from "../../agents/session/card-queue.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { aSession } from "../../focus/session.fixture.js";
+import { siteUpdatePrompt } from "../../sites/updates/update-prompt.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { getHistory } from "../../store/projects/task-history.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
@@ -152,6 +153,18 @@ it("duplicates a card with its choices, and gives what a chip brought to the chi
   const chipCopy = await site.call.duplicateCard({ slug, cardId: chip });
   expect(chipCopy).toMatchObject({ chipId: "seo" });
   expect(chipCopy).not.toHaveProperty("tools");
+});
+
+it("duplicates the update of a live site with its site, and a published design without", async () => {
+  const site7 = { siteId: "7", dnaOutputSlug: "acme", dnaRepoPath: "clients/acme/site" };
+  const prompt = siteUpdatePrompt({ name: "Acme" }, "New phone", [], "acme");
+  const copyOf = async (asked: string) => {
+    const cardId = await site.add("One", { prompt: asked });
+    await site.board.updateCard(cardId, site7);
+    return site.call.duplicateCard({ slug, cardId });
+  };
+  expect(await copyOf(prompt)).toMatchObject({ ...site7, prompt });
+  expect(await copyOf("Design a site")).not.toHaveProperty("siteId");
 });
 
 it("names a person responsible, and nobody", async () => {

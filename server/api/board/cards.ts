@@ -6,6 +6,7 @@ import { BACKLOG_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js
 import { slugOf } from "../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../agents/session/emulator.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { siteOfUpdate } from "../../sites/updates/update-prompt.js";
 import type { CardQuery } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
@@ -114,9 +115,11 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
   const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+  const site = siteOfUpdate(card);
   const copy = await board.createCard({
     title: `${card.title} (copy)`,
-    prompt: card.prompt,
+    // Without its site there is nothing yet that the agent could change.
+    prompt: site ? "" : card.prompt,
     columnId: BACKLOG_COLUMN,
     isolation: card.isolation,
     baseRef: card.baseRef,
@@ -134,7 +137,9 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
     teamworkTicketId: card.teamworkTicketId,
     teamworkTicketTitle: card.teamworkTicketTitle,
   });
-  return card.notes ? board.updateCard(copy.id, { notes: card.notes }) : copy;
+  const { notes, prompt } = card;
+  const more = { ...(notes && { notes }), ...(site && { ...site, prompt }) };
+  return Object.keys(more).length > 0 ? board.updateCard(copy.id, more) : copy;
 }
 
 export async function reorderCards(

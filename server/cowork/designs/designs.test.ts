@@ -77,6 +77,21 @@ it("ends a start that the last server did not live to end, and no other design",
   expect(await items.get(begun.id)).toMatchObject({ status: "handed-off" });
 });
 
+it("links an update to the card that a killed server had made for it", async () => {
+  const items = await ctx.getCoworkerStore();
+  const input = { siteId: "7", instructions: "New phone", uploadIds: [] };
+  const make = () => items.create({ type: "site-update", title: "Update Acme", input });
+  const [first, second] = [await make(), await make()];
+  const board = await ctx.getBoardManager(await ctx.newDesigns.ensureProject());
+  const made = { title: "Update Acme", prompt: "New phone", columnId: "backlog", baseRef: "" };
+  const card = await board.createCard({ ...made, isolation: "worktree" });
+  ctx.clientSites = { ...ctx.clientSites, takeUpCutOff: async () => ({ slug: "vediza-dav", card }) };
+  await repairItems(ctx, new Date(Date.now() + 1_000));
+  const links = { boardCardId: card.id, boardProjectSlug: "vediza-dav" };
+  expect(await items.get(first.id)).toMatchObject({ status: "failed", links });
+  expect((await items.get(second.id))?.links).toBeUndefined();
+});
+
 it("shows the pages that an agent has written so far", async () => {
   const output = join(worktreeDir, "a1b2", "output");
   const notReady = { ready: false, pages: [], base: "" };

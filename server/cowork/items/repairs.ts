@@ -2,6 +2,7 @@ import { isObject } from "../../../common/json.js";
 import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import type { CoworkContext } from "../context.js";
 import { isPlanRequest } from "../marketing/plan-item.js";
+import { linkCutOffUpdates } from "../sites/cut-off-updates.js";
 
 /** What the work of a server that was killed still says of an item. */
 const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null)[] = [
@@ -55,9 +56,10 @@ function failedMedia(output: unknown): Patch<CoworkerItem> | null {
 
 /** The page is open by now, so only items count that nobody has changed since this server started. */
 export async function repairItems(
-  ctx: Pick<CoworkContext, "getCoworkerStore">,
+  ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites">,
   serverStart: Date,
 ): Promise<void> {
+  await linkCutOffUpdates(ctx, serverStart);
   const items = await ctx.getCoworkerStore();
   for (const repair of REPAIRS) {
     await items.repair((item) => (Date.parse(item.updatedAt) < serverStart.getTime() ? repair(item) : null));

@@ -1,8 +1,20 @@
+import { z } from "zod";
 import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { type CloudConnection, cloudGet, cloudRequest } from "../../store/cloud/cloud-api.js";
 
 const PATH = "/api/deployed-sites";
+
+const text = z.string().nullish().catch(null);
+
+/** A row that is broken in one place still has the others, and one that is none costs no other row. */
+const rowSchema = z.looseObject({
+  // Some clouds count their rows.
+  id: z.union([z.string().min(1), z.number()]).transform(String),
+  name: z.string().catch(""),
+  ...{ clientSlug: text, repo: text, repoPath: text, liveUrl: text },
+  ...{ status: text, platform: text, wpSiteId: text, lastDeployedAt: text },
+});
 
 /** Sends one request to the team cloud and gives the JSON of its answer. Throws for a refusal. */
 export type AskCloud = (method: "GET" | "POST" | "PATCH", path: string, body?: unknown) => Promise<unknown>;
@@ -24,8 +36,7 @@ export function deployedSitesBy(ask: AskCloud): DeployedSites {
   return {
     async list() {
       const { sites }: { sites?: unknown } = Object(await ask("GET", PATH));
-      // Some clouds count their rows.
-      return Array.isArray(sites) ? sites.map((site) => ({ ...site, id: String(site.id) })) : [];
+      return Array.isArray(sites) ? sites.flatMap((site) => rowSchema.safeParse(site).data ?? []) : [];
     },
     async create(site) {
       const { id }: { id?: unknown } = Object(await ask("POST", PATH, site));

@@ -1,5 +1,6 @@
 import { withoutPalette } from "../../../common/designs/slugs.js";
 import { isObject, type JsonObject } from "../../../common/json.js";
+import { oneLine } from "../../../common/one-line.js";
 import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
 import type { DeployInfo, RepoDesign } from "../repo/repo-designs.js";
 
@@ -31,16 +32,20 @@ export function dnaFileContent(known: JsonObject, { deploy, ...fields }: DnaFiel
 
 type DnaRow = SiteChanges & Pick<DeployedSite, "name">;
 
-/** The row of a site that its source describes. One without an address has not gone live. */
+/**
+ * The row of a site that its source describes. One without an address has not gone live. The source may be anybody's, and
+ * an agent is told of the row.
+ */
 export function rowFromDna(
   repo: string,
   repoPath: string,
   { title, client, deploy }: Pick<RepoDesign, "title" | "client" | "deploy">,
 ): DnaRow {
-  const liveUrl = deploy?.liveUrl;
+  const address = deploy?.liveUrl?.trim() ?? "";
+  const liveUrl = /^https?:\/\/\S+$/i.test(address) ? address : null;
   return {
-    name: withoutPalette(title),
-    clientSlug: client,
+    name: oneLine(withoutPalette(title)),
+    clientSlug: oneLine(client),
     repo,
     repoPath,
     ...(liveUrl && { liveUrl }),

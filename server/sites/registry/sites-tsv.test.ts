@@ -1,5 +1,11 @@
 import { expect, it } from "vitest";
-import { applySiteEdits, formatSitesTsv, parseSitesTsv, SITES_TSV_HEADER } from "./sites-tsv.js";
+import {
+  applySiteEdits,
+  formatSitesTsv,
+  parseSitesTsv,
+  planSiteEdits,
+  SITES_TSV_HEADER,
+} from "./sites-tsv.js";
 
 const SITES = [
   { id: "1", name: "Acme\tshop\r\n", status: "deployed", liveUrl: "https://acme.example", repoPath: "a" },
@@ -14,6 +20,8 @@ it("writes a line for each site, and reads it back", () => {
     `${lines("1\tdeployed\thttps://acme.example\tAcme shop \ta", "2\tcandidate\t\tBolt\t", "3\tcandidate\t\tCora\t")}\n`,
   );
   expect(parseSitesTsv(text.replaceAll("\n", "\r\n")).rows.map(({ id }) => id)).toEqual(["1", "2", "3"]);
+  const unedited = { updates: [], unchanged: 3, errors: [] };
+  expect(planSiteEdits(parseSitesTsv(text).rows, SITES)).toEqual(unedited);
 });
 
 it.each([

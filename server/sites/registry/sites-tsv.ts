@@ -9,8 +9,9 @@ export const SITES_TSV_HEADER = COLUMNS.join("\t");
 /** Each value as it is written. */
 export type SiteTsvRow = Record<(typeof COLUMNS)[number], string>;
 
+const cell = (value: string | null | undefined) => (value ?? "").replace(/[\t\r\n]+/g, " ");
+
 export function formatSitesTsv(sites: readonly DeployedSite[]): string {
-  const cell = (value: string | null | undefined) => (value ?? "").replace(/[\t\r\n]+/g, " ");
   const lines = sites.map((site) => COLUMNS.map((column) => cell(site[column])).join("\t"));
   return `${[SITES_TSV_HEADER, ...lines].join("\n")}\n`;
 }
@@ -57,7 +58,7 @@ export function planSiteEdits(rows: readonly SiteTsvRow[], existing: readonly De
     else if (!site) plan.errors.push(`${id}: no site with this id in the registry`);
     else if (status === "deployed" && !liveUrl.trim())
       plan.errors.push(`${id}: status is "deployed" but liveUrl is empty`);
-    else if (status === site.status && liveUrl === (site.liveUrl ?? "") && name === site.name)
+    else if (status === site.status && liveUrl === cell(site.liveUrl) && name === cell(site.name))
       plan.unchanged += 1;
     else plan.updates.push({ ...row, status });
   }

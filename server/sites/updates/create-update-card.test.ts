@@ -1,13 +1,15 @@
 import { rm } from "node:fs/promises";
 import { expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
+import { startSession } from "../../agents/session/start-session.js";
 import type { BoardStore } from "../../store/board/board-store.js";
+import { takeUpCutOffCard } from "./cut-off-card.js";
 import { openLiveSite } from "./updates.fixture.js";
 
 const PAGES = { "index.html": "Acme" };
 
 it("begins a card with the site, and again wherever the card is taken up", async () => {
-  const { ctx, slug, host, shared, update, cloud } = await openLiveSite(PAGES);
+  const { ctx, slug, board, host, shared, update, cloud } = await openLiveSite(PAGES);
   const { card, git: run, worktreePath } = await update("New phone");
   expect(card).toMatchObject({
     ...{ prompt: "Change acme", originalPrompt: "Change acme", dnaOutputSlug: "acme", siteId: "7" },
@@ -41,6 +43,10 @@ it("begins a card with the site, and again wherever the card is taken up", async
     code: "PRECONDITION_FAILED",
     message: expect.stringContaining("clients/acme/site has no build in the monorepo."),
   });
+
+  // In the project's own folder there is no site.
+  await board.updateCard(card.id, { isolation: "direct" });
+  await expect(startSession(ctx, { slug, cardId: card.id })).rejects.toThrow("whose pages are in a worktree");
 });
 
 it.each<[string, (board: BoardStore) => void, string]>([
@@ -72,14 +78,29 @@ it.each<[string, (board: BoardStore) => void, string]>([
 });
 
 it("asks for nothing as long as a card is not whole, so that a killed server leaves nothing to start", async () => {
-  const { board, update } = await openLiveSite(PAGES);
+  const { ctx, slug, board, update } = await openLiveSite(PAGES);
   const store = vi.spyOn(board, "updateCard").mockReturnValue(new Promise(() => undefined));
   void update("New phone");
   await vi.waitFor(() => expect(store).toHaveBeenCalled(), { timeout: 20_000 });
   const [card, ...others] = await board.getCards();
   expect(others).toEqual([]);
   expect(card).toMatchObject({ prompt: "This card is still being prepared. There is nothing to do yet." });
-  expect(store.mock.lastCall?.[1]).toMatchObject({ prompt: "Change acme", siteId: "7" });
+  const [, whole = {}] = store.mock.lastCall ?? [];
+  expect(whole).toMatchObject({ prompt: "Change acme", siteId: "7" });
+
+  // The next server takes back what was not finished, and finds what was.
+  store.mockRestore();
+  const begun = new Date(Date.parse(card?.createdAt ?? ""));
+  const request = { siteId: "7", title: "New phone", instructions: "Change", begun };
+  const takeUp = (killed: Date) => takeUpCutOffCard(ctx, slug, { ...request, killed });
+  expect(await takeUp(begun)).toBeNull();
+  expect(await board.getCards()).toHaveLength(1);
+  expect(await takeUp(new Date(Date.now() + 1_000))).toBeNull();
+  expect(await board.getCards()).toEqual([]);
+  const input = { title: "New phone", prompt: "Change acme", columnId: "backlog", baseRef: "dna-base" };
+  const { id } = await board.createCard({ ...input, isolation: "worktree" });
+  await board.updateCard(id, { siteId: "7" });
+  expect(await takeUp(new Date(Date.now() + 1_000))).toMatchObject({ id });
 });
 
 it("makes no card for a site without pages", async () => {

@@ -31,7 +31,7 @@ export interface SiteUpdateCard {
 }
 
 /** Until everything is there: an agent that is started meanwhile has nothing to do. */
-const PLACEHOLDER = "This card is still being prepared. There is nothing to do yet.";
+export const PLACEHOLDER = "This card is still being prepared. There is nothing to do yet.";
 
 /** Makes a card whose agent changes a live website. It asks for something only when the site's pages are in place. */
 export async function createSiteUpdateCard(
@@ -106,7 +106,8 @@ function assertStored(card: Readonly<Card>, outputSlug: string): void {
   );
 }
 
-async function takeBack(board: BoardStore, repo: string, card: Readonly<Card>): Promise<void> {
+/** Removes a card that never got its site, with all that was made for it. */
+export async function takeBack(board: BoardStore, repo: string, card: Readonly<Card>): Promise<void> {
   try {
     await board.deleteCard(card.id);
   } catch (error) {

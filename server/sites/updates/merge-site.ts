@@ -57,7 +57,8 @@ async function refuseUnfinished(checkout: string): Promise<void> {
   );
 }
 
-async function unmergedFiles(checkout: string): Promise<string> {
+/** The first of them, in words; empty where all is merged. */
+export async function unmergedFiles(checkout: string): Promise<string> {
   const { stdout } = await cloneGit(checkout, ["diff", "--name-only", "--diff-filter=U", "-z"]);
   const files = stdout.split("\0").filter(Boolean);
   const more = files.length > SHOWN_FILES ? ` and ${files.length - SHOWN_FILES} more` : "";
@@ -66,27 +67,40 @@ async function unmergedFiles(checkout: string): Promise<string> {
 
 const refusal = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
 
-/** Only what publishing takes: dependencies and notes may lie beside it. */
-export async function commitPages({ checkout, folder }: CardPages): Promise<void> {
+/** What publishing takes, and what the agent has staged by itself. Dependencies and notes may lie beside it. */
+export async function commitPages(pages: CardPages): Promise<void> {
+  const { checkout, folder } = pages;
   const files = (await listDesignRepoFiles(join(checkout, folder))).map((path) => `${folder}/${path}`);
-  const tracked = await cloneGit(checkout, ["ls-files", "-z", "--", folder]);
   const there = new Set(files);
   const gone: string[] = [];
-  for (const path of new Set(tracked.stdout.split("\0").filter(Boolean)))
+  for (const path of await trackedPages(pages))
     if (!there.has(path) && !(await isThere(join(checkout, path)))) gone.push(path);
   const paths = [...files, ...gone];
-  if (paths.length === 0) return;
-  const run = async (command: readonly string[]) => {
-    const listed = ["--pathspec-from-file=-", "--pathspec-file-nul"];
-    const args = [...WITHOUT_USERS_RULES, "--literal-pathspecs", ...command, ...listed];
-    return gitRunPastLock(checkout, args, { input: paths.join("\0"), env: environment() });
+  const run = async (command: readonly string[], input?: string) => {
+    const args = [...WITHOUT_USERS_RULES, "--literal-pathspecs", ...command];
+    return gitRunPastLock(checkout, args, { input, env: environment() });
   };
-  const added = await run(["add", "-f", "-A"]);
-  if (added.code !== 0) throw new Error(`The pages could not be committed: ${added.stderr.trim()}`);
+  if (paths.length > 0) {
+    const add = ["add", "-f", "-A", "--pathspec-from-file=-", "--pathspec-file-nul"];
+    const added = await run(add, paths.join("\0"));
+    if (added.code !== 0) throw new Error(`The pages could not be committed: ${added.stderr.trim()}`);
+  }
+  // All that is staged: git merges nothing into a branch with changes that wait.
   const committed = await run(["commit", "--quiet", "-m", "Pages as they are published"]);
   // Without a word where they are as they were.
   if (committed.code !== 0 && committed.stderr.trim())
     throw new Error(`The pages could not be committed: ${committed.stderr.trim()}`);
+}
+
+/** Refuses a name that no text can hold, as old archives bring them: its file would be missing on the site. */
+export async function trackedPages({ checkout, folder }: CardPages): Promise<Set<string>> {
+  const { stdout } = await cloneGit(checkout, ["ls-files", "-z", "--", folder]);
+  const paths = stdout.split("\0").filter(Boolean);
+  const unreadable = paths.find((path) => path.includes("\uFFFD"));
+  if (unreadable === undefined) return new Set(paths);
+  throw refusal(
+    `The file name ${unreadable} is not in UTF-8, so nothing was published. Have the card's agent rename it with \`git mv\`, and the links to it, then publish again.`,
+  );
 }
 
 function isThere(path: string): Promise<boolean> {

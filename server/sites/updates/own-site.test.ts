@@ -1,8 +1,10 @@
+import { mkdir, rename, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { designCloseRefusal } from "../../agents/designs/design-gate.js";
 import { publishPreview } from "../publish/publish-preview.js";
-import { openColleague } from "../repo/design-repo.fixture.js";
+import { openColleague, writeText } from "../repo/design-repo.fixture.js";
 import { openLiveSite } from "./updates.fixture.js";
 
 it("leaves the change to a site with its own repository on a branch there", async () => {
@@ -10,6 +12,9 @@ it("leaves the change to a site with its own repository on a branch there", asyn
   const origin = await shared.github.addRepo("acme/website");
   const colleague = await openColleague(origin, `${shared.place.tmpDir}/webmaster`);
   const page = "Team\n\n\nPhone\n";
+  const latin1 = Buffer.from("caf\xe9.html", "latin1");
+  await mkdir(join(colleague.dir, "public"));
+  await writeFile(Buffer.concat([Buffer.from(`${colleague.dir}/public/`), latin1]), "Menu");
   await colleague.push({
     "public/index.html": page,
     "public/.htaccess": "Deny",
@@ -22,8 +27,10 @@ it("leaves the change to a site with its own repository on a branch there", asyn
 
   const one = await update("New phone", { site: own });
   expect(await one.git("ls-tree", "-r", "--name-only", "HEAD", "output/acme")).toBe(
-    "output/acme/.htaccess\noutput/acme/index.html",
+    `output/acme/.htaccess\n"output/acme/caf\\351.html"\noutput/acme/index.html`,
   );
+  await rename(Buffer.concat([Buffer.from(`${one.pages}/`), latin1]), join(one.pages, "cafe.html"));
+  await one.git("add", "-A");
   await one.write("index.html", page.replace("Phone", "New phone"));
   await one.write("debug.log", "noise");
   await one.write("node_modules/a/index.js", "noise");
@@ -32,15 +39,27 @@ it("leaves the change to a site with its own repository on a branch there", asyn
   expect(await publish()).toMatchObject({ siteAlert: null, dnaSyncAlert: null });
 
   const branch = `plenara/${one.card.id}`;
-  const changed = await git(origin, "diff", "--name-only", `main~1..${branch}`);
-  expect(changed).toBe("public/index.html");
+  const changed = await git(origin, "diff", "--name-status", `main~1..${branch}`);
+  expect(changed).toBe('R100\t"public/caf\\351.html"\tpublic/cafe.html\nM\tpublic/index.html');
   await git(colleague.dir, "pull", "--quiet", "--no-rebase", "--no-edit", "origin", branch);
   expect(await git(colleague.dir, "show", "HEAD:public/index.html")).toContain("New team");
   expect(await git(colleague.dir, "show", "HEAD:public/index.html")).toContain("New phone");
 
-  await one.write("about.html", "About");
-  await publish();
-  expect(await git(origin, "rev-list", "--count", `main..${branch}`)).toBe("2");
+  // Somebody brings the branch up to date there, and corrects something.
+  await colleague.push({ "build.js": "build(2)" });
+  await git(colleague.dir, "checkout", "--quiet", "-B", "review", "origin/main");
+  await git(colleague.dir, "pull", "--quiet", "--no-rebase", "--no-edit", "origin", branch);
+  await writeText(join(colleague.dir, "public/.htaccess"), "Allow");
+  await git(colleague.dir, "commit", "--quiet", "-am", "Correct");
+  await git(colleague.dir, "push", "--quiet", "origin", `HEAD:${branch}`);
+  for (const text of ["About", "About us"]) {
+    await one.write("about.html", text);
+    await publish();
+    expect(await git(origin, "show", `${branch}:public/about.html`)).toBe(text);
+    expect(await git(origin, "show", `${branch}:public/.htaccess`)).toBe("Allow");
+    expect(await git(origin, "diff", "--name-only", `main...${branch}`)).not.toContain("build.js");
+  }
+  await git(colleague.dir, "checkout", "--quiet", "main");
   const card = await board.getCard(one.card.id);
   expect(card?.notes?.split(`the branch ${branch}`)).toHaveLength(2);
   expect(card?.dnaRepoPath).toBeUndefined();
@@ -54,7 +73,7 @@ it("leaves the change to a site with its own repository on a branch there", asyn
     await git(repo, "update-ref", "-d", ref);
   await git(repo, "branch", "-D", branch);
   if (card) await ctx.designs.prepareSiteBranch(repo, card, ctx.getCloudConfig());
-  expect(await git(repo, "show", `${branch}:output/acme/about.html`)).toBe("About");
+  expect(await git(repo, "show", `${branch}:output/acme/about.html`)).toBe("About us");
 });
 
 it("tells no password of an address", async () => {

@@ -13,6 +13,7 @@ import { isOnGitHub, listedRepo, repoUrl, withoutLogins } from "../registry/repo
 import type { SiteSource } from "../registry/site-source.js";
 import { cloneGit, cloneGitLine, networkFailure, remoteGit } from "../repo/clone-git.js";
 import { findBuild } from "./find-build.js";
+import { unmergedFiles } from "./merge-site.js";
 import { keepBytes } from "./site-commits.js";
 
 type OwnSource = Extract<SiteSource, { kind: "own" }>;
@@ -41,10 +42,15 @@ export async function fetchOwnSite(repo: string, source: OwnSource, cardId?: str
 }
 
 /** Null where the repository has no such reference. */
-async function fetchRef(repo: string, { repo: site }: OwnSource, ref: string): Promise<string | null> {
+async function fetchRef(
+  repo: string,
+  { repo: site }: OwnSource,
+  ref: string,
+  depth: readonly string[] = ["--depth", "1"],
+): Promise<string | null> {
   const url = repoUrl(site);
   const kept = `refs/plenara/fetched/${randomUUID()}`;
-  const args = ["fetch", "--quiet", "--no-tags", "--depth", "1", "--", url, `+${ref}:${kept}`];
+  const args = ["fetch", "--quiet", "--no-tags", ...depth, "--", url, `+${ref}:${kept}`];
   const fetched = await remoteGit(repo, args, { isGitHub: isOnGitHub(url) });
   if (!fetched.ok) {
     if (/couldn't find remote ref/i.test(fetched.stderr)) return null;
@@ -81,15 +87,19 @@ export async function pushOwnSite(
   const commit = await commitPages(repo, base, card, pages);
   const branch = branchForWorktree(card.id);
   const url = repoUrl(source.repo);
+  // With what lies between: a merge has to know what both have in common.
+  const there = await fetchRef(repo, source, `refs/heads/${branch}`, []);
   if (commit !== base.commit) {
-    const args = ["push", "--quiet", "--", url, `${commit}:refs/heads/${branch}`];
+    const joined = there ? await joinBranch(repo, commit, there, branch) : commit;
+    const args = ["push", "--quiet", "--", url, `${joined}:refs/heads/${branch}`];
     const pushed = await remoteGit(repo, args, { isGitHub: isOnGitHub(url) });
     if (!pushed.ok) {
       const reason = withoutLogins(networkFailure(pushed));
       throw new Error(`The change did not reach ${withoutLogins(source.repo)}: ${reason}`);
     }
+    // Without what others have done there: the card's pages lack it, and the next publish would take it back.
     await cloneGit(repo, ["update-ref", ownRef(card.id), commit]);
-  } else if (!(await fetchRef(repo, source, `refs/heads/${branch}`))) return null;
+  } else if (!there) return null;
   const name = listedRepo(source.repo);
   const address = isOnGitHub(url)
     ? `https://${ENDPOINTS.githubHost}/${name}/tree/${branch}`
@@ -98,16 +108,13 @@ export async function pushOwnSite(
 }
 
 /** In a checkout of its own, so that the site's rules say what is part of it, and not the user's. */
-async function commitPages(
+function commitPages(
   repo: string,
   { commit, folder }: OwnSite,
   { id, title }: { id: string; title: string },
   pages: string,
 ): Promise<string> {
-  const workshop = await mkdtemp(join(tmpdir(), "plenara-site-"));
-  const checkout = join(workshop, "site");
-  try {
-    await gitRun(repo, ["worktree", "add", "--quiet", "--detach", checkout, commit], { check: true });
+  return withCheckout(repo, commit, async (checkout) => {
     const target = join(checkout, folder);
     if (!(await resolvesInside(checkout, target)))
       throw new Error(`${folder} leads out of the site's repository.`);
@@ -119,7 +126,35 @@ async function commitPages(
     if (code === 0) return commit;
     await assertFolderTrusted(checkout, "git");
     await cloneGit(checkout, ["commit", "--quiet", "-m", `${title}\n\nCard ${id} of Plenara`]);
-    return await cloneGitLine(checkout, ["rev-parse", "HEAD"]);
+    return cloneGitLine(checkout, ["rev-parse", "HEAD"]);
+  });
+}
+
+/** Brings a card's change together with what others have added to its branch: a correction, or the newest main. */
+function joinBranch(repo: string, commit: string, there: string, branch: string): Promise<string> {
+  return withCheckout(repo, commit, async (checkout) => {
+    await assertFolderTrusted(checkout, "git");
+    const { code } = await cloneGit(checkout, ["merge", "--quiet", "--no-edit", "--ff", there], {
+      check: false,
+    });
+    if (code === 0) return cloneGitLine(checkout, ["rev-parse", "HEAD"]);
+    const files = (await unmergedFiles(checkout)) || "Its pages";
+    throw new Error(
+      `${files} changed both in this card and on the branch ${branch} of the site's repository, so nothing was published. Merge that branch and delete it there, then publish again.`,
+    );
+  });
+}
+
+async function withCheckout<T>(
+  repo: string,
+  commit: string,
+  task: (checkout: string) => Promise<T>,
+): Promise<T> {
+  const workshop = await mkdtemp(join(tmpdir(), "plenara-site-"));
+  const checkout = join(workshop, "site");
+  try {
+    await gitRun(repo, ["worktree", "add", "--quiet", "--detach", checkout, commit], { check: true });
+    return await task(checkout);
   } finally {
     await gitRun(repo, ["worktree", "remove", "--force", checkout]).catch(() => undefined);
     await rm(workshop, { recursive: true, force: true });
@@ -129,9 +164,11 @@ async function commitPages(
 /** What belongs to no site is neither taken away nor brought. */
 async function replacePages(target: string, pages: string): Promise<void> {
   await mkdir(target, { recursive: true });
-  const namesIn = async (folder: string) =>
-    (await readdir(folder)).filter((name) => !IGNORED_DESIGN_DIRS.has(name.toLowerCase()));
-  for (const name of await namesIn(target)) await rm(join(target, name), { recursive: true, force: true });
-  for (const name of await namesIn(pages))
+  const isPage = (name: string) => !IGNORED_DESIGN_DIRS.has(name.toLowerCase());
+  // By their bytes: a page whose name is not in UTF-8 would stay beside its renamed copy.
+  for (const name of await readdir(target, { encoding: "buffer" }))
+    if (isPage(name.toString()))
+      await rm(Buffer.concat([Buffer.from(`${target}/`), name]), { recursive: true, force: true });
+  for (const name of (await readdir(pages)).filter(isPage))
     await cp(join(pages, name), join(target, name), { recursive: true, verbatimSymlinks: true });
 }

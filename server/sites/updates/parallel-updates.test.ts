@@ -1,3 +1,4 @@
+import { rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createWorktree } from "../../agents/git/worktrees.js";
@@ -5,7 +6,7 @@ import { publishPreview } from "../publish/publish-preview.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { openLiveSite } from "./updates.fixture.js";
 
-const PAGES = { "index.html": "Team\n\n\nPhone\n", "package.json": "{}" };
+const PAGES = { "index.html": "Team\n\n\nPhone\n", "old.html": "Old", "package.json": "{}" };
 
 it("brings two updates of one site together, and asks where they disagree", async () => {
   const { ctx, slug, update, published } = await openLiveSite(PAGES);
@@ -17,10 +18,19 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   await one.write("index.html", "New team\n\n\nPhone\n");
   await two.write("index.html", "Team\n\n\nNew phone\n");
   await two.write("about.html", "About");
+  // Agents leave things staged.
+  await two.git("rm", "--quiet", "output/acme-2/old.html");
   expect(await publish(one)).toMatchObject({ siteAlert: null });
+  const latin1 = Buffer.from(`${two.pages}/caf\xe9.html`, "latin1");
+  await writeFile(latin1, "");
+  await two.git("add", "-A");
+  await expect(publish(two)).rejects.toThrow("is not in UTF-8, so nothing was published");
+  await rename(latin1, `${two.pages}/cafe.html`);
+  await two.git("add", "-A");
   expect(await publish(two)).toMatchObject({ siteAlert: null });
   expect(await published("index.html")).toBe("New team\n\n\nNew phone");
   expect(await published("about.html")).toBe("About");
+  expect([await published("old.html"), await published("cafe.html")]).toEqual([null, ""]);
 
   await one.write("index.html", "Best team\n\n\nPhone\n");
   await publish(one);
@@ -36,7 +46,36 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   expect(await publish(two)).toMatchObject({ siteAlert: null });
   expect(await published("index.html")).toBe("Good team\n\n\nNew phone");
   expect(await two.git("show", "HEAD:output/acme-2/package.json")).toBe("{}");
-});
+}, 60_000);
+
+it.each(["GET /api/deployed-sites", "PUT /api/design-files/**"] as const)(
+  "keeps both when one is published while the other waits for %s",
+  async (route) => {
+    const { ctx, slug, cloud, host, update, published } = await openLiveSite(PAGES);
+    const [one, two] = [await update("One"), await update("Two")];
+    const publish = async ({ card }: typeof one) =>
+      (await publishPreview(ctx, { slug, cardId: card.id, clientSlug: "acme" })).siteAlert;
+    await one.write("index.html", "New team\n\n\nPhone\n");
+    await publish(one);
+
+    await one.write("about.html", "About");
+    await two.write("index.html", "Team\n\n\nNew phone\n");
+    let isFirst = true;
+    cloud.handle(route, async () => {
+      if (!isFirst) return undefined;
+      isFirst = false;
+      const sites = structuredClone(host.sites);
+      expect(await publish(two)).toBeNull();
+      return route.startsWith("GET") ? { json: { sites } } : undefined;
+    });
+    expect(await publish(one)).toContain("somebody else has published it meanwhile. Publish again");
+    expect(await published("index.html")).toBe("New team\n\n\nNew phone");
+    for (const card of [one, two]) expect(await publish(card)).toBeNull();
+    expect(await published("index.html")).toBe("New team\n\n\nNew phone");
+    expect(await published("about.html")).toBe("About");
+  },
+  60_000,
+);
 
 it("keeps an update when the design's own card is published again, also after a refusal of the list", async () => {
   const { ctx, slug, board, host, cloud, shared, site, update } = await openLiveSite({ "index.html": "x" });

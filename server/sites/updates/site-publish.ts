@@ -14,12 +14,13 @@ import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { deployedSites } from "../registry/deployed-sites.js";
 import { findRegisteredRow, siteSource } from "../registry/site-source.js";
+import { cloneGit } from "../repo/clone-git.js";
 import { withClone, withDesignRepo } from "../repo/design-repo.js";
 import { hasDesignDnaFiles } from "../repo/dna-files.js";
 import { failureOf, type PushedDesign } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { findBuild } from "./find-build.js";
-import { type CardPages, mergeSite, rememberPublished } from "./merge-site.js";
+import { type CardPages, mergeSite, rememberPublished, trackedPages } from "./merge-site.js";
 import { pushOwnSite } from "./own-site.js";
 import { takeSharedBuild } from "./site-build.js";
 import { commitAt, siteRef } from "./site-commits.js";
@@ -42,6 +43,8 @@ export interface SitePublish extends Preview {
   pages: CardPages | null;
   /** Where the site's source lay in the shared repository, and what it was when it was merged. */
   before: { repoPath: string; tree: string | null } | null;
+  /** What the card knew of the site before its push was taken for the site's new state. */
+  knownBefore?: string | null;
   /** What the card has to know once its change is on a branch of the site's own repository. */
   own: Partial<Card> | null;
 }
@@ -61,6 +64,7 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
   const publish = { ...preview, pages, before: null, own: null };
 
   if (source?.kind === "own") {
+    if (pages) await trackedPages(pages);
     const own = pages && (await pushToOwnRepo(ctx, preview, source));
     const reason = !pages && (await hasDesignDnaFiles(dir)) && (await siteRepoReadiness(dir));
     if (reason) throw refuse(reason);
@@ -163,7 +167,9 @@ async function treeAt(clone: string, repoPath: string): Promise<string | null> {
 
 /** Where the list names the folder already that the design was pushed to, the push alone has changed the site. */
 export async function sitePushed(publish: SitePublish, { repoPath }: DnaPushResult): Promise<void> {
-  if (publish.before?.repoPath === repoPath) await remember(publish, repoPath);
+  if (publish.before?.repoPath !== repoPath) return;
+  publish.knownBefore = await commitAt(getDesignDnaRepoDir(), siteRef(publish.card.id));
+  await remember(publish, repoPath);
 }
 
 async function remember({ pages, card }: SitePublish, repoPath: string): Promise<void> {
@@ -172,6 +178,23 @@ async function remember({ pages, card }: SitePublish, repoPath: string): Promise
   // It has just been pushed from here.
   const published = await withClone(({ dir }) => takeSharedBuild(repo, dir, repoPath));
   if (published) await rememberPublished(pages, card.id, published);
+}
+
+/** Whether somebody else has changed a site since a publish of it began. */
+async function isPublishedSince(
+  { repoPath, tree }: NonNullable<SitePublish["before"]>,
+  row: DeployedSite,
+  pushedTo: string,
+): Promise<boolean> {
+  if (row.repoPath?.trim() !== repoPath) return true;
+  // There, the push itself has changed it.
+  if (!tree || repoPath === pushedTo) return false;
+  return (await withDesignRepo(({ dir }) => treeAt(dir, repoPath))) !== tree;
+}
+
+/** The site's new folder may lack what was pushed to the old one, and the next merge would take that as removed. */
+async function forgetPush({ card, knownBefore }: SitePublish): Promise<void> {
+  if (knownBefore) await cloneGit(getDesignDnaRepoDir(), ["update-ref", siteRef(card.id), knownBefore]);
 }
 
 const settling = new KeyedQueue();
@@ -209,18 +232,17 @@ export async function settleSitePublish(
       await remember(publish, repoPath);
       return null;
     }
-    if (before && before.repoPath !== repoPath) {
-      const isMoved = row.repoPath?.trim() !== before.repoPath;
-      const tree = isMoved ? null : await withDesignRepo(({ dir }) => treeAt(dir, before.repoPath));
-      if (isMoved || (before.tree && tree !== before.tree))
-        return again("somebody else has published it meanwhile");
+    if (before && (await isPublishedSince(before, row, repoPath))) {
+      await forgetPush(publish);
+      return again("somebody else has published it meanwhile");
     }
+    const isThere = before?.repoPath === repoPath;
     try {
-      await sites.update(row.id, { repoPath, lastDeployedAt });
+      await sites.update(row.id, { ...(!isThere && { repoPath }), lastDeployedAt });
     } catch (error) {
       return again(errorMessage(error));
     }
-    if (before?.repoPath !== repoPath) await remember(publish, repoPath);
+    if (!isThere) await remember(publish, repoPath);
     return null;
   });
 }

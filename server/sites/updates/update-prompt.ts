@@ -1,5 +1,15 @@
 import { designOutputDir } from "../../../common/designs/slugs.js";
+import { oneLine } from "../../../common/one-line.js";
+import type { Card } from "../../../common/records/board.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
+
+const BUILD_IS_HERE = "This site's CURRENT build is already in this worktree at ";
+
+/** What a copy of a card needs for its prompt to be true; null for a card that asks for something else. */
+export function siteOfUpdate(card: Readonly<Card>): Partial<Card> | null {
+  const { siteId, dnaOutputSlug, dnaRepoPath, prompt } = card;
+  return siteId && prompt.includes(BUILD_IS_HERE) ? { siteId, dnaOutputSlug, dnaRepoPath } : null;
+}
 
 /** What the agent is told that changes a live website. */
 export function siteUpdatePrompt(
@@ -11,12 +21,12 @@ export function siteUpdatePrompt(
   const folder = `${designOutputDir(outputSlug)}/`;
   const wish = request.trim();
   return [
-    `Update the live website for ${name} (client slug: ${clientSlug ?? ""}).`,
-    `This site's CURRENT build is already in this worktree at \`${folder}\`. Revise that build in place.`,
+    `Update the live website for ${oneLine(name)} (client slug: ${oneLine(clientSlug ?? "")}).`,
+    `${BUILD_IS_HERE}\`${folder}\`. Revise that build in place.`,
     `Every file you change is under \`${folder}\`. Nothing outside it belongs to this site.`,
     "Do NOT generate a new site, do not restyle pages you were not asked to change, and do not delete",
     "pages or assets that the request does not mention.",
-    ...(liveUrl ? ["", `Live site: ${liveUrl}`] : []),
+    ...(liveUrl ? ["", `Live site: ${oneLine(liveUrl)}`] : []),
     "",
     "What the client asked for:",
     ...(wish ? [wish] : []),

@@ -1,4 +1,4 @@
-import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { isWordpressSite, type WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
 import { log } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { readStateFile, UNCHANGED, UnreadableFileError, updateJsonFile } from "../../store/json-file.js";
@@ -84,6 +84,7 @@ async function changeSites(change: (entries: WordpressSiteEntry[]) => WordpressS
 
 function listOf(value: object | null): WordpressSiteEntry[] {
   if (value === null) return [];
-  if (!Array.isArray(value)) throw new UnreadableFileError(getWordpressSitesPath());
+  if (!Array.isArray(value) || !value.every(isWordpressSite))
+    throw new UnreadableFileError(getWordpressSitesPath());
   return value;
 }

@@ -50,17 +50,25 @@ export function rirorazProfile({ siteUrl, wpUsername, wpAppPassword, wpMode }: E
   return { host, username, app_password, mode: wpMode === "full" ? "full" : "readonly" };
 }
 
-/** Lays the sites over what the tool knows. What none of them is called stays. */
+/**
+ * Lays the sites over what the tool knows. What none of them is called stays, and so does what leads to one of several
+ * sites of that name: an agent may be at work there, and would go on at the other one.
+ */
 export function buildRirorazConfig(entries: readonly Entry[], current: RirorazConfig): RirorazConfig {
   const sites = new Map(Object.entries(current.sites));
+  const places = new Set(entries.map(placeOf));
   for (const entry of entries) {
     const slug = rirorazProfileSlug(entry.name);
+    const known = ownValue(current.sites, slug)?.host;
+    if (known && known !== hostOf(entry.siteUrl) && places.has(`${slug} ${known}`)) continue;
     const profile = rirorazProfile(entry);
     if (!profile) sites.delete(slug);
     else if (slug) sites.set(slug, { ...sites.get(slug), ...profile });
   }
   return { sites: Object.fromEntries(sites) };
 }
+
+const placeOf = ({ name, siteUrl }: Entry) => `${rirorazProfileSlug(name)} ${hostOf(siteUrl)}`;
 
 export function rirorazSyncStatus(
   entries: readonly (Entry & { id: string })[],

@@ -1,4 +1,4 @@
-import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { isWordpressSite, type WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { readAnswer } from "../../store/cloud/cloud-api.js";
 import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
@@ -15,7 +15,7 @@ export class SiteRegistryClient {
 
   async list(): Promise<WordpressSiteEntry[]> {
     const { sites }: { sites?: unknown } = Object(await this.ask("GET", PATH));
-    return Array.isArray(sites) ? sites : [];
+    return Array.isArray(sites) ? sites.filter(isWordpressSite) : [];
   }
 
   /** The cloud keeps passwords that the entry leaves out. */

@@ -53,6 +53,17 @@ describe.each(["machine", "team"])("the sites of a %s", (owner) => {
   });
 });
 
+it("leads an agent that is at work to no other site of that name", async () => {
+  const { sites } = open();
+  const { id } = await sites.upsert(acme);
+  await sites.upsert({ ...acme, name: "Acme Prod", siteUrl: "https://other.example" });
+  expect(profiles().sites["acme-prod"].host).toBe("acme.example");
+  await sites.upsert({ ...acme, id, siteUrl: "https://moved.example" });
+  await sites.remove({ id });
+  await sites.syncRiroraz();
+  expect(profiles().sites["acme-prod"].host).toBe("other.example");
+});
+
 it("sends no password over plain http", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => undefined);
   vi.stubEnv("VOXBURY_API_TOKEN", "token");
@@ -67,9 +78,11 @@ it("sends no password over plain http", async () => {
 it("leaves damaged lists alone", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { sites } = open();
-  writeFileSync(getWordpressSitesPath(), "[{");
-  await expect(sites.upsert(acme)).rejects.toThrow("refusing to overwrite it");
-  expect(readFileSync(getWordpressSitesPath(), "utf8")).toBe("[{");
+  for (const damaged of ["[{", "[null]"]) {
+    writeFileSync(getWordpressSitesPath(), damaged);
+    await expect(sites.upsert(acme)).rejects.toThrow("refusing to overwrite it");
+    expect(readFileSync(getWordpressSitesPath(), "utf8")).toBe(damaged);
+  }
 
   writeFileSync(getWordpressSitesPath(), "[]");
   mkdirSync(dirname(rirorazConfigPath()), { recursive: true });

@@ -1,11 +1,11 @@
-import { isObject } from "../../../common/json.js";
+import { isObject, parseJson } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { forgetSentText, keepUnsentText, unsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { uploadDesignExample } from "../designs/upload-example.js";
 
 export interface UpdateDraft {
@@ -16,22 +16,30 @@ export interface UpdateDraft {
 }
 
 /**
- * By where the form was opened from, for the life of the page: what was written for one site must not stand there for
- * another.
+ * By where the form was opened from: what was written for one site must not stand there for another. It lies with the
+ * unsent texts, so that a reload costs nobody a request.
  */
-const drafts = new KeptState<Record<string, UpdateDraft | undefined>>({});
+const draftName = (place: string) => `site update: ${place}`;
+const draftAt = (place: string) => draftOfText(unsentText(draftName(place)));
+
+function draftOfText(text: string): UpdateDraft | null {
+  const kept = parseJson(text);
+  if (!isObject(kept)) return null;
+  const documents = Array.isArray(kept.documents) ? kept.documents : [];
+  return { ...draftOfInput(kept), documents };
+}
 
 /** Where the last request was written that is not on its way yet. */
-let lastPlace = "";
+const LAST_PLACE = "site update place";
 
 /** For a form that was asked for with a site, or without one: then it goes on where the user has left it. */
 export function openPlace(siteId: string | undefined): string {
   if (siteId) {
     // Another site was chosen there meanwhile.
-    if (drafts.get()[siteId]?.siteId !== siteId) dropDraft(siteId);
-    lastPlace = siteId;
+    if (draftAt(siteId)?.siteId !== siteId) dropDraft(siteId);
+    keepUnsentText(LAST_PLACE, siteId);
   }
-  return lastPlace;
+  return unsentText(LAST_PLACE);
 }
 
 const uploadName = (place: string) => `site update: upload ${place}`;
@@ -52,16 +60,17 @@ export function draftOfInput(input: unknown): UpdateDraft {
 
 export function useUpdateDraft(place: string, first: UpdateDraft) {
   return {
-    draft: useKeptState(drafts, (all) => all[place]) ?? first,
+    draft: draftOfText(useUnsentText(draftName(place))) ?? first,
     isUploading: useIsUnderWay(uploadName(place)),
     isStarting: useIsUnderWay(startName(place)),
   };
 }
 
-export const keepDraft = (place: string, draft: UpdateDraft) => drafts.change({ [place]: draft });
+export const keepDraft = (place: string, draft: UpdateDraft) =>
+  keepUnsentText(draftName(place), JSON.stringify(draft));
 export function dropDraft(place: string): void {
-  drafts.change({ [place]: undefined });
-  if (lastPlace === place) lastPlace = "";
+  keepUnsentText(draftName(place), "");
+  forgetSentText(LAST_PLACE, place);
 }
 
 export function addDocument(place: string, draft: UpdateDraft, file: File): Promise<unknown> {
@@ -70,7 +79,7 @@ export function addDocument(place: string, draft: UpdateDraft, file: File): Prom
     try {
       const document = await uploadDesignExample(file, "Upload a .zip, .html, .pdf, .docx, or an image");
       // Whoever has given the request up meanwhile doesn't need it.
-      const now = drafts.get()[place];
+      const now = draftAt(place);
       if (now) keepDraft(place, { ...now, documents: [...now.documents, document] });
     } catch (error) {
       showToast(errorSentence(error, "Upload failed"), "error");
@@ -84,6 +93,7 @@ export async function startUpdate(place: string, draft: UpdateDraft): Promise<bo
   if (siteId === null) return false;
   const isStarted = await onceAtATime(startName(place), async () => {
     keepDraft(place, draft);
+    const sent = unsentText(draftName(place));
     const request = {
       siteId,
       instructions: draft.instructions.trim(),
@@ -93,7 +103,7 @@ export async function startUpdate(place: string, draft: UpdateDraft): Promise<bo
       const { cardId } = await server.coworker.startSiteUpdate.mutate(request, longCall);
       if (!cardId) throw new Error("Couldn't start the update — check Recent Work for the error.");
       showToast("Site update started. Open it in Recent Work to watch.", "success");
-      if (drafts.get()[place] === draft) dropDraft(place);
+      if (unsentText(draftName(place)) === sent) dropDraft(place);
       return true;
     } catch (error) {
       showToast(errorSentence(error, "Couldn't start the update"), "error");

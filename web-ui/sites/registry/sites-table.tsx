@@ -36,7 +36,7 @@ const Update = memo(({ site }: { site: Site }) => {
 
 const columns: readonly Column<Site>[] = [
   { key: "site", label: "Site", className: "min-w-44", cell: (site) => <NameCell site={site} /> },
-  { key: "status", label: "Status", className: "min-w-34", cell: (site) => <Status site={site} /> },
+  { key: "status", label: "Status", className: "min-w-37", cell: (site) => <Status site={site} /> },
   { key: "liveUrl", label: "Live URL", className: "min-w-60", cell: (site) => <LiveUrl site={site} /> },
   { key: "source", label: "Source", className: "min-w-56", cell: (site) => <Source site={site} /> },
 ];

@@ -1,0 +1,34 @@
+import { isObject } from "../../../common/json.js";
+import { logFailure } from "../../lib/log.js";
+import type { CoworkContext } from "../context.js";
+
+/**
+ * Links the updates to their cards that a killed server had made and not yet linked. Whoever starts such a request again
+ * would have two agents do the same to a live site.
+ */
+export async function linkCutOffUpdates(
+  ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites">,
+  serverStart: Date,
+): Promise<void> {
+  const items = await ctx.getCoworkerStore();
+  const all = await items.readAll();
+  const linked = new Set(all.map(({ links }) => links?.boardCardId));
+  for (const { id, type, status, title, input, links, createdAt, updatedAt } of all) {
+    const isCutOff = type === "site-update" && status === "working" && !links?.boardCardId;
+    if (!isCutOff || Date.parse(updatedAt) >= serverStart.getTime() || !isObject(input)) continue;
+    const { siteId, instructions } = input;
+    if (typeof siteId !== "string" || typeof instructions !== "string") continue;
+    const request = { siteId, title, instructions, begun: new Date(createdAt), killed: serverStart };
+    const found = await ctx.clientSites.takeUpCutOff(request).catch((error: unknown) => {
+      logFailure("cowork", `the card of ${id} could not be looked for`, error);
+      return null;
+    });
+    if (!found || linked.has(found.card.id)) continue;
+    linked.add(found.card.id);
+    await items.update(id, {
+      links: { boardCardId: found.card.id, boardProjectSlug: found.slug },
+      status: "failed",
+      error: "Plenara was restarted while this site update was being started. Start its card.",
+    });
+  }
+}

@@ -1,0 +1,32 @@
+import type { Card } from "../../../common/records/board.js";
+import type { SitesContext } from "../context.js";
+import { PLACEHOLDER, takeBack } from "./create-update-card.js";
+
+/** A request for whose card a server was at work when it was killed. */
+export interface CutOffUpdate {
+  siteId: string;
+  title: string;
+  instructions: string;
+  /** Between them the card was made. */
+  begun: Date;
+  killed: Date;
+}
+
+/** Gives the card where it is whole, so that nobody makes a second one. What was not finished is taken back. */
+export async function takeUpCutOffCard(
+  ctx: SitesContext,
+  slug: string,
+  { siteId, title, instructions, begun, killed }: CutOffUpdate,
+): Promise<Readonly<Card> | null> {
+  const project = await ctx.registry.get(slug);
+  const board = await ctx.getBoardManager(slug);
+  const made = (await board.getCards()).filter((card) => {
+    const at = Date.parse(card.createdAt);
+    return card.title === title && at >= begun.getTime() && at < killed.getTime();
+  });
+  const whole = made.find((card) => card.siteId === siteId && card.prompt.includes(instructions));
+  if (whole) return whole;
+  for (const card of made)
+    if (project && !card.siteId && card.prompt === PLACEHOLDER) await takeBack(board, project.repoPath, card);
+  return null;
+}
