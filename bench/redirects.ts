@@ -4,7 +4,7 @@ import type { AppRouter } from "../server/api/app-router.js";
 import { runRedirectScript } from "../server/cowork/seo/scripts/scripts.js";
 import { openClientSite } from "../test/bench/client-site.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { type Measured, middleOf, type Row, sideBySide } from "./measure.js";
 import { withSite } from "./site.js";
 
 const RULES = 50_000;
@@ -26,9 +26,14 @@ function analysis(): Promise<Measured> {
     const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
     const analyse = (text: string) => api.seo.analyse.mutate({ files: [{ name: "map.csv", text }] });
     await analyse(map(10, () => "/new"));
-    const since = Date.now();
-    await analyse(map(RULES, (index) => `https://shop.example/new/page-${index}/`));
-    return server.longestStops(since);
+    const large = map(RULES, (index) => `https://shop.example/new/page-${index}/`);
+    const rounds: Measured[] = [];
+    for (let round = 0; round < 3; round += 1) {
+      const since = Date.now();
+      await analyse(large);
+      rounds.push(server.longestStops(since));
+    }
+    return middleOf(rounds);
   });
 }
 

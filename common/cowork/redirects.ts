@@ -4,3 +4,6 @@ export const NO_RANK_MATH_EXPORT =
 
 /** The item keeps so many of the rows that need a person; a shop can have thousands. */
 export const SHOWN_REVIEW_ROWS = 60;
+
+/** How many dead addresses one run takes. */
+export const MAX_DEAD_URLS = 20_000;

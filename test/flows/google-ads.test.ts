@@ -168,9 +168,10 @@ it("builds a plan once, and tells after a crash where to look", async () => {
 
   // Before anything else is done in the account, the agent of the dead server ends.
   expect(isAlive(builder)).toBe(true);
-  expect((await next.api.coworker.listItems.query()).find(({ id }) => id === review.itemId)?.status).toBe(
-    "working",
-  );
+  // What had waited for its turn does not begin any more, and says so.
+  const ofReview = async () =>
+    (await next.api.coworker.listItems.query()).find(({ id }) => id === review.itemId);
+  await expect.poll(async () => (await ofReview())?.error, { timeout: 20_000 }).toMatch(/Start it again\.$/);
   const { jobId } = await next.api.ads.startReview.mutate({ ...ACME, ...range });
   await expect
     .poll(async () => (await next.api.ads.review.query({ jobId })).status, { timeout: 20_000 })

@@ -89,4 +89,42 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
   await page.getByText(/^Pick up where you left off — 8 rules from/).waitFor();
   await button(page, "Use it").click();
   await page.getByText("Every conflict is decided.").waitFor();
+
+  // Without the site nobody can tell where "/new/" lies, so it can still be added.
+  await button(page, "Read another map").click();
+  await page.getByLabel("Site URL").fill("");
+  await page.getByLabel("Or paste one").fill("Redirect 301 /z /new/");
+  await button(page, "Read the map").click();
+  await button(page, "Check destinations are live").click();
+  await page.getByText("The redirects name no host").waitFor();
+  await page.getByLabel("Site URL").fill(site.url);
+  await button(page, "Check destinations are live").click();
+  await page.getByText("Checking destinations.").waitFor();
+});
+
+it("goes on where a killed server has cut off a check", async () => {
+  const site = await openClientSite({ "/": "Home" });
+  const paths = Array.from({ length: 18 }, (_, at) => `/new/${at}`);
+  // The six that are asked at once stay without an answer, so that nothing goes on from there.
+  for (const path of paths.slice(0, 12)) site.pages[path] = "Page";
+  for (const path of paths.slice(12)) site.pages[path] = () => undefined;
+  const { serve } = await openCowork();
+  const server = await serve();
+  const map = {
+    redirectsCsv: ["source,destination", ...paths.map((path, at) => `/${at},${path}`)].join("\n"),
+    siteUrl: site.url,
+  };
+  const { itemId } = await server.api.seo.startDestinationCheck.mutate(map);
+  await expect.poll(() => site.asked.length, { timeout: 20_000 }).toBe(paths.length);
+  await server.kill();
+
+  const { api } = await serve();
+  const itemOf = async (wanted: string) =>
+    (await api.coworker.listItems.query()).find(({ id }) => id === wanted);
+  await expect.poll(async () => (await itemOf(itemId))?.error, { timeout: 20_000 }).toMatch(/restarted/);
+  site.asked.length = 0;
+  for (const path of paths.slice(12)) site.pages[path] = "Page";
+  const next = await api.seo.startDestinationCheck.mutate(map);
+  await expect.poll(async () => (await itemOf(next.itemId))?.status, { timeout: 20_000 }).toBe("done");
+  expect(site.asked.toSorted()).toEqual(paths.slice(12));
 });

@@ -76,6 +76,20 @@ it("says no longer that an item exports when its server was killed", async () =>
   expect((await items.get(current))?.links).toMatchObject({ exportingGdoc: true });
 });
 
+it("says of runs that a restart has cut off what to do, and of a build where to look first", async () => {
+  const items = await ctx.getCoworkerStore();
+  const errorAfter = async (type: string, input: object) => {
+    const { id } = await items.create({ type, title: "A", input });
+    await repairItems(ctx, new Date(Date.now() + 1_000));
+    return (await items.get(id))?.error;
+  };
+  expect(await errorAfter("seo", { kind: "destination-check" })).toMatch(/Start it again\.$/);
+  expect(await errorAfter("ads", { kind: "ads-review" })).toMatch(/Start it again\.$/);
+  expect(await errorAfter("ads", { kind: "ads-build", accountId: "1-2" })).toMatch(
+    /^It may have created campaigns\..* account 1-2 before/,
+  );
+});
+
 const now = new Date("2026-05-01T12:00:00Z");
 const project = { teamworkTasklistId: 7, teamworkDefaultWorkflowId: 1 };
 it.each([

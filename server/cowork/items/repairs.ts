@@ -1,3 +1,4 @@
+import { mayHaveCreated } from "../../../common/ads/build-result.js";
 import { isObject } from "../../../common/json.js";
 import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import type { CoworkContext } from "../context.js";
@@ -40,11 +41,21 @@ const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> |
       ? { status: "failed", error: "The server restarted during this review. Start it again." }
       : null,
   ({ type, status, input }) =>
+    (type === "seo" || type === "ads") && status === "working"
+      ? { status: "failed", error: cutRun(isObject(input) ? input : {}) }
+      : null,
+  ({ type, status, input }) =>
     type === "marketing-plan" && status === "working" && isPlanRequest(input)
       ? { status: "failed", error: "The server restarted while this plan was being written. Start it again." }
       : null,
   ({ type, output }) => (type === "marketing-plan" ? failedMedia(output) : null),
 ];
+
+/** Nobody is told to repeat what may have been done. */
+const cutRun = ({ kind, accountId }: Record<string, unknown>) =>
+  kind === "ads-build"
+    ? mayHaveCreated(typeof accountId === "string" ? accountId : "")
+    : "The server restarted during this run. Start it again.";
 
 /** Pictures and films that a server was making do not come any more. */
 function failedMedia(output: unknown): Patch<CoworkerItem> | null {

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_DEAD_URLS } from "../../../common/cowork/redirects.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
@@ -40,7 +41,7 @@ export const seoRouter = router({
   buildMap: procedure
     .input(
       map.extend({
-        deadUrls: z.array(name).min(1).max(20_000),
+        deadUrls: z.array(name).min(1).max(MAX_DEAD_URLS),
         site: name,
         useArchive: z.boolean().default(false),
         archiveSections: text.default("p,c,b,s"),

@@ -35,6 +35,9 @@ it("corrects a map with the decisions of its project, and keeps both for the nex
   );
   await app.seo.decide({ ...decision, destination: "/y" });
   const { text, filename, summary } = await app.seo.exportCorrected({ slug: "shop", redirectsCsv: EXPORT });
+  // As a spreadsheet saves it.
+  const withTabs = { slug: "shop", redirectsCsv: EXPORT.replaceAll(",", "\t") };
+  expect((await app.seo.exportCorrected(withTabs)).text).toBe(text);
   expect(parseCsv(text).rows.map(({ id, destination }) => `${id} ${destination}`)).toEqual([
     "1 /new/",
     "2 /new/",

@@ -1,3 +1,4 @@
+import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { describe, expect, it } from "vitest";
 import { isAlive } from "../../../test/bench/index.js";
 import { cutUtf8, type RunOptions } from "./process-result.js";
@@ -74,6 +75,21 @@ describe("runProcess", () => {
     const script = `${trap}; while :; do sleep 0.05; done`;
     const result = await runProcess("/bin/sh", ["-c", script], { timeoutMs: 200, killGraceMs: 300 });
     expect(result).toMatchObject({ code: -1, timedOut: true, stdout });
+  });
+
+  it("lets others in between the starts of many programs", async () => {
+    let starts = 0;
+    const count = () => {
+      starts += 1;
+    };
+    subscribe("child_process", count);
+    const running = Promise.all(["a", "b", "c"].map((word) => runProcess("echo", [word])));
+    // After all promises that are settled by now, and before anything else gets a turn.
+    await new Promise((resolve) => process.nextTick(resolve));
+    const atOnce = starts;
+    const outputs = (await running).map(({ stdout }) => stdout);
+    unsubscribe("child_process", count);
+    expect([atOnce, starts, outputs]).toEqual([1, 3, ["a\n", "b\n", "c\n"]]);
   });
 
   it("does not wait for a grandchild that keeps the output open", async () => {

@@ -42,6 +42,9 @@ export async function runProcess(
   args: readonly string[],
   options: RunProcessOptions = {},
 ): Promise<ProcessResult> {
+  // The files to withhold are those that are open now.
+  const turn = options.withheld?.length ? undefined : turnToStart();
+  if (turn) await turn;
   if (options.signal?.aborted) return failedToRun("aborted");
   const platform = options.platform ?? process.platform;
   let child: ChildProcessWithoutNullStreams;
@@ -61,6 +64,25 @@ export async function runProcess(
     return failedToRun(errorMessage(error));
   }
   return collect(child, platform, options);
+}
+
+const waitingToStart: (() => void)[] = [];
+let isStarting = false;
+
+/** Each start holds the event loop up for milliseconds, so of many at once one begins in each of its turns. */
+function turnToStart(): Promise<void> | undefined {
+  if (isStarting) return new Promise((resolve) => waitingToStart.push(resolve));
+  isStarting = true;
+  setImmediate(letNextStart);
+  return undefined;
+}
+
+function letNextStart(): void {
+  const begin = waitingToStart.shift();
+  isStarting = begin !== undefined;
+  if (!begin) return;
+  begin();
+  setImmediate(letNextStart);
 }
 
 type Stdio = ("pipe" | "ignore" | number)[];

@@ -1,3 +1,4 @@
+import { MAX_DEAD_URLS } from "../../../common/cowork/redirects.js";
 import { parseUrlList } from "../../../common/lists/urls.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -30,6 +31,7 @@ export function DeadUrlMatcher({ files, siteUrl, onStarted }: DeadUrlMatcherProp
   const isStarting = useIsUnderWay(START);
   const deadUrls = urlLines(text);
   const site = siteUrl.trim();
+  const isTooLong = deadUrls.length > MAX_DEAD_URLS;
   const numeric = countNumericOnly(deadUrls);
   const add = async (chosen: File[]) => {
     for (const file of await readTextFiles(chosen)) {
@@ -95,12 +97,17 @@ export function DeadUrlMatcher({ files, siteUrl, onStarted }: DeadUrlMatcherProp
           type="button"
           size="sm"
           variant="primary"
-          disabled={isStarting || deadUrls.length === 0 || files.length === 0 || !site}
+          disabled={isStarting || deadUrls.length === 0 || isTooLong || files.length === 0 || !site}
           onClick={() => void start()}
         >
           {isStarting ? "Starting…" : "Find destinations"}
         </Button>
         {deadUrls.length > 0 && <span className="text-label text-muted">{deadUrls.length} URLs</span>}
+        {isTooLong && (
+          <span className="text-label text-warn">
+            That is over the limit of {MAX_DEAD_URLS.toLocaleString("en")}, so split this into batches.
+          </span>
+        )}
         {!site && <span className="text-label text-warn">Needs the site URL above.</span>}
       </div>
     </section>

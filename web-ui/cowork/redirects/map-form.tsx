@@ -37,14 +37,10 @@ export function MapForm({ map }: { map: RedirectMap }) {
           onChange={(id) => changeMap({ projectId: id })}
         />
       </Field>
-      {projectId !== null && files.length === 0 && !pasted.trim() && <StoredMapBox slug={projectId} />}
-      <Field label="Site URL">
-        <Input
-          placeholder="https://shop.example"
-          value={siteUrl}
-          onChange={({ target }) => changeMap({ siteUrl: target.value })}
-        />
-      </Field>
+      {projectId !== null && files.length === 0 && !pasted.trim() && (
+        <StoredMapBox slug={projectId} typedSite={siteUrl} />
+      )}
+      <SiteField siteUrl={siteUrl} />
       <Field label="Redirect files">
         <div className="flex flex-col gap-2">
           <div>
@@ -90,7 +86,19 @@ export function MapForm({ map }: { map: RedirectMap }) {
   );
 }
 
-function StoredMapBox({ slug }: { slug: string }) {
+export function SiteField({ siteUrl, hint }: { siteUrl: string; hint?: string | undefined }) {
+  return (
+    <Field label="Site URL" hint={hint}>
+      <Input
+        placeholder="https://shop.example"
+        value={siteUrl}
+        onChange={({ target }) => changeMap({ siteUrl: target.value })}
+      />
+    </Field>
+  );
+}
+
+function StoredMapBox({ slug, typedSite }: { slug: string; typedSite: string }) {
   const stored = rpc.seo.storedMap.useQuery({ slug }, { retry: false, trpc: largeAnswer }).data;
   const isReading = useIsReading();
   const forget = useAction(rpc.seo.forgetMap, {
@@ -100,7 +108,7 @@ function StoredMapBox({ slug }: { slug: string }) {
   const { files, siteUrl, savedAt, rules } = stored;
   const take = () => {
     changeMap({ files, ...(siteUrl && { siteUrl }) });
-    void readMap(files, siteUrl);
+    void readMap(files, siteUrl || typedSite);
   };
   return (
     <div className="flex flex-col gap-2 rounded-card border border-accent/40 bg-accent-soft p-4">

@@ -115,9 +115,9 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
       {isOpen && (
         <p className="text-label text-faint">
           Nothing in the URL says which is right.{" "}
-          {copy
-            ? `The ${yearOf(copy)} copy above usually settles it.`
-            : "There is no archived copy either, so this one rests on what you know about the site."}
+          {copy && `The ${yearOf(copy)} copy above usually settles it.`}
+          {copy === null &&
+            "There is no archived copy either, so this one rests on what you know about the site."}
         </p>
       )}
     </article>

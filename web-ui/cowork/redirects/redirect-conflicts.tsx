@@ -1,12 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
-import { Field } from "../../kit/field.js";
-import { Input } from "../../kit/input.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useSettled } from "../../shell/use-settled.js";
 import { RedirectConflictCard } from "./redirect-conflict-card.js";
-import { changeMap, type RedirectMap } from "./redirect-map.js";
+import type { RedirectMap } from "./redirect-map.js";
 import { useHasBeenSeen } from "./use-has-been-seen.js";
 
 type Decisions = RpcOutputs["seo"]["listDecisions"];
@@ -47,17 +45,10 @@ export function RedirectConflicts({ map, conflicts, decisions, undecided }: Redi
   return (
     <section aria-labelledby="redirect-conflicts" className="flex flex-col gap-4">
       <h3 id="redirect-conflicts" className="font-semibold">
-        {undecided} of {conflicts.length} still need a decision
+        {decisions.problem
+          ? `${conflicts.length} ${conflicts.length === 1 ? "conflict" : "conflicts"}`
+          : `${undecided} of ${conflicts.length} still need a decision`}
       </h3>
-      {!settled.trim() && (
-        <Field label="Site URL" hint="Add the site URL to open these pages and check them before deciding.">
-          <Input
-            placeholder="https://shop.example"
-            value={siteUrl}
-            onChange={({ target }) => changeMap({ siteUrl: target.value })}
-          />
-        </Field>
-      )}
       {projectId === null ? (
         <p className="text-warn">
           Pick a project to record decisions against, or these answers cannot be remembered.

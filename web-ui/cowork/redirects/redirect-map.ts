@@ -21,7 +21,7 @@ export interface RedirectMap {
   files: MapFile[];
   pasted: string;
   /** What was read last, and what it says. */
-  read: { files: MapFile[]; analysis: MapAnalysis } | null;
+  read: { files: MapFile[]; analysis: MapAnalysis; hadSite: boolean } | null;
   /** What the last export left to be done by hand. */
   byHand: Pick<CorrectedExport, "skippedMultiSource" | "unsafeDeletions"> | null;
 }
@@ -62,7 +62,10 @@ export function withLongestFirst(files: readonly MapFile[]): { redirectsCsv: str
 }
 
 /** What can be corrected, and the files that take part; null without an export that can be imported again. */
-export function exportInput({ files, analysis }: NonNullable<RedirectMap["read"]>) {
+export function exportInput({
+  files,
+  analysis,
+}: Pick<NonNullable<RedirectMap["read"]>, "files" | "analysis">) {
   const names = new Set(analysis.read.filter(({ format }) => format === "rankmath").map(({ name }) => name));
   const { redirectsCsv } = withLongestFirst(files.filter(({ name }) => names.has(name)));
   return redirectsCsv ? { redirectsCsv, files: files.filter(({ text }) => text !== redirectsCsv) } : null;
@@ -78,7 +81,7 @@ export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
       showToast(errorSentence(error, "Couldn't read that map"), "error");
       return;
     }
-    changeMap({ read: { files, analysis }, byHand: null });
+    changeMap({ read: { files, analysis, hadSite: siteUrl.trim() !== "" }, byHand: null });
     if (projectId) await keep(projectId, files, siteUrl);
   });
 }

@@ -10,7 +10,7 @@ import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { DialogFooter } from "../dialog-footer.js";
 import { DeadUrlMatcher } from "./dead-url-matcher.js";
-import { MapForm } from "./map-form.js";
+import { MapForm, SiteField } from "./map-form.js";
 import { RedirectConflicts, useDecisions } from "./redirect-conflicts.js";
 import { DecisionBox } from "./redirect-export.js";
 import {
@@ -100,10 +100,23 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
     <Modal open title="Redirects" size="xl" onClose={onClose} footer={footer}>
       <div ref={element} className="flex flex-col gap-6">
         <AnalysisSummary analysis={analysis} />
+        {/* It stays while somebody types into it. */}
+        {!read.hadSite && (
+          <SiteField
+            siteUrl={siteUrl}
+            hint={
+              conflicts.length > 0
+                ? "Add the site URL to open these pages and check them before deciding."
+                : undefined
+            }
+          />
+        )}
         <MapChecks files={files} siteUrl={siteUrl} onStarted={closeIfHere} />
         <DeadUrlMatcher files={files} siteUrl={siteUrl} onStarted={closeIfHere} />
         <RedirectConflicts map={map} conflicts={conflicts} decisions={decisions} undecided={undecided} />
-        {conflicts.length > 0 && <DecisionBox undecided={undecided} byHand={map.byHand} />}
+        {conflicts.length > 0 && !decisions.problem && (
+          <DecisionBox undecided={undecided} byHand={map.byHand} />
+        )}
       </div>
     </Modal>
   );

@@ -35,6 +35,8 @@ function DestinationCheckResult({ item, onClose }: Props) {
   const result = resultOf(item, live.data);
   const broken = rowsOf(result.broken);
   const isOver = item.status === "done" || live.data?.status === "done";
+  // The summary's further lines name pages of which nothing is known.
+  const isWhole = !text(result.summary).includes("\n");
   const note =
     remaining && remaining.pending > 0
       ? `${remaining.pending} could not be reached on the first pass and are being retried one at a time — up to ${Math.ceil(remaining.worstCaseSec / 60)} more minutes, usually much less.`
@@ -64,7 +66,7 @@ function DestinationCheckResult({ item, onClose }: Props) {
           )}
         </>
       )}
-      {isOver && !item.error && !live.data?.error && broken.length === 0 && (
+      {isOver && isWhole && !item.error && !live.data?.error && broken.length === 0 && (
         <p>Every destination returned 200.</p>
       )}
     </JobResultFrame>

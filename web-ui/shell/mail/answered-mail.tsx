@@ -11,6 +11,7 @@ import { pageCache } from "../page-cache.js";
 import type { AnsweredThread, KeptMail } from "./mail-workflow.js";
 
 const UNREAD_OFFERED = 10;
+const ASK_AGAIN_MS = 5_000;
 
 type UnreadMail = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number]["email"];
 
@@ -114,13 +115,14 @@ function UnreadThreads({ mails, chosen, onChoose }: UnreadThreadsProps) {
 
 function MailText({ thread }: { thread: AnsweredThread }) {
   const { messageId, from, subject, snippet } = thread;
-  const { data, isPending } = useQuery({
+  const { data, isPending, isError } = useQuery({
     queryKey: ["text of mail", messageId],
-    queryFn: () =>
-      server.gmail.fetchThreadBody
-        .mutate({ messageId })
-        .catch(() => ({ from: "", subject: "", body: "", error: "Could not load the email." })),
+    queryFn: () => server.gmail.fetchThreadBody.mutate({ messageId }),
+    retry: false,
+    // A server that was away comes back while somebody writes.
+    refetchInterval: ({ state }) => (state.status === "error" ? ASK_AGAIN_MS : false),
   });
+  const problem = data ? data.error : isError && "Could not load the email.";
   return (
     <section className="rounded-control border border-hairline bg-surface-2 px-3 py-2">
       <p className="wrap-anywhere">
@@ -133,7 +135,7 @@ function MailText({ thread }: { thread: AnsweredThread }) {
       <p tabIndex={0} className="mt-2 max-h-40 overflow-y-auto whitespace-pre-wrap text-muted wrap-anywhere">
         {isPending
           ? "Loading the email..."
-          : (data?.body || snippet || "No preview available.") + (data?.error ? ` (${data.error})` : "")}
+          : (data?.body || snippet || "No preview available.") + (problem ? ` (${problem})` : "")}
       </p>
     </section>
   );

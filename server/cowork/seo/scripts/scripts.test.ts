@@ -75,6 +75,11 @@ it("says when nothing can be told about any page", async () => {
   const check = (url: string) =>
     runRedirectScript("validate_destinations", map(["/a", "/new"]), ["--workers", "6", `--site=${url}`]);
   expect((await check(refusing.url)).error).toMatch(/refuses automatic requests, even for its home page/);
+  const open = await openClientSite({ "/": "Home", "/x": "Page" });
+  const both = map(["/a", `${refusing.url}/new`], ["/b", `${open.url}/x`]);
+  expect((await runRedirectScript("validate_destinations", both, [])).summary).toMatch(
+    /^1 destination checked, 0 not answering 200\.\n1 page could not be checked/,
+  );
   expect((await check("http://127.0.0.1:9")).error).toMatch(/^Not one page answered/);
 });
 
@@ -87,14 +92,14 @@ it("matches dead addresses with the pages of a nested, packed sitemap", async ()
   site.pages["/robots.txt"] = `User-agent: *\nSitemap: ${url}/index.xml`;
   site.pages["/index.xml"] = `<sitemapindex><sitemap><loc>${url}/pages.xml.gz</loc></sitemap></sitemapindex>`;
   site.pages["/pages.xml.gz"] = packed(`<urlset>${pages.join("")}</urlset>`);
-  const dead = ["/p/blue-lamp/1234", "/old-about", "/p/99", "/covered"];
-  const built = await runRedirectMapBuild(dead, map(["/covered", "/x"]), url);
+  const dead = ["/p/blue-lamp/1234", "/old-about", "/p/99", "/covered", "/covered?a=1", "/?p=12", "/?p=13"];
+  const built = await runRedirectMapBuild(dead, map(["/covered", "/x"], ["/?p=12", "/y"]), url);
   expect(built.error).toBeUndefined();
   expect(built.importRows).toMatchObject([
     { id: "", source: "/p/blue-lamp/1234", destination: `${url}/shop/blue-lamp/`, category: "same name" },
   ]);
-  expect(built.reviewRows.map(({ source }) => source)).toEqual(["/old-about", "/p/99"]);
-  expect(built.alreadyCovered).toBe(1);
+  expect(built.reviewRows.map(({ source }) => source)).toEqual(["/old-about", "/p/99", "/?p=13"]);
+  expect(built.alreadyCovered).toBe(3);
 });
 
 it("recovers the names that numbered pages had", async () => {

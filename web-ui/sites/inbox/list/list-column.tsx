@@ -1,4 +1,5 @@
 import { Button } from "../../../kit/button.js";
+import { classNames } from "../../../kit/class-names.js";
 import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Spinner } from "../../../kit/loading.js";
@@ -49,14 +50,15 @@ export function ListColumn({ inbox, isMarking, onMarkAll }: ListColumnProps) {
           </IconButton>
         </div>
         {view === "unread" && count > 0 && (
-          <Button type="button" size="sm" disabled={isMarking} onClick={onMarkAll}>
+          <Button type="button" size="sm" disabled={isMarking || isPlaceholderData} onClick={onMarkAll}>
             {isMarking ? <Spinner /> : <Icon name="check" />}
             {applied.trim() ? `Mark these read (${count})` : `Mark all read (${count})`}
           </Button>
         )}
         <LabelFilter ids={inbox.labelIds} value={inbox.label} onChange={inbox.filterByLabel} />
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      {/* What an earlier search has found is no answer to this one. */}
+      <div className={classNames("min-h-0 flex-1 overflow-y-auto", isPlaceholderData && "opacity-60")}>
         {count > 0 && <ThreadRows inbox={inbox} />}
         {count === 0 &&
           (isPlaceholderData ? (

@@ -49,7 +49,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
       >
         <span className="flex w-full items-center gap-1.5">
           <span className={classNames("min-w-0 truncate", unread ? "font-bold" : "text-muted")}>
-            {participants.join(", ") || from}
+            {participants.join(", ") || from || "(no sender)"}
           </span>
           {messageCount >= 2 && <span className="digits text-label text-faint">{messageCount}</span>}
           {cardTitle !== undefined && (

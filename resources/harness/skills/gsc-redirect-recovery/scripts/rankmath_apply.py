@@ -13,7 +13,11 @@ def main():
     options = parser.parse_args()
 
     with open(options.export, encoding="utf-8-sig", newline="") as file:
-        rows = [row for row in csv.reader(file) if any(cell.strip() for cell in row)]
+        header = file.readline()
+        file.seek(0)
+        # Saved by a spreadsheet it may have tabs.
+        delimiter = "\t" if header.count("\t") > header.count(",") else ","
+        rows = [row for row in csv.reader(file, delimiter=delimiter) if any(cell.strip() for cell in row)]
     if not rows:
         raise shared.Problem("The export is empty.")
     header = [cell.strip() for cell in rows[0]]

@@ -25,6 +25,12 @@ def path_of(address):
     return urllib.parse.unquote(parts.path).rstrip("/") or "/"
 
 
+def with_query(address):
+    """A rule for "/?p=12" says nothing of "/?p=13"."""
+    query = urllib.parse.urlsplit(address.strip()).query
+    return path_of(address) + ("?" + urllib.parse.unquote(query) if query else "")
+
+
 def words_of(path):
     found = re.findall(r"[^\W_]+", path.lower())
     return {word for word in found if word not in IGNORED and not word.isdigit()}
@@ -79,6 +85,8 @@ class Matcher:
     def find(self, dead):
         """A page, how it was found, and whether somebody has to look."""
         path = path_of(dead)
+        if path == "/" and with_query(dead) != path:
+            return "", "nothing but a number to go by", False
         if path in self.pages:
             return path, "is in the sitemap, so it may be live again", False
         number = number_of(path)
@@ -116,8 +124,8 @@ def main():
     for name in ("--dead", "--redirects", "--site", "--out"):
         parser.add_argument(name, required=True)
     options = parser.parse_args()
-    covered = {path_of(rule["source"]) for rule in shared.read_rows(options.redirects)}
-    dead = [url for url in shared.read_lines(options.dead) if path_of(url) not in covered]
+    covered = {with_query(rule["source"]) for rule in shared.read_rows(options.redirects)}
+    dead = [url for url in shared.read_lines(options.dead) if not covered & {path_of(url), with_query(url)}]
     pages = live_pages(options.site)
     print("%s in the sitemap" % shared.plural(len(pages), "page"), flush=True)
     matcher = Matcher(pages)

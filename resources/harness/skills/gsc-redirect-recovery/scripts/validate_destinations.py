@@ -173,7 +173,8 @@ def main():
         broken = check.write(left_out)
     if os.path.exists(check.resume):
         os.remove(check.resume)
-    print("\n%s checked, %d not answering 200." % (shared.plural(len(check.sources), "destination"), broken))
+    checked = shared.plural(len(check.sources) - len(left_out), "destination")
+    print("\n%s checked, %d not answering 200." % (checked, broken))
     for home, urls in shut_out.items():
         host = urllib.parse.urlsplit(home).netloc
         print("%s could not be checked: %s refuses automatic requests." % (shared.plural(len(urls), "page"), host))

@@ -12,6 +12,8 @@ import shared
 INDEX = os.environ.get("PLENARA_ARCHIVE_INDEX_URL") or "https://web.archive.org"
 LIMIT = 120
 PAUSES = (0, 5, 20, 60)
+# Who says nothing for minutes is not asked a third time.
+MOST_SILENCES = 2
 MOST_ADDRESSES = 100000
 MOST_BYTES = 32 * 1024 * 1024
 NAMED_PAGE = re.compile(r"^/([^/]+)/([^/]+)/(\d{1,7})/?$")
@@ -27,12 +29,14 @@ def archived(domain, section):
             "limit": MOST_ADDRESSES,
         }
     )
+    silences = 0
     for pause in PAUSES:
         time.sleep(pause)
         answer = shared.fetch("%s/cdx/search/cdx?%s" % (INDEX.rstrip("/"), query), LIMIT, MOST_BYTES)
         if answer.status == 200:
             return answer.text().splitlines()
-        if answer.status and answer.status < 500 and answer.status != 429:
+        silences += answer.status == 0
+        if silences == MOST_SILENCES or (answer.status and answer.status < 500 and answer.status != 429):
             break
     reason = "it answered %d" % answer.status if answer.status else "it did not answer"
     raise shared.Problem("The archive could not be asked: %s" % reason)
