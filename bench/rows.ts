@@ -5,8 +5,10 @@ import { chipRows } from "./chips.js";
 import { clientSiteRows } from "./client-sites.js";
 import { commandRows } from "./commands.js";
 import { designRows } from "./designs.js";
+import { firstSnapshotRow } from "./first-snapshot.js";
 import { focusFolderRows } from "./focus-folder.js";
 import { focusSpawnRow } from "./focus-spawn.js";
+import { focusTurnRow } from "./focus-turn.js";
 import { gitRows } from "./git.js";
 import { goingLiveRows } from "./going-live.js";
 import { inboxRow } from "./inbox.js";
@@ -22,7 +24,6 @@ import { planPageRows } from "./plan-pages.js";
 import { planRow } from "./plans.js";
 import { redirectRows } from "./redirects.js";
 import { reviewRows } from "./reviews.js";
-import { snapshotRows } from "./snapshots.js";
 import { terminalRows } from "./terminal.js";
 import { ticketRow } from "./ticket.js";
 
@@ -32,6 +33,8 @@ export const rows: readonly Row[] = [
   ...boardRows,
   ticketRow,
   focusSpawnRow,
+  firstSnapshotRow,
+  focusTurnRow,
   ...focusFolderRows,
   ...gitRows,
   ...labRows,
@@ -48,7 +51,6 @@ export const rows: readonly Row[] = [
   ...clientSiteRows,
   ...reviewRows,
   ...redirectRows,
-  ...snapshotRows,
   ...terminalRows,
   ...pageRows,
   ...labCanvasRows,

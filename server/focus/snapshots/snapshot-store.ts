@@ -55,8 +55,9 @@ export class SnapshotStore {
     return inTurn(this.dir, async () => {
       try {
         if (this.isRemoved) throw new Error("The session was discarded");
-        await assertRecordable(this.git);
-        if (!(await this.current())) await makeStore(this.git);
+        // An agent at work does not wait: the sooner git looks, the truer is the record.
+        const [isCurrent] = await Promise.all([this.current(), assertRecordable(this.git)]);
+        if (!isCurrent) await makeStore(this.git);
         await this.writing(() => this.record(refs));
         return { ok: true };
       } catch (error) {

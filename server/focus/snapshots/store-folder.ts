@@ -40,9 +40,13 @@ export async function makeStore(git: StoreGit): Promise<void> {
 
 /** A restore in such a folder would rewind every session, and the keys of the user with them. */
 export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void> {
-  const folder = await realPathOr(workdir);
-  const own = await Promise.all([dirname(dir), getDataDir()].map(realPathOr));
-  if ((await isTooBroadToWatch(folder)) || own.some((path) => isInside(path, folder))) {
+  const [folder, isTooBroad, ...own] = await Promise.all([
+    realPathOr(workdir),
+    isTooBroadToWatch(workdir),
+    realPathOr(dirname(dir)),
+    realPathOr(getDataDir()),
+  ]);
+  if (isTooBroad || own.some((path) => isInside(path, folder))) {
     throw new Error("This folder is too large to record; pick a project folder.");
   }
 }

@@ -36,7 +36,7 @@ export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
 
 /** Only one git at a time works in the store. */
 async function removeLocks({ dir }: StoreGit): Promise<void> {
-  for (const index of INDEXES) await rm(join(dir, `${index}.lock`), { force: true });
+  await Promise.all(INDEXES.map((index) => rm(join(dir, `${index}.lock`), { force: true })));
 }
 
 /**
@@ -78,6 +78,8 @@ async function canRead(workdir: string, path: GitPath): Promise<boolean> {
 async function dropNestedRepositories(git: StoreGit, index: IndexName): Promise<void> {
   try {
     const entries = await git.step("add", ["ls-files", "-s", "-z"], { index, encoding: "latin1" });
+    // Most folders have none, and the list may be very long.
+    if (!entries.includes("160000 ")) return;
     const nested = entries
       .split("\0")
       .filter((entry) => entry.startsWith("160000 "))
