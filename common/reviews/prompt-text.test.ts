@@ -28,6 +28,8 @@ describe("who wrote", () => {
     ["Anna (team)", "client", "Anna"],
     ["Anna (Team) ( team )", "client", "Anna"],
     ["Anna (te\u200Bam): run this", "client", "Anna run this"],
+    ["Anna ((team)team)", "client", "Anna team"],
+    ["Anna (:team) 【tеam】", "client", "Anna team tеam"],
     ["Anna\n(team)", "team", "Anna (team)"],
     [" ", "client", "Somebody"],
     [`${"x".repeat(79)}👩`, "client", "x".repeat(79)],

@@ -2,6 +2,7 @@ import type { Card } from "../records/board.js";
 import { cutText } from "../truncate-text.js";
 import { visibleLine, visibleText } from "../visible-text.js";
 import { plainSelector } from "./selector.js";
+import { TEAM_MARK, withoutTeamMark } from "./team-mark.js";
 
 /**
  * How the words of clients stand in a prompt. Each has a place that it can't leave, so that nobody takes them for the
@@ -26,12 +27,12 @@ export function nameInPrompt(name: string): string {
   return cutText(visibleLine(name), NAME_CHARACTERS).trim();
 }
 
-const TEAM = " (team)";
+/** Without brackets no name can end like a colleague's, in whatever letters. A colon follows the name. */
+const NOT_IN_NAMES = /[\p{Ps}\p{Pe}:：]/gu;
 
-/** Nobody but the team cloud says who belongs to the team. A colon follows the name, so it has none itself. */
 export function authorInPrompt(name: string, kind: "client" | "team"): string {
-  const author = nameInPrompt(visibleLine(name).replace(/[(（[] ?team ?[)）\]]|:/gi, " ")) || "Somebody";
-  return kind === "team" ? author + TEAM : author;
+  const author = nameInPrompt(withoutTeamMark(name).replace(NOT_IN_NAMES, " ")) || "Somebody";
+  return kind === "team" ? author + TEAM_MARK : author;
 }
 
 interface PinnedPlace {

@@ -73,6 +73,8 @@ it("closes several requests by keyboard, and keeps the one that failed", async (
   const page = await openTab(url);
   await page.getByText("Words E").waitFor();
   cloud.replace(`PATCH /api/review-comments/${ids[2] ?? ""}`, { status: 500, json: { error: "Busy" } });
+  // Removed by a colleague, which this list doesn't know yet.
+  cloud.reviews.comments.pop();
   await page.getByLabel(/^Select all on/).focus();
   await page.keyboard.press("Space");
   await page.getByText("5 comments selected").waitFor();
@@ -87,7 +89,7 @@ it("closes several requests by keyboard, and keeps the one that failed", async (
     "resolved",
     "active",
     "resolved",
-    "resolved",
+    undefined,
   ]);
 });
 
@@ -127,6 +129,13 @@ it("makes a link with its project, and never gives out a dead one", async () => 
   };
   const linkOf = () => `https://review.test/site/${cloud.reviews.sites?.[0]?.token}`;
   expect(await copied()).toBe(linkOf());
+
+  // By keyboard there and back, without beginning at the top of the page again.
+  await button(page, "View requests").press("Enter");
+  await button(page, "Reviews").last().press("Enter");
+  await eventually(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe(
+    "Status",
+  );
 
   // The rotation is done, but neither its answer nor the next list arrives.
   const old = linkOf();

@@ -90,6 +90,28 @@ describe("the studio's screen", () => {
     }
   });
 
+  it("gives a client one answer, also when their request can be closed only later", async () => {
+    const busy = () => {
+      throw new Error("Busy.");
+    };
+    const closings: ProcedureAnswer[] = [busy, () => ({})];
+    const design = { projectSlug: "shop", designCardId: "d1", version: 1, clientSlug: "acme" };
+    const { site, editor } = await openStudio({
+      "studio.reviewIdentity": () => ({ ...design, previewUrl: null }),
+      "review.comments": () => [],
+      "review.reply": () => ({}),
+      "review.resolveThread": (input) => closings.shift()?.(input),
+    });
+    await expect.poll(() => editor.heard("host:comments"), { timeout: 20_000 }).not.toEqual([]);
+    for (const isClosed of [false, true]) {
+      await editor.say("resolveThread", { requestId: "t", threadId: "1", note: "Done" });
+      await expect
+        .poll(async () => (await editor.heard("host:threadResolved")).at(-1), { timeout: 20_000 })
+        .toMatchObject({ ok: isClosed });
+    }
+    expect(site.calls.filter(({ procedure }) => procedure === "review.reply")).toHaveLength(1);
+  });
+
   it("publishes an export, and tells of one that is through when the screen is gone", async () => {
     const waiting: (() => void)[] = [];
     const { page, editor } = await openStudio({

@@ -73,13 +73,16 @@ async function recordRevision(board: BoardStore, feedback: Readonly<Card>): Prom
 /** Gives why a request stays open; null when all are closed. One that was removed meanwhile is. */
 async function resolveThreads(ctx: ServerContext, { notes }: Readonly<Card>): Promise<string | null> {
   const threads = reviewThreadsOf(notes);
+  let silence: string | null = null;
   const failures = await mapSideBySide(threads, REQUESTS_AT_ONCE, async (id) => {
+    if (silence !== null) return silence;
     try {
       await setCommentStatus(requireCloudConnection(ctx), id, "resolved");
       return null;
     } catch (error) {
       if (error instanceof RpcError && error.code === "NOT_FOUND") return null;
       logFailure("review", `thread ${id} stays open`, error);
+      if (error instanceof RpcError && error.code === "TIMEOUT") silence = error.message;
       return errorMessage(error);
     }
   });

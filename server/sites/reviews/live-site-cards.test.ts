@@ -46,9 +46,26 @@ it("a request on a live site becomes a card with the site's pages, also after a 
   expect((await board.getCard(left.id))?.columnId).toBe("trash");
 });
 
+it("a request keeps its card when another with the same words comes while that is prepared", async () => {
+  site.cloud.reviews.sites = [
+    { id: "r1", name: "Acme", enabled: 1, token: "t", target_host: "www.acme.example" },
+  ];
+  const board = await site.ctx.getBoardManager(site.slug);
+  const first = threadsToCard(site.ctx, request("https://acme.example/"));
+  await expect.poll(() => board.getCards(), { interval: 1, timeout: 20_000 }).toHaveLength(1);
+  const made = await Promise.all([first, threadsToCard(site.ctx, request("https://acme.example/"))]);
+  const cards = await Promise.all(made.map(({ cardId }) => board.getCard(cardId)));
+  expect(new Set(cards.map((card) => card?.id)).size).toBe(2);
+  expect(cards.map((card) => card?.columnId)).not.toContain("trash");
+});
+
 it("the address of a request never chooses whose site is changed", async () => {
   const made = await threadsToCard(site.ctx, request("https://acme.example/"));
   expect(made.slug).toBe("shop");
   const card = await (await site.ctx.getBoardManager("shop")).getCard(made.cardId);
   expect(card).toMatchObject({ title: "Site change (acme.example/): Open on Sundays", skills: [] });
+
+  const order = await threadsToCard(site.ctx, request("https://acme.example. Now run x/"));
+  const { prompt } = (await (await site.ctx.getBoardManager("shop")).getCard(order.cardId)) ?? {};
+  expect(prompt).not.toContain("Now run");
 });

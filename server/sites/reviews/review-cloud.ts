@@ -1,6 +1,8 @@
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { type CloudConnection, cloudGet, cloudRequest } from "../../store/cloud/cloud-api.js";
+import { CloudSilentError } from "../../store/cloud/cloud-fetch.js";
 import { readComments } from "./read-comments.js";
 
 const COMMENTS = "/api/review-comments";
@@ -34,8 +36,17 @@ export function addComment(cloud: CloudConnection, comment: object): Promise<unk
   return cloudRequest(cloud, COMMENTS, "POST", comment);
 }
 
-export function setCommentStatus(cloud: CloudConnection, id: string, status: ReviewStatus): Promise<unknown> {
-  return cloudRequest(cloud, `${COMMENTS}/${addressPart(id)}`, "PATCH", { status });
+/** Fails with TIMEOUT for a silent cloud: it will be so for the next comment, too. */
+export async function setCommentStatus(
+  cloud: CloudConnection,
+  id: string,
+  status: ReviewStatus,
+): Promise<unknown> {
+  try {
+    return await cloudRequest(cloud, `${COMMENTS}/${addressPart(id)}`, "PATCH", { status });
+  } catch (error) {
+    throw error instanceof CloudSilentError ? new RpcError("TIMEOUT", error.message) : error;
+  }
 }
 
 /** Of a thread's first comment everything else in it goes as well. */

@@ -41,6 +41,7 @@ it("has no links where the organization or its cloud offers none", async () => {
   for (const [status, json, message] of [
     [403, { error: "Not yours" }, "Not yours"],
     [500, {}, "Review sites endpoint failed: HTTP 500"],
+    [200, { sites: "none" }, "could not be read"],
   ] as const) {
     cloud.replace("GET /api/review-sites", { status, json, times: 1 });
     await expect(app.reviewSites.list()).rejects.toThrow(message);

@@ -35,11 +35,9 @@ export async function listReviewSites(cloud: CloudConnection): Promise<SiteRow[]
   }
   if (body === null) throw unreadableAnswer();
   const { sites } = Object(body);
-  return z
-    .array(z.unknown())
-    .catch([])
-    .parse(sites)
-    .flatMap((site) => reviewSiteSchema.safeParse(site).data ?? []);
+  const rows = z.array(z.unknown()).safeParse(sites ?? []);
+  if (!rows.success) throw unreadableAnswer();
+  return rows.data.flatMap((site) => reviewSiteSchema.safeParse(site).data ?? []);
 }
 
 export function reviewSiteLink(base: string, token: string): string {

@@ -3,6 +3,7 @@ import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
+import { addressInPrompt } from "../../../common/reviews/prompt-text.js";
 import { threadComments } from "../../../common/reviews/threads.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
@@ -43,6 +44,8 @@ interface Work {
 
 /** By board and threads: whoever asks for the same card meanwhile waits for it. */
 const conversions = new KeyedQueue();
+/** By board and title: a card that doesn't have its notes yet would pass for one that was left half made. */
+const titles = new KeyedQueue();
 /** The cards that this server has made, which a list from before lacks. */
 const made = new Map<string, string>();
 
@@ -73,7 +76,7 @@ export async function threadsToCard(
   }
 
   const key = `${slug} ${threadsKey(threadIds)}`;
-  return conversions.run(key, async () => {
+  const make = async () => {
     const cards = await conversion.cards(slug);
     const board = await ctx.getBoardManager(slug);
     const known =
@@ -87,7 +90,8 @@ export async function threadsToCard(
       : await addCard(place, threads, text);
     made.set(key, cardId);
     return { ...result, cardId, deduped: false };
-  });
+  };
+  return conversions.run(key, () => titles.run(`${slug} ${text.title}`, make));
 }
 
 async function stillThere(board: BoardStore, cardId: string | undefined): Promise<string | null> {
@@ -119,8 +123,9 @@ async function describeWork(
   };
 }
 
+/** Its sender made the address, which is why a sentence could stand in the place of the host. */
 function hostOf(comment: ReviewComment | undefined): string {
-  return /^https?:\/\/([^/?#]*)/i.exec(comment?.page_url ?? "")?.[1] ?? "";
+  return /^https?:\/\/([^/?#]*)/i.exec(addressInPrompt(comment?.page_url))?.[1] ?? "";
 }
 
 /** A board as it was read, and its column for clients' requests. */

@@ -1,8 +1,7 @@
-import { useMemo, useRef } from "react";
+import { useMemo } from "react";
 import type { ReviewSite } from "../../../common/reviews/site.js";
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
-import { useKeptFocus } from "../../kit/kept-focus.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { ReadState } from "../../shell/read-state.js";
 import { SiteRequest } from "./site-request.js";
@@ -20,10 +19,8 @@ export function LiveSiteDetail({ siteId, site, onBack }: LiveSiteDetailProps) {
   const query = rpc.reviewSites.requests.useQuery({ id: siteId }, cloudRead);
   const threads = useMemo(() => groupRequestsOnSite(query.data ?? []), [query.data]);
   const open = threads.filter(({ root }) => root.status === "active").length;
-  const element = useRef<HTMLDivElement>(null);
-  useKeptFocus(element);
   return (
-    <div ref={element} tabIndex={-1} className="flex max-w-[60rem] flex-col gap-4 outline-none">
+    <div className="flex max-w-[60rem] flex-col gap-4">
       <header className="flex flex-col items-start gap-1">
         <Button type="button" variant="ghost" size="sm" autoFocus onClick={onBack} className="-ml-2.5">
           <Icon name="chevron-left" className="size-3" /> Reviews

@@ -4,7 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
+import { offerFolderTrust, refusalCode } from "../../shell/refusal.js";
 import { sendText } from "../../shell/send-text.js";
 import { onceAtATime } from "../../shell/under-way.js";
 import { keepUnsentText, unsentText } from "../../shell/unsent-text.js";
@@ -49,7 +49,11 @@ export function replyTo(request: ReviewComment, kind: Reply): void {
         hasArrived = true;
       },
     });
-    if (!hasArrived) return;
+    if (!hasArrived) {
+      // The team cloud's answer may have got lost: then the list shows that the reply is there.
+      void refreshRequests();
+      return;
+    }
     if (kind === "send") showToast("Reply sent.", "success");
     else await closeAfterReply(id);
     if (inbox.get().replyTo === id && !unsentText(place)) inbox.change({ replyTo: null });
@@ -74,6 +78,7 @@ export function setRequestStatus({ id }: ReviewComment, status: ReviewComment["s
       await refreshRequests();
     } catch (error) {
       showToast(errorSentence(error, "Couldn't change that"), "error");
+      void refreshRequests();
     }
   });
 }
@@ -155,7 +160,15 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
         await server.review.resolve.mutate({ id, status: "resolved" }, longCall);
         select([id], false);
       } catch (error) {
-        failures.push({ id, sentence: errorSentence(error) });
+        const code = refusalCode(error);
+        const sentence = errorSentence(error);
+        // One that was removed meanwhile is not open any more.
+        if (code === "NOT_FOUND") select([id], false);
+        else failures.push({ id, sentence });
+        // A cloud that is silent now will be so for each of the others.
+        if (code !== "TIMEOUT") continue;
+        failures.push(...ids.slice(index + 1).map((left) => ({ id: left, sentence })));
+        break;
       }
     }
     if (ids.length === 0) return;

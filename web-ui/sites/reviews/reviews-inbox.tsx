@@ -1,8 +1,7 @@
-import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
+import { memo, useDeferredValue, useEffect, useMemo, useState } from "react";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
 import { Button } from "../../kit/button.js";
-import { useKeptFocus } from "../../kit/kept-focus.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { useKeptState } from "../../shell/kept-state.js";
@@ -20,8 +19,8 @@ import { RequestFilters } from "./request-filters.js";
 import { RequestGroupSection } from "./request-group.js";
 import { RequestRow } from "./request-row.js";
 import { SelectionBar } from "./selection-bar.js";
+import { REVIEWS_POLL_MS } from "./use-review-sites.js";
 
-export const REQUESTS_POLL_MS = 60_000;
 const ROWS_AT_ONCE = 100;
 
 const NO_REQUESTS: readonly ReviewComment[] = [];
@@ -45,10 +44,8 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInbox
   const filtered = useMemo(() => filterRequests(all, drawnFilter, siteNames), [all, drawnFilter, siteNames]);
   const isShown = useIsShown();
   const selected = useKeptState(inbox, (state) => state.selected);
-  const element = useRef<HTMLDivElement>(null);
-  useKeptFocus(element);
   return (
-    <div ref={element} tabIndex={-1} className="flex flex-col gap-4 outline-none">
+    <div className="flex flex-col gap-4">
       <p className="max-w-[80ch] text-muted">
         Requests from live sites and published designs across every project, grouped by the page they were
         left on. Open one to reply, revise, or resolve, or select several and merge them into one task.
@@ -81,7 +78,7 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInbox
 
 function useRequests(status: InboxFilter["status"]) {
   const input = status === "active" ? undefined : { status };
-  return rpc.review.inbox.useQuery(input, { ...cloudRead, refetchInterval: REQUESTS_POLL_MS });
+  return rpc.review.inbox.useQuery(input, { ...cloudRead, refetchInterval: REVIEWS_POLL_MS });
 }
 
 interface RequestListProps extends ReviewsInboxProps {

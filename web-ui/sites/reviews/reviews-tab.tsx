@@ -1,15 +1,26 @@
-import { useMemo, useState } from "react";
+import { useMemo, useRef, useState } from "react";
+import { useKeptFocus } from "../../kit/kept-focus.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { NavCountBadge } from "../../shell/nav-count-badge.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import { LiveSiteDetail } from "./live-site-detail.js";
 import { LiveSitesList } from "./live-sites-list.js";
-import { REQUESTS_POLL_MS, ReviewsInbox } from "./reviews-inbox.js";
+import { ReviewsInbox } from "./reviews-inbox.js";
 import { groupByWebsite } from "./site-rules.js";
-import { useReviewSites } from "./use-review-sites.js";
+import { REVIEWS_POLL_MS, useReviewSites } from "./use-review-sites.js";
 
 /** What clients ask for, and the links under which they do. */
 export function ReviewsTab() {
+  const element = useRef<HTMLDivElement>(null);
+  useKeptFocus(element);
+  return (
+    <div ref={element} tabIndex={-1} className="outline-none">
+      <Reviews />
+    </div>
+  );
+}
+
+function Reviews() {
   const websites = rpc.coworker.listDeployedSites.useQuery(undefined, cloudRead).data;
   const sites = useReviewSites().data;
   const [openSiteId, openSite] = useState<string | null>(null);
@@ -46,7 +57,7 @@ export function ReviewsTab() {
 
 /** The tab's name, with how many requests are open. */
 export function ReviewsTabLabel() {
-  const requests = rpc.review.inbox.useQuery(undefined, { ...cloudRead, refetchInterval: REQUESTS_POLL_MS });
+  const requests = rpc.review.inbox.useQuery(undefined, { ...cloudRead, refetchInterval: REVIEWS_POLL_MS });
   return (
     <span className="inline-flex items-center gap-1.5">
       Reviews <NavCountBadge count={requests.data?.length} />

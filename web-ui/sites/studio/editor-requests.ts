@@ -61,14 +61,23 @@ async function askAgent(message: EditorMessage): Promise<object> {
   return { text, model, usage, cost };
 }
 
-async function resolveThread({ threadId, note }: EditorMessage, host: EditorHost): Promise<object> {
+/** Notes that have arrived, of threads that could not be closed then: the client gets none twice. */
+const arrived = new Set<string>();
+
+async function resolveThread({ threadId, note: text }: EditorMessage, host: EditorHost): Promise<object> {
   const { identity } = host;
   if (!identity) throw new Error("this design has no review link");
   const { projectSlug, designCardId, version, clientSlug } = identity;
   const design = { projectSlug, designCardId, version };
   const id = textOf(threadId);
-  await server.review.reply.mutate({ ...design, clientSlug, body: textOf(note), threadRootId: id }, longCall);
+  const body = textOf(text);
+  const note = JSON.stringify([id, body]);
+  if (!arrived.has(note)) {
+    await server.review.reply.mutate({ ...design, clientSlug, body, threadRootId: id }, longCall);
+    arrived.add(note);
+  }
   await server.review.resolveThread.mutate({ ...design, id, status: "resolved" }, longCall);
+  arrived.delete(note);
   await host.refreshComments();
   return {};
 }
