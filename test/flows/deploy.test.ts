@@ -92,6 +92,8 @@ it("shows whose machine is at work, and takes over when that is gone", async () 
   fetching.leaseUntil = claimFor(0);
   await lookAgain(page);
   await row(page, "Fetch the design source").getByText("Interrupted").waitFor();
+  // What was true a moment ago is gone with it.
+  expect(await page.getByRole("status").getByText("Running on Mia's machine.").count()).toBe(0);
   await button(page, "Retry").click();
   await row(page, "Fetch the design source").getByText("Passed").waitFor();
   expect(fetching).toMatchObject({ actorName: "Pat", attempts: 1 });
@@ -172,8 +174,14 @@ it("says what stands in the way of a deploy, and begins none twice", async () =>
   await button(page, "Start").click();
   await dialog.getByText("Could not reach the organization brain.").waitFor();
   findRuns();
+  const findHistory = cloud.replace("GET /api/deploy-runs", { drop: true });
   await button(page, "Start").click();
   await row(page, "Check access").waitFor();
+  const history = page.getByRole("region", { name: "History" });
+  await history.getByText("Could not reach the organization brain.").waitFor();
+  findHistory();
+  await page.clock.fastForward(15_000);
+  await history.getByText("active").waitFor();
   expect(deploys.runs).toMatchObject([
     { environment: "production", domain: "shop.acme.example", aliases: ["acme.example", "acme.test"] },
   ]);

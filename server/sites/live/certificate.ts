@@ -1,5 +1,6 @@
+import { isIP } from "node:net";
 import { connect } from "node:tls";
-import { lookUpPublic } from "./public-addresses.js";
+import { assertNoPrivateAddress, lookUpPublic } from "./public-addresses.js";
 
 export interface Certificate {
   /** When it ends, in milliseconds. */
@@ -13,7 +14,9 @@ export interface Certificate {
 /** Reads the certificate that a host shows, whatever is wrong with it. */
 export function readCertificate(host: string, signal: AbortSignal, limitMs: number): Promise<Certificate> {
   return new Promise((resolve, reject) => {
-    const options = { host, port: 443, servername: host, lookup: lookUpPublic, rejectUnauthorized: false };
+    assertNoPrivateAddress(host);
+    const servername = isIP(host) ? "" : host;
+    const options = { host, port: 443, servername, lookup: lookUpPublic, rejectUnauthorized: false };
     const socket = connect(options, () => {
       const { valid_to } = socket.getPeerCertificate();
       const { authorized, authorizationError } = socket;

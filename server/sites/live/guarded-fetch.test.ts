@@ -31,6 +31,10 @@ describe("a page of a live site", () => {
       });
       expect(await net.fetch(`${HOME}old`)).toMatchObject({ status: 301, location: `${HOME}new`, body: "" });
       expect(await net.fetch(`${HOME}gone`)).toMatchObject({ status: 410 });
+      sites.pages[`${HOME}cheese`] = (_, response) => {
+        response.writeHead(301, { location: Buffer.from("/käse").toString("latin1") }).end();
+      };
+      expect(await net.fetch(`${HOME}cheese`)).toMatchObject({ location: `${HOME}k%C3%A4se` });
       for (let page = 0; page < 20; page += 1) await net.fetch(`${HOME}${page}`);
     });
     expect(sites.connections).toBeLessThan(5);
@@ -79,6 +83,15 @@ describe("an address of this machine or its network", () => {
     const answer = await look((net) => net.fetch(url), { traps: { "inside.example": "at once" } });
     expect(answer).toMatchObject({ status: 0, refused: true });
     expect(describeFetch(answer)).toContain(`resolves to ${address}, a private or local address`);
+    expect(sites.trapped).toBe(0);
+  });
+
+  it("shows nobody its certificate, though an address needs no look-up", async () => {
+    const answers = await look(async (net) => [
+      await net.certificate("127.0.0.1").catch(String),
+      await net.certificate("::1").catch(String),
+    ]);
+    for (const answer of answers) expect(answer).toContain("a private or local address");
     expect(sites.trapped).toBe(0);
   });
 

@@ -5,11 +5,10 @@ import {
   request as plainRequest,
 } from "node:http";
 import { Agent as SecureAgent, request as secureRequest } from "node:https";
-import { isIP } from "node:net";
 import { errorMessage } from "../../lib/log.js";
 import { type Certificate, readCertificate } from "./certificate.js";
 import {
-  assertPublic,
+  assertNoPrivateAddress,
   hostOf,
   lookUpPublic,
   PrivateAddressError,
@@ -86,7 +85,9 @@ async function guardedFetch(
   try {
     const response = await send(new URL(url), agents, AbortSignal.any([signal, limit]));
     const { statusCode: status = 0, headers } = response;
-    const location = headers.location === undefined ? null : new URL(headers.location, url).href;
+    // Node reads headers letter by letter, and browsers read this one as UTF-8.
+    const place = headers.location && Buffer.from(headers.location, "latin1").toString("utf8");
+    const location = place === undefined ? null : new URL(place, url).href;
     if (!wantsBody) drain(response);
     const body = wantsBody ? await readText(response, headers["content-encoding"]) : "";
     return { ...nothing, status, location, headers, body };
@@ -98,8 +99,7 @@ async function guardedFetch(
 
 async function send(url: URL, agents: Agents, signal: AbortSignal): Promise<IncomingMessage> {
   const host = hostOf(url);
-  // Nobody looks these up.
-  if (isIP(host)) assertPublic(host, [host]);
+  assertNoPrivateAddress(host);
   if (url.protocol !== "http:" && url.protocol !== "https:") throw new Error("is not a web address");
   const request = url.protocol === "http:" ? plainRequest : secureRequest;
   const options = {

@@ -29,9 +29,14 @@ export class PrivateAddressError extends Error {
   }
 }
 
-export function assertPublic(host: string, addresses: readonly string[]): void {
+function assertPublic(host: string, addresses: readonly string[]): void {
   const address = addresses.find(isPrivate);
   if (address !== undefined) throw new PrivateAddressError(host, address);
+}
+
+/** For what is connected to without a look-up: nobody else sees an address that stands in the place of a name. */
+export function assertNoPrivateAddress(host: string): void {
+  if (isIP(host)) assertPublic(host, [host]);
 }
 
 function isPrivate(address: string): boolean {

@@ -32,20 +32,24 @@ export async function readSitemaps(net: LiveNet, scope: SiteScope): Promise<Site
     const source = `${scope.origin}${path}`;
     const answer = await read(source);
     if (!answer) continue;
-    const children = await xmlLocs(answer.body, "sitemap");
-    const offSite = new Set(children.filter((url) => !scope.onSite(url)));
-    const own = children.filter(scope.onSite);
+    const children = new Set<string>();
     const urls = new Set<string>();
-    const take = (found: readonly string[]) => {
-      for (const url of found) (scope.onSite(url) ? urls : offSite).add(url);
+    const offSite = new Set<string>();
+    const slice = threadSlices();
+    const take = async (found: readonly string[], own: Set<string>) => {
+      for (const url of found) {
+        if (slice.isOver()) await slice.next();
+        (scope.onSite(url) ? own : offSite).add(url);
+      }
     };
-    if (own.length === 0) take(await xmlLocs(answer.body, "url"));
-    const pages = await mapSideBySide(own.slice(0, MAX_CHILDREN), FETCHES_AT_ONCE, async (url) => {
+    await take(await xmlLocs(answer.body, "sitemap"), children);
+    if (children.size === 0) await take(await xmlLocs(answer.body, "url"), urls);
+    const pages = await mapSideBySide([...children].slice(0, MAX_CHILDREN), FETCHES_AT_ONCE, async (url) => {
       const child = await read(url);
       return child ? xmlLocs(child.body, "url") : [];
     });
-    for (const found of pages) take(found);
-    const unreadChildren = Math.max(0, own.length - MAX_CHILDREN);
+    for (const found of pages) await take(found, urls);
+    const unreadChildren = Math.max(0, children.size - MAX_CHILDREN);
     return { source, urls: [...urls], tried, offSite: [...offSite], unreadChildren };
   }
   return { source: null, urls: [], tried, offSite: [], unreadChildren: 0 };

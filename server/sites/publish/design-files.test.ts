@@ -68,9 +68,9 @@ it("refuses a repository, and a folder without a first page", async () => {
 it("names the files that pages use and publishing leaves out", async () => {
   const folder = await makeFolder({
     "index.html":
-      '<a href="docs/manual.docx#top">x</a><a href="gone.html">x</a><img src="a.png"><a href="../up.docx">',
-    "docs/manual.docx": "",
-    "sub/page.html": "<a href='../docs/price%20list.xlsx'>",
+      '<a href="docs/manual.docx#top">x</a><a href="gone.html">x</a><img src="a.png"><a href="../up.docx"><!-- <a href="old.docx"> -->',
+    ...{ "docs/manual.docx": "", "old.docx": "" },
+    "sub/page.html": "<a href='../docs/price%20list.xlsx'><a href=/old.docx>",
     "docs/price list.xlsx": "",
     "a.png": "",
   });

@@ -1,23 +1,45 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { extensionOf } from "../../../common/designs/file-rules.js";
+import { decodeReferences, eachAttribute, scanHtml } from "../../../common/html/scan-html.js";
+import { threadSlices } from "../../agents/git/thread-time.js";
 import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { pathFrom } from "./design-files.js";
 
-const REFERENCE = /(?:^|[\s"'<])(?:src|href)\s*=\s*(?:"([^"#?]*)|'([^'#?]*))/gi;
+interface Publication {
+  /** Whether the folder is the top of a host, to which addresses with a "/" in front lead. */
+  hasOwnHost?: boolean;
+}
 
 /** The files of a design that its pages use and publishing leaves out: there, they will be missing. */
-export async function missingReferences(root: string, files: readonly string[]): Promise<string[]> {
-  const published = new Set(files);
-  const missing = new Set<string>();
+export async function missingReferences(
+  root: string,
+  files: readonly string[],
+  { hasOwnHost = false }: Publication = {},
+): Promise<string[]> {
+  const looked = new Set(files);
+  const missing: string[] = [];
+  const slice = threadSlices();
   for (const page of files.filter((file) => /^html?$/.test(extensionOf(file)))) {
     const html = await readFile(join(root, page), "utf8").catch(() => "");
-    for (const [, double, single] of html.matchAll(REFERENCE)) {
-      const path = pathFrom(page, double ?? single ?? "");
+    for (const address of referencesOf(html)) {
+      if (slice.isOver()) await slice.next();
+      const isFromTop = hasOwnHost && /^\/(?!\/)/.test(address);
+      const path = isFromTop ? pathFrom("index.html", address.slice(1)) : pathFrom(page, address);
       const target = path?.endsWith("/") ? `${path}index.html` : path;
-      if (!target || published.has(target) || missing.has(target)) continue;
-      if (await exists(join(root, target))) missing.add(target);
+      if (!target || looked.has(target)) continue;
+      looked.add(target);
+      if (await exists(join(root, target))) missing.push(target);
     }
   }
-  return [...missing].sort();
+  return missing.sort();
+}
+
+/** Also those that a script writes into the page. */
+function* referencesOf(html: string): Generator<string> {
+  for (const piece of scanHtml(html, [])) {
+    if (piece.kind !== "tag") continue;
+    for (const { name, value } of eachAttribute(piece.attributes))
+      if (name === "src" || name === "href") yield decodeReferences(value).trim();
+  }
 }

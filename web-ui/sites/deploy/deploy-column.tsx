@@ -28,7 +28,7 @@ export function useDeployColumn<Site extends ListedSite>(shown: readonly Site[])
   const column: Column<Site> = {
     key: "deploy",
     label: "Deploy",
-    className: "min-w-50",
+    className: "min-w-54",
     cell: (site) =>
       site.status !== "retired" && (
         <DeployCell

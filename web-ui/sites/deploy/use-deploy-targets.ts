@@ -1,8 +1,9 @@
-import { cloudRead, rpc } from "../../kit/rpc.js";
+import { rpc } from "../../kit/rpc.js";
+import { untilAnswered } from "./until-answered.js";
 
 const FRESH_MS = 300_000;
 
 /** Where the organization's sites can go. */
 export function useDeployTargets() {
-  return rpc.deploy.targets.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
+  return rpc.deploy.targets.useQuery(undefined, { ...untilAnswered, staleTime: FRESH_MS });
 }

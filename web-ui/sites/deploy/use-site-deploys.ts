@@ -2,23 +2,16 @@ import { keepPreviousData } from "@tanstack/react-query";
 import { useEffect, useRef } from "react";
 import type { DeployRun } from "../../../common/deploy/records.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { cloudRead, rpc } from "../../kit/rpc.js";
+import { rpc } from "../../kit/rpc.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { useSettled } from "../../shell/use-settled.js";
+import { untilAnswered } from "./until-answered.js";
 import { useActiveRuns } from "./use-active-runs.js";
 
 const RIGHT_FRESH_MS = 60_000;
 const ACCESS_FRESH_MS = 300_000;
-const TRY_AGAIN_MS = 15_000;
 /** The server takes no more at a time. */
 const MAX_ASKED = 500;
-
-/** A short silence of the cloud must not leave the column without an answer. */
-const untilAnswered = {
-  ...cloudRead,
-  refetchInterval: ({ state }: { state: { status: string } }) =>
-    state.status === "error" ? TRY_AGAIN_MS : false,
-} as const;
 
 interface ListedSite {
   id: string;

@@ -1,3 +1,5 @@
+import { isUtf8 } from "node:buffer";
+import { readFile } from "node:fs/promises";
 import { extensionOf } from "../../../../common/designs/file-rules.js";
 import { ownValue } from "../../../../common/json.js";
 
@@ -38,7 +40,11 @@ const TYPES: Readonly<Record<string, string>> = {
   usdz: "model/vnd.usdz+zip",
 };
 
-/** As the hosting is to serve a file. */
-export function contentTypeOf(path: string): string {
-  return ownValue(TYPES, extensionOf(path)) ?? "application/octet-stream";
+const UTF_8 = "; charset=utf-8";
+
+/** As the hosting is to serve a file. What is in older letters says so itself, and the header would count for more. */
+export async function contentTypeOf(path: string, file: string): Promise<string> {
+  const type = ownValue(TYPES, extensionOf(path)) ?? "application/octet-stream";
+  if (!type.endsWith(UTF_8) || isUtf8(await readFile(file))) return type;
+  return type.slice(0, -UTF_8.length);
 }

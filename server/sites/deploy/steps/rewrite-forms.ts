@@ -29,7 +29,9 @@ export async function rewriteForms(
   const forms: ScannedForm[] = [];
   const pieces: string[] = [];
   let copied = 0;
+  const slice = threadSlices();
   for (const [index, form] of (await findForms(bytes)).entries()) {
+    if (slice.isOver()) await slice.next();
     const { service, recipient, endpoints } = addressOf(form);
     const digest = createHash("sha256")
       .update(`${page}#${index + 1}`)

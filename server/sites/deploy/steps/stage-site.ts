@@ -21,6 +21,8 @@ const NOT_FOR_VISITORS = /(?:^|\/)refs\/|\.(?:yml|md)$/i;
 /** What a repository has in the place of a large file that is kept elsewhere. */
 const POINTER = "version https://git-lfs";
 const MAX_POINTER_BYTES = 1024;
+/** The mark with which such a text begins. */
+const UTF_16 = /^(?:\xff\xfe|\xfe\xff)/;
 
 /** Lays out what is to go live, and tells each file's digest. Throws a sentence when it can't go live like this. */
 export async function stageSite(source: string, staging: string, signal: AbortSignal): Promise<StagedSite> {
@@ -33,6 +35,11 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
   for (const [index, { path }] of named.entries())
     if (path === named[index - 1]?.path)
       throw new Error(`${path} appears twice once its name is normalized.`);
+  const unreachable = named.find(({ path }) => path.includes("\\"));
+  if (unreachable)
+    throw new Error(
+      `${unreachable.path} has a backslash in its name, which addresses can't have. Rename it.`,
+    );
   const sizes = await mapSideBySide(
     named,
     FILES_AT_ONCE,
@@ -56,7 +63,7 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
     manifest,
     bytes: manifest.reduce((sum, { size }) => sum + size, 0),
     forms: staged.flatMap(({ forms }) => forms),
-    leftOut: await missingReferences(source, files),
+    leftOut: await missingReferences(source, files, { hasOwnHost: true }),
   };
 }
 
@@ -67,9 +74,10 @@ async function stageFile(file: string, path: string, target: string): Promise<Sc
     throw new Error(`${path} ${reason}. Commit the file itself.`);
   }
   const isPage = /\.html?$/i.test(path);
-  const { html, forms } = isPage
-    ? await rewriteForms(path, await readFile(file, "latin1"))
-    : { html: "", forms: [] };
+  const page = isPage ? await readFile(file, "latin1") : "";
+  if (UTF_16.test(page))
+    throw new Error(`${path} is written in UTF-16, in which its forms can't be found. Save it as UTF-8.`);
+  const { html, forms } = await rewriteForms(path, page);
   const isChanged = forms.some(({ key }) => key !== null);
   await (isChanged ? writeFile(target, html, "latin1") : copyFile(file, target));
   return forms;

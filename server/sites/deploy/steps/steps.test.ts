@@ -123,6 +123,11 @@ it.each<[string, Record<string, string>, string]>([
     { "index.html": "", "a.txt": "a".repeat(26_214_401) },
     "a.txt is larger than 25 MiB",
   ],
+  [
+    "a name that no address can have",
+    { "index.html": "", "img\\a.png": "" },
+    "img\\a.png has a backslash in its name",
+  ],
 ])("refuses %s", async (_, files, sentence) => {
   await open(files);
   await next();
@@ -130,9 +135,13 @@ it.each<[string, Record<string, string>, string]>([
 });
 
 it("names what pages lead to and no hosting serves", async () => {
-  await open({ "index.html": '<a href="prices.docx">Prices</a>', "prices.docx": "", "notes.md": "" });
+  await open({
+    "index.html": "",
+    "shop/index.html": '<a href="../prices.docx">Prices</a><a href=/terms.docx>Terms</a>',
+    ...{ "prices.docx": "", "terms.docx": "", "notes.md": "" },
+  });
   await next();
-  expect(await next()).toMatchObject({ status: "passed", data: { leftOut: ["prices.docx"] } });
+  expect(await next()).toMatchObject({ status: "passed", data: { leftOut: ["prices.docx", "terms.docx"] } });
 });
 
 describe("a site in a repository of its own", () => {

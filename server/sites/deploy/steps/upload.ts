@@ -82,7 +82,7 @@ class Upload {
     try {
       await brain(config, `${runPath(run.id)}/files/${address}`, {
         method: "PUT",
-        headers: { "content-type": contentTypeOf(path) },
+        headers: { "content-type": await contentTypeOf(path, file) },
         send: sendFile(file),
         signal,
         limitMs: CLOUD_LONG_LIMIT_MS + (size / MEGABYTE) * LIMIT_MS_PER_MB,

@@ -37,5 +37,10 @@ export function answerOf(answer: FetchResult): string {
 }
 
 export function leadsTo({ status, location }: FetchResult, ...places: string[]): boolean {
-  return status === 301 && location !== null && places.includes(location);
+  return status === 301 && location !== null && places.map(asSent).includes(asSent(location));
+}
+
+/** Hosts write other letters than Latin ones in several ways that are one address. */
+function asSent(address: string): string {
+  return new URL(address).href.replace(/%[0-9a-f]{2}/gi, (code) => code.toUpperCase());
 }

@@ -171,6 +171,26 @@ describe("the checks of a launch", () => {
     expect(output.split("\n")).toContain(line);
   });
 
+  it("know an address however its host writes it", async () => {
+    const [http, https] = ["http://käse.example/", "https://käse.example/"];
+    const run = runOf(
+      { "redirect-map": { redirects: [{ from: "/old", to: "/käse" }] } },
+      { aliases: ["käse.example"] },
+    );
+    const answers = {
+      [http]: { to: https },
+      [https]: { to: HOME },
+      "/old": { to: "/k%c3%a4se" },
+      "/k%C3%A4se": "Käse",
+    };
+    expect((await runLaunchChecks(run, netOf({ ...SOUND, ...answers }))).output).not.toContain("FAIL");
+  });
+
+  it("don't praise a page that they couldn't read", async () => {
+    const { output } = await runLaunchChecks(runOf(), netOf({ ...SOUND, "/about": 500 }));
+    expect(output).toContain("ok noindex: 1 pages allow indexing.");
+  });
+
   it("say what keeps the home page from answering, and nothing else", async () => {
     const silent = { "/": { status: 0, error: "certificate has expired" } };
     const expired = { validTo: NOW - 1, authorized: false, error: "CERT_HAS_EXPIRED" };
@@ -220,9 +240,17 @@ it.each([
   ["User-agent: a\nDisallow: /\nUser-agent: *\nAllow: /", false],
   ["User-agent: *\nDisallow: /private\nDisallow:", false],
   ["#User-agent: *\nDisallow: /", false],
+  ["User-agent: *\rDisallow: /\r", true],
 ])("reads %j for crawlers", async (text, expected) => {
   expect(await robotsBlocksEverything(text)).toBe(expected);
 });
+
+it.each(["\r", "user-agent: a\n", "user-agent: a\ndisallow: /\n"])(
+  "reads 5 MB of %j for crawlers, which would take hours if each line were held against all others",
+  async (line) => {
+    expect(await robotsBlocksEverything(line.repeat(5_000_000 / line.length))).toBe(false);
+  },
+);
 
 it("finds the addresses of a sitemap", async () => {
   const xml =

@@ -38,10 +38,11 @@ export const checkPages: LaunchCheck = async ({ net, scope }) => {
     "noindex",
     pages.map(({ hidden: text }) => text),
   );
+  const read = pages.filter(({ unread }) => unread === null).length;
   return [
     ...offSite.slice(0, MAX_URLS).map((url) => fail("sitemap", `${url} is not on ${domain}.`)),
     ...(mixed.length > 0 ? mixed : [ok("mixed-content", `${pages.length} pages load no http:// resources.`)]),
-    ...(hidden.length > 0 ? hidden : [ok("noindex", `${pages.length} pages allow indexing.`)]),
+    ...(hidden.length > 0 ? hidden : [ok("noindex", `${read} pages allow indexing.`)]),
     ...note(offSite.length - MAX_URLS, `more sitemap addresses are not on ${domain}.`),
     ...note(all.length - MAX_URLS, `more sitemap pages were not checked (at most ${MAX_URLS}).`),
     ...note(unreadChildren, "more child sitemaps were not read."),

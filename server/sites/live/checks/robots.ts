@@ -3,8 +3,9 @@ import { describeFetch } from "../guarded-fetch.js";
 import { fetchOnSite } from "../site-scope.js";
 import { fail, type LaunchCheck, ok } from "./check-line.js";
 
+const LINE = /[^\r\n]+/g;
 /** A comment may follow on the same line. */
-const FIELD = /^[^\S\n]*([a-z-]+)[^\S\n]*:([^#\n]*)/gim;
+const FIELD = /^\s*([a-z-]+)\s*:([^#]*)/i;
 
 export const checkRobots: LaunchCheck = async ({ net, scope }) => {
   const url = `${scope.origin}/robots.txt`;
@@ -23,13 +24,16 @@ export const checkRobots: LaunchCheck = async ({ net, scope }) => {
 
 export async function robotsBlocksEverything(text: string): Promise<boolean> {
   const slice = threadSlices();
-  let agents: string[] = [];
+  let isForAll = false;
   let isNamingAgents = false;
-  for (const [, field = "", value = ""] of text.matchAll(FIELD)) {
+  for (const [line] of text.matchAll(LINE)) {
     if (slice.isOver()) await slice.next();
+    const found = FIELD.exec(line);
+    if (!found) continue;
+    const [, field = "", value = ""] = found;
     const isAgent = field.toLowerCase() === "user-agent";
-    if (isAgent) agents = isNamingAgents ? [...agents, value.trim()] : [value.trim()];
-    else if (field.toLowerCase() === "disallow" && value.trim() === "/" && agents.includes("*")) return true;
+    if (isAgent) isForAll = (isNamingAgents && isForAll) || value.trim() === "*";
+    else if (field.toLowerCase() === "disallow" && value.trim() === "/" && isForAll) return true;
     isNamingAgents = isAgent;
   }
   return false;

@@ -43,6 +43,11 @@ export function stepStateLabel(step: DeployStep, now: number): StepState {
   return { label: "Running", retry: false };
 }
 
+/** The same as long as nothing of a run has begun or ended. */
+export function runState({ status, steps }: DeployRun, now: number): string {
+  return [status, ...steps.map((step) => stepStateLabel(step, now).label)].join("\n");
+}
+
 /** A run in a line. */
 export function runSummary(run: DeployRun): string {
   const { steps, status, startedByName } = run;

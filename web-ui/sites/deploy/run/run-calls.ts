@@ -6,7 +6,7 @@ import { offerFolderTrust } from "../../../shell/refusal.js";
 import { onceAtATime, useUnderWay } from "../../../shell/under-way.js";
 import { forgetStepTexts, stepPlace } from "../forms/step-form.js";
 import { hasLiveLease } from "../rules/run-rules.js";
-import { deployErrorText } from "../rules/run-texts.js";
+import { deployErrorText, runState } from "../rules/run-texts.js";
 
 /** What can be under way for a run. It outlives the dialog: an upload takes minutes. */
 type Call = "next" | "look" | "sign off" | "reject" | "skip" | "cancel" | "restore" | "stop hosting";
@@ -14,10 +14,16 @@ type Call = "next" | "look" | "sign off" | "reject" | "skip" | "cancel" | "resto
 /** What a person has pressed. A look of the page itself holds up nobody. */
 const MOVES: readonly Call[] = ["next", "sign off", "reject", "cancel"];
 
+/** Why nothing went on, which holds while the run stands as it did then. */
+interface Answer {
+  message: string;
+  state: string;
+}
+
 /** All that somebody can do with a run and its site, and how the last of it went. */
 export function useRunCalls(siteId: string, runId: string) {
   const [error, setError] = useState<string | null>(null);
-  const [message, setMessage] = useState<string | null>(null);
+  const [answer, setAnswer] = useState<Answer | null>(null);
   const beginning = `deploy run ${runId}: `;
   const underWay = useUnderWay(beginning);
   const look = useRef<Promise<unknown>>(null);
@@ -34,9 +40,9 @@ export function useRunCalls(siteId: string, runId: string) {
       refreshRuns(siteId, runId);
     });
   const runNext = async (idx: number | undefined) => {
-    const { run, message: answer } = await server.deploy.runNext.mutate({ runId, idx }, longCall);
+    const { run, message } = await server.deploy.runNext.mutate({ runId, idx }, longCall);
     await showRun(run);
-    return answer;
+    return message === null ? null : { message, state: runState(run, Date.now()) };
   };
   /** Ends a manual step; what was typed for it is needed no more. */
   const finish = async (idx: number, work: Promise<DeployRun>) => {
@@ -47,17 +53,17 @@ export function useRunCalls(siteId: string, runId: string) {
 
   return {
     error,
-    message,
+    answer,
     isMoving: MOVES.some((call) => underWay.includes(call)),
     isUnderWay: (call: Call) => underWay.includes(call),
 
     /** Runs the next step here, or the given one. */
     moveOn(idx?: number) {
-      setMessage(null);
+      setAnswer(null);
       return begin("next", async () => {
         // The page may be looking at the same step right now, and would be taken for somebody else.
         await look.current;
-        setMessage(await runNext(idx));
+        setAnswer(await runNext(idx));
       });
     },
     /** Asks whether a step has ended that nobody has to do anything for. */

@@ -17,7 +17,7 @@ import {
   liveUrlOfRun,
   needsAutoAdvance,
 } from "../rules/run-rules.js";
-import { runSummary } from "../rules/run-texts.js";
+import { runState, runSummary } from "../rules/run-texts.js";
 import { useActiveRuns } from "../use-active-runs.js";
 import { useRunCalls } from "./run-calls.js";
 import { RunHistory } from "./run-history.js";
@@ -39,6 +39,8 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
   const runs = history.data ?? [];
   const now = useTimeOfClaims(run);
   const calls = useRunCalls(site.id, runId);
+  const { answer } = calls;
+  const message = run && answer?.state === runState(run, now) ? answer.message : null;
   const others = useActiveRuns().data?.filter(({ id, siteId }) => siteId === site.id && id !== runId) ?? [];
 
   const open = run && firstOpenStep(run);
@@ -104,10 +106,19 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
       }
     >
       <div className="flex flex-col gap-4 pb-2">
-        <Failure className="whitespace-pre-line">{calls.error}</Failure>
-        <p role="status" className={calls.message ? "whitespace-pre-line wrap-anywhere" : "sr-only"}>
-          {calls.message}
-        </p>
+        {/* Stays in sight: the button or field that it is about may be far down. */}
+        <div
+          className={
+            calls.error || message
+              ? "sticky -top-4 z-1 -mx-5 -mt-4 flex max-h-40 shrink-0 flex-col gap-2 overflow-y-auto border-b border-hairline bg-surface-1 px-5 py-3"
+              : "contents"
+          }
+        >
+          <Failure className="whitespace-pre-line">{calls.error}</Failure>
+          <p role="status" className={message ? "whitespace-pre-line wrap-anywhere" : "sr-only"}>
+            {message}
+          </p>
+        </div>
         <ReadState query={read} waiting="Loading…">
           {(shown) => {
             const url = liveUrlOfRun(shown);

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useReducer } from "react";
 import type { DeployRun } from "../../../../common/deploy/records.js";
 import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
 import { pageCache } from "../../../shell/page-cache.js";
+import { untilAnswered } from "../until-answered.js";
 
 const RUN_POLL_MS = 5_000;
 const AUTO_ADVANCE_MS = 15_000;
@@ -12,7 +13,7 @@ export const runRead = { ...cloudRead, trpc: { ...largeAnswer, abortOnUnmount: t
 /** A run and those of its site, as all machines of the team see them. */
 export function useRun(siteId: string, runId: string) {
   const run = rpc.deploy.run.useQuery({ runId }, { ...runRead, refetchInterval: RUN_POLL_MS });
-  const runs = rpc.deploy.runs.useQuery({ siteId }, runRead);
+  const runs = rpc.deploy.runs.useQuery({ siteId }, { ...untilAnswered, ...runRead });
   const status = run.data?.status;
   useEffect(() => {
     if (!status) return;

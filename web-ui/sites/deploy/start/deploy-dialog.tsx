@@ -5,12 +5,13 @@ import { Field } from "../../../kit/field.js";
 import { Input } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
-import { cloudRead, rpc } from "../../../kit/rpc.js";
+import { rpc } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { useIsShown } from "../../../kit/use-is-shown.js";
 import { typedHostname } from "../rules/host-names.js";
 import { blockedSteps, playbookSteps } from "../rules/playbooks.js";
 import { deployErrorText, hostingChargeNotice } from "../rules/run-texts.js";
+import { untilAnswered } from "../until-answered.js";
 import { useDeployTargets } from "../use-deploy-targets.js";
 import {
   chosenTarget,
@@ -50,7 +51,7 @@ export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
   const options = playbook === "wordpress" ? wordpressOptions(choice) : {};
   const blocked = blockedSteps(access.checks ?? [], playbookSteps(playbook, environment, options));
 
-  const hosting = rpc.deploy.hosting.useQuery({ siteId: site.id }, cloudRead);
+  const hosting = rpc.deploy.hosting.useQuery({ siteId: site.id }, untilAnswered);
   const hostingFailure = useReadFailure(hosting);
 
   const targetsFailure = useReadFailure(targetsRead);

@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import type { DeployEnvironment } from "../../../../common/deploy/records.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
-import { cloudRead, longCall, rpc, server } from "../../../kit/rpc.js";
+import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { deployErrorText } from "../rules/run-texts.js";
+import { untilAnswered } from "../until-answered.js";
 
 const HOSTNAME_DEBOUNCE_MS = 400;
 
@@ -20,7 +21,7 @@ export function useSettledHostname(hostname: string): string {
 /** What the run will need, and whether it is there. */
 export function useAccess(siteId: string, environment: DeployEnvironment, domain: string) {
   const input = { siteId, environment, ...(domain && { domain }) };
-  const read = rpc.deploy.access.useQuery(input, { ...cloudRead, retry: false });
+  const read = rpc.deploy.access.useQuery(input, { ...untilAnswered, retry: false });
   const readFailure = useReadFailure(read);
   const [isChecking, setChecking] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);

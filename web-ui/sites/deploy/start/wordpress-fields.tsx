@@ -2,8 +2,9 @@ import { Failure } from "../../../kit/failure.js";
 import { Field } from "../../../kit/field.js";
 import { Input } from "../../../kit/input.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
-import { cloudRead, rpc } from "../../../kit/rpc.js";
+import { rpc } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
+import { untilAnswered } from "../until-answered.js";
 import type { DeployChoice } from "./deploy-choice.js";
 
 interface WordpressFieldsProps {
@@ -13,7 +14,7 @@ interface WordpressFieldsProps {
 
 /** What a relaunch on WordPress needs to know. */
 export function WordpressFields({ choice, onChange }: WordpressFieldsProps) {
-  const installs = rpc.sites.list.useQuery(undefined, cloudRead);
+  const installs = rpc.sites.list.useQuery(undefined, untilAnswered);
   const failure = useReadFailure(installs);
   return (
     <>
