@@ -1,8 +1,7 @@
 import { spawn } from "node:child_process";
-import { createTRPCClient, httpLink } from "@trpc/client";
-import type { AppRouter } from "../server/api/app-router.js";
 import { runRedirectScript } from "../server/cowork/seo/scripts/scripts.js";
 import { openClientSite } from "../test/bench/client-site.js";
+import { apiOf } from "../test/bench/index.js";
 import { startWatchedServer } from "./loop-stops.js";
 import { type Measured, middleOf, type Row, sideBySide } from "./measure.js";
 import { withSite } from "./site.js";
@@ -23,7 +22,7 @@ const map = (count: number, destination: (index: number) => string) =>
 function analysis(): Promise<Measured> {
   return withSite(async ({ place }) => {
     const server = await startWatchedServer(place);
-    const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+    const api = apiOf(server);
     const analyse = (text: string) => api.seo.analyse.mutate({ files: [{ name: "map.csv", text }] });
     await analyse(map(10, () => "/new"));
     const large = map(RULES, (index) => `https://shop.example/new/page-${index}/`);

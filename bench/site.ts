@@ -2,11 +2,11 @@ import { execFile } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { createTRPCClient, httpLink } from "@trpc/client";
-import type { AppRouter } from "../server/api/app-router.js";
 import { createServerContext } from "../server/boot/create-server-context.js";
 import { loadConfig } from "../server/store/config.js";
 import { openSite, type Site } from "../test/flows/session-server.js";
+
+export { apiOf } from "../test/bench/index.js";
 
 export const run = promisify(execFile);
 
@@ -20,10 +20,6 @@ export async function withSite<T>(work: (site: Site) => Promise<T>): Promise<T> 
   });
   await site.place.close();
   return result;
-}
-
-export function apiOf({ url }: { url: string }) {
-  return createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
 }
 
 /** Registers so many projects beside "site". */

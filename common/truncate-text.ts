@@ -1,3 +1,5 @@
+import { oneLine } from "./one-line.js";
+
 /** The beginning of a text, and never half a letter. */
 export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
@@ -5,6 +7,6 @@ export function cutText(text: string, length: number): string {
 
 /** A text on one line and of at most `length` characters. */
 export function truncateText(text: string, length: number): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const line = oneLine(text);
   return line.length > length ? `${line.slice(0, length - 1)}…` : line;
 }

@@ -1,3 +1,5 @@
+import { oneLine } from "./one-line.js";
+
 /** What moves letters about without being seen: direction marks, overrides and isolates. */
 const INVISIBLE = /[\p{Cc}\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/gu;
 
@@ -25,5 +27,5 @@ export function visibleText(text: string): string {
 
 /** The same as one line, for names and places. */
 export function visibleLine(text: string): string {
-  return visibleText(text).replace(/\s+/g, " ").trim();
+  return oneLine(visibleText(text));
 }

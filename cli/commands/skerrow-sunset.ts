@@ -1,3 +1,4 @@
+import { counted } from "../../common/counted.js";
 import {
   removeSkerrowForProject,
   type SkerrowRemovalResult,
@@ -128,7 +129,7 @@ function formatSunsetReport(outcome: SunsetOutcome, apply: boolean): string[] {
 function changeLines(name: string, { plan, refusedSnippets }: Report): string[] {
   const { hooksToRemove: hooks, rulesToDelete: rules } = plan;
   const parts = [
-    hooks > 0 && `${hooks} ${hooks === 1 ? "hook" : "hooks"}`,
+    hooks > 0 && counted(hooks, "hook"),
     plan.editClaudeMd && "CLAUDE.md section",
     rules.length > 0 && `${rules.length} rules file(s)`,
     plan.deleteSkerrow && ".skerrow/",

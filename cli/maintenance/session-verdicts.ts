@@ -1,3 +1,4 @@
+import { counted } from "../../common/counted.js";
 import { BACKLOG_COLUMN, isClosed } from "../../common/records/columns.js";
 import type { SessionState } from "../../common/records/session.js";
 
@@ -66,5 +67,5 @@ export function summarizeSessionAudit(records: readonly Pick<AuditedSession, "ve
 }
 
 export function countRecords(count: number): string {
-  return `${count} session record${count === 1 ? "" : "s"}`;
+  return counted(count, "session record");
 }

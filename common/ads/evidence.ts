@@ -1,5 +1,5 @@
 import { looseRecord, looseText } from "../cowork/loose-values.js";
-import { isObject } from "../json.js";
+import { isObject, numberOf } from "../json.js";
 import { digitsOf, isCustomerId, sameAccount } from "./customer-id.js";
 
 /** A row of the campaigns table. A figure that is none is null: a range or a sum in words must not pass for one. */
@@ -21,17 +21,13 @@ export interface AdsEvidence {
 
 export type EvidenceCheck = { ok: true; evidence: AdsEvidence } | { ok: false; reason: string };
 
-export function figure(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value) ? value : null;
-}
-
 export function readCampaigns(value: unknown): AdsCampaign[] {
   const rows: unknown[] = Array.isArray(value) ? value : [];
   return rows.map((row) => {
     const { text, value: field } = looseRecord(row, "name");
-    const [cost, conversionValue] = [figure(field("cost")), figure(field("conversionValue"))];
+    const [cost, conversionValue] = [numberOf(field("cost")), numberOf(field("conversionValue"))];
     const own = cost && conversionValue !== null ? conversionValue / cost : null;
-    return { name: text("name"), cost, conversionValue, roas: figure(field("roas")) ?? own };
+    return { name: text("name"), cost, conversionValue, roas: numberOf(field("roas")) ?? own };
   });
 }
 

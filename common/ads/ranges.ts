@@ -1,3 +1,4 @@
+import { counted } from "../counted.js";
 /** Days such as "2026-05-01", both included, read as days of UTC. */
 export interface AdsRange {
   start: string;
@@ -49,7 +50,7 @@ export function resolveWindows(range: AdsRange, today: string): ReportingWindows
   const laggingDays = Math.min(days, Math.max(0, LAG_DAYS - daysBetween(end, today)));
   const lagWarning =
     laggingDays > 0
-      ? `The last ${laggingDays} day${laggingDays === 1 ? "" : "s"} of this range (to ${end}) are still collecting conversions, so revenue and ROAS there are undercounted. Treat a decline in those days as unconfirmed rather than real.`
+      ? `The last ${counted(laggingDays, "day")} of this range (to ${end}) are still collecting conversions, so revenue and ROAS there are undercounted. Treat a decline in those days as unconfirmed rather than real.`
       : null;
   const comparison = { start: daysAfter(start, -days), end: daysAfter(start, -1) };
   return { primary: range, comparison, laggingDays, lagWarning, days };

@@ -1,5 +1,6 @@
 import { looseRecord } from "../cowork/loose-values.js";
-import { type AdsCampaign, blendedRoas, figure, readCampaigns, withoutTotals } from "./evidence.js";
+import { numberOf } from "../json.js";
+import { type AdsCampaign, blendedRoas, readCampaigns, withoutTotals } from "./evidence.js";
 import type { ReportingWindows } from "./ranges.js";
 import { readSteps } from "./steps.js";
 
@@ -62,14 +63,14 @@ export function readReview(output: unknown): AdsReviewResult {
   const campaigns = withoutTotals(readCampaigns(review.value("campaigns")));
   const ifPaused = review.record("blendedIfPaused", "");
   const paused = ifPaused.texts("paused");
-  const roas = figure(ifPaused.value("roas"));
+  const roas = numberOf(ifPaused.value("roas"));
   return {
     ...readJudgement(output, campaigns),
     accountId: review.text("accountId"),
     accountName: review.text("accountName"),
     windows: readWindows(review.value("windows")),
     campaigns,
-    blended: figure(review.value("blended")) ?? blendedRoas(campaigns),
+    blended: numberOf(review.value("blended")) ?? blendedRoas(campaigns),
     blendedIfPaused: paused.length > 0 && roas !== null ? { paused, roas } : null,
     lagWarning: review.text("lagWarning") || null,
   };
@@ -84,8 +85,8 @@ function readWindows(value: unknown): ReportingWindows {
   return {
     primary: range("primary"),
     comparison: range("comparison"),
-    laggingDays: figure(windows.value("laggingDays")) ?? 0,
+    laggingDays: numberOf(windows.value("laggingDays")) ?? 0,
     lagWarning: windows.text("lagWarning") || null,
-    days: figure(windows.value("days")) ?? 0,
+    days: numberOf(windows.value("days")) ?? 0,
   };
 }

@@ -1,6 +1,7 @@
 import { looseRecord } from "../cowork/loose-values.js";
+import { numberOf } from "../json.js";
 import type { KeywordBucket } from "../lists/keyword-buckets.js";
-import { type AdsCampaign, figure, readCampaigns } from "./evidence.js";
+import { type AdsCampaign, readCampaigns } from "./evidence.js";
 import { readSteps } from "./steps.js";
 
 /** A keyword of the client's own export. */
@@ -110,8 +111,8 @@ function readKeyword(value: unknown): ProposedKeyword {
   const { text, value: field } = looseRecord(value, "keyword");
   return {
     keyword: text("keyword"),
-    monthlySearches: figure(field("monthlySearches")),
-    estimatedCpc: figure(field("estimatedCpc")),
+    monthlySearches: numberOf(field("monthlySearches")),
+    estimatedCpc: numberOf(field("estimatedCpc")),
     competition: text("competition"),
     landingPage: text("landingPage"),
     matchType: text("matchType"),
@@ -125,12 +126,12 @@ function readPriority(value: unknown): SeoPriority {
   const effort = text("effort");
   return {
     keyword: text("keyword"),
-    clicksIfRanked: figure(field("clicksIfRanked")) ?? 0,
-    monthlyPaidEquivalent: figure(field("monthlyPaidEquivalent")) ?? 0,
-    annualPaidEquivalent: figure(field("annualPaidEquivalent")) ?? 0,
+    clicksIfRanked: numberOf(field("clicksIfRanked")) ?? 0,
+    monthlyPaidEquivalent: numberOf(field("monthlyPaidEquivalent")) ?? 0,
+    annualPaidEquivalent: numberOf(field("annualPaidEquivalent")) ?? 0,
     effort: effort === "quick-win" || effort === "reachable" || effort === "long-haul" ? effort : "unknown",
     evidence: "opportunity",
-    currentPosition: figure(field("currentPosition")),
+    currentPosition: numberOf(field("currentPosition")),
     paidConversions: null,
     reason: text("reason"),
   };

@@ -1,3 +1,4 @@
+import { oneLine } from "../one-line.js";
 import type { ArchivedProjectRow, CoworkerItem, CoworkerProject } from "../records/cowork.js";
 
 /** These bound the work on an item whose input or result is huge. */
@@ -84,6 +85,6 @@ function excerpt(text: string, word: string): string {
   const found = text.toLowerCase().indexOf(word);
   const start = Math.max(0, found - CHARACTERS_BEFORE);
   const end = found + word.length + CHARACTERS_AFTER;
-  const cut = text.slice(start, end).replace(/\s+/g, " ").trim();
+  const cut = oneLine(text.slice(start, end));
   return `${start > 0 ? "…" : ""}${cut}${end < text.length ? "…" : ""}`;
 }

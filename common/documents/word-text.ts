@@ -1,3 +1,5 @@
+import { numberedCharacter } from "../html/scan-html.js";
+
 /** Text that was struck out, and the codes of fields such as page numbers. */
 const NOT_IN_PRINT = /<w:(delText|instrText)\b[^<>]*>[^<]*/g;
 const TAG = /<[^<>]*>/g;
@@ -23,7 +25,5 @@ function textOfTag(tag: string): string {
 
 function decode(reference: string, hexadecimal?: string, decimal?: string, name?: string): string {
   if (name !== undefined) return NAMED[name] ?? reference;
-  const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : Number(decimal);
-  const isCharacter = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff);
-  return isCharacter ? String.fromCodePoint(code) : reference;
+  return numberedCharacter(hexadecimal, decimal) ?? reference;
 }

@@ -118,8 +118,13 @@ const NAMED: Readonly<Record<string, string>> = {
 export function decodeReferences(text: string): string {
   return text.replace(REFERENCE, (reference, hexadecimal?: string, decimal?: string, name?: string) => {
     if (name !== undefined) return NAMED[name.toLowerCase()] ?? reference;
-    const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : Number(decimal);
-    const isCharacter = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff);
-    return isCharacter ? String.fromCodePoint(code) : "\ufffd";
+    return numberedCharacter(hexadecimal, decimal) ?? "\ufffd";
   });
+}
+
+/** What a reference by number stands for; null where there is no such character. */
+export function numberedCharacter(hexadecimal?: string, decimal?: string): string | null {
+  const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : Number(decimal);
+  const isCharacter = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff);
+  return isCharacter ? String.fromCodePoint(code) : null;
 }

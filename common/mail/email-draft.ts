@@ -1,3 +1,5 @@
+import { isObject } from "../json.js";
+
 /** A mail that waits for its sender's last look. */
 export interface EmailDraft {
   /** Recipients as one text; empty for a draft without any. */
@@ -12,6 +14,21 @@ export interface EmailDraft {
   /** Message ids, as the answered mail has them. */
   inReplyTo?: string | undefined;
   references?: string | undefined;
+}
+
+/** The draft that an item of Cowork holds; null without a text. */
+export function readEmailDraft(output: unknown): EmailDraft | null {
+  if (!isObject(output) || typeof output.body !== "string") return null;
+  const text = (key: string) => (typeof output[key] === "string" ? output[key] : undefined);
+  return {
+    to: text("to") ?? "",
+    subject: text("subject") ?? "",
+    body: output.body,
+    bodyHtml: text("bodyHtml"),
+    threadId: text("threadId"),
+    inReplyTo: text("inReplyTo"),
+    references: text("references"),
+  };
 }
 
 export interface MailToDraft {

@@ -1,3 +1,4 @@
+import { counted } from "../../common/counted.js";
 import type { BoardApi, NewCards, TimeDraft } from "./board-api.js";
 import { AGENT_TAG, LIMITS } from "./board-tools.js";
 
@@ -71,7 +72,7 @@ async function columnTitles(api: BoardApi): Promise<(columnId: string) => string
 async function createCards({ api, args }: Call): Promise<string> {
   const baseRef = isText(args.baseRef, LIMITS.baseRef) ? args.baseRef.trim() : undefined;
   const { created, refused } = await api.createCards(newCardsOf(args.cards), baseRef);
-  const cards = `${created.length} ${created.length === 1 ? "card" : "cards"}`;
+  const cards = counted(created.length, "card");
   const names = created.map(({ id, title }) => `${id} ${title}`).join(", ");
   const limit = `this session has made the most cards it may (${LIMITS.cardsPerSession})`;
   const rest = refused > 0 ? ` ${refused} more were refused: ${limit}.` : "";

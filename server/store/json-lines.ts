@@ -1,5 +1,6 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
+import { parseJson } from "../../common/json.js";
 import { isMissing } from "../lib/file-error.js";
 import { type HeldLock, STATE_FILE_LOCK, withFileLock } from "../lib/file-lock.js";
 import { ensureDir } from "./json-file.js";
@@ -71,7 +72,7 @@ export async function readJsonLines(
       rest = Buffer.concat([rest, buffer.subarray(0, bytesRead)]);
       let from = 0;
       for (let to = rest.indexOf(10, from); to >= 0; to = rest.indexOf(10, from)) {
-        const value = parseLine(rest.toString("utf8", from, to));
+        const value = parseJson(rest.toString("utf8", from, to));
         const next = at + to + 1 - from;
         if (value !== undefined) take({ value, start: at, end: next });
         at = next;
@@ -82,13 +83,5 @@ export async function readJsonLines(
     return at;
   } finally {
     await file.close();
-  }
-}
-
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
   }
 }

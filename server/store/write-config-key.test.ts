@@ -2,16 +2,12 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it } from "vitest";
 import { getConfigPath } from "./paths.js";
 import { HIDDEN_SECRET } from "./tokens/hidden-secrets.js";
+import { keychainIn } from "./tokens/keychain.fixture.js";
 import { getBrainToken, initMintedTokens } from "./tokens/minted-tokens.js";
 import { writeConfigKey } from "./write-config-key.js";
 
 const secrets = new Map<string, string>();
-const keychain = {
-  available: () => true,
-  read: async (name: string) => secrets.get(name) ?? null,
-  write: async (name: string, value: string) => void secrets.set(name, value),
-  remove: async (name: string) => void secrets.delete(name),
-};
+const keychain = keychainIn(secrets);
 const noKeychain = { ...keychain, available: () => false };
 const init = (items: typeof keychain) =>
   initMintedTokens({ items, configPath: getConfigPath(), log: () => undefined });

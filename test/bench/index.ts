@@ -24,6 +24,7 @@ export {
   releaseAgent,
   steerAgent,
 } from "../stand-ins/claude/control.js";
+export { type Api, apiOf } from "./api.js";
 export { expectPageError, openBrowser, openPage, type PageOptions } from "./browser.js";
 export { type ClientSite, dripping, openClientSite, packed, redirectTo } from "./client-site.js";
 export { type ClockifyService, openClockify } from "./clockify.js";

@@ -1,12 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { beforeEach, expect, it } from "vitest";
 import type { BrainLoadProfile } from "../../common/records/brain-load.js";
-import type { AppRouter } from "../../server/api/app-router.js";
 import {
   agentEvent,
   agentLog,
+  apiOf,
   type GoogleAccount,
   makeDocx,
   makePdf,
@@ -193,7 +192,7 @@ it("gives up only what fails by its own fault, and only after three runs", async
 
 async function serve(machine: Place, env: Record<string, string> = {}) {
   const server = await startServer(machine, { env });
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const api = apiOf(server);
   return { server, api };
 }
 

@@ -1,10 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
-import { git, openPage, startServer } from "../bench/index.js";
+import { apiOf, git, openPage, startServer } from "../bench/index.js";
 import { cardAnswers, openServedCard, servedCard } from "./card-page.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
 import { openSite } from "./session-server.js";
@@ -264,7 +262,7 @@ it("shows a card's files and neighbours, and what happened in the repository", a
   await git(site.repo, "add", ".");
   await git(site.repo, "commit", "--quiet", "--message=Add the catalogue");
   const server = await startServer(site.place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const api = apiOf(server);
   const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
   await page.getByText("Fix the login").first().click();
 

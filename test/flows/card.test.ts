@@ -1,10 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
-import { agentEvent, type PageOptions, startServer } from "../bench/index.js";
+import { agentEvent, apiOf, type PageOptions, startServer } from "../bench/index.js";
 import { openSite, startsOf } from "./session-server.js";
 import { openBoard } from "./terminal-page.js";
 
@@ -14,7 +12,7 @@ async function openCard(options: PageOptions = {}) {
   const id = await site.addCard();
   const otherId = await site.addCard({ title: "Write the manual" });
   const server = await startServer(site.place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const api = apiOf(server);
   const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 }, ...options });
   await page.getByText("Fix the login").first().click();
   await promptField(page).waitFor();

@@ -1,8 +1,8 @@
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
-import type { AppRouter } from "../../server/api/app-router.js";
 import {
+  type Api,
+  apiOf,
   makeRepo,
   openPlace,
   openTeamCloud,
@@ -12,8 +12,6 @@ import {
   startServer,
   type TeamCloud,
 } from "../bench/index.js";
-
-export type Api = ReturnType<typeof createTRPCClient<AppRouter>>;
 
 export interface CoworkSite {
   place: Place;
@@ -43,7 +41,7 @@ export async function openCowork(options?: PlaceOptions): Promise<CoworkSite> {
     cloud,
     async serve() {
       const server = await startServer(place);
-      const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+      const api = apiOf(server);
       return { api, url: server.url, stop: server.stop, kill: server.kill };
     },
   };

@@ -2,8 +2,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { docxText } from "../../server/lib/documents/document-text.js";
-import { agentEvent, agentLog, git, releaseAgent, steerAgent } from "../bench/index.js";
-import { type Api, openCowork } from "./cowork-page.js";
+import { type Api, agentEvent, agentLog, git, releaseAgent, steerAgent } from "../bench/index.js";
+import { openCowork } from "./cowork-page.js";
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
 

@@ -1,11 +1,11 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Card } from "../../common/records/board.js";
-import type { AppRouter } from "../../server/api/app-router.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
 import {
+  type Api,
+  apiOf,
   type DesignHost,
   makeRepo,
   openDesignHost,
@@ -32,7 +32,7 @@ export interface DesignTeam {
 
 export interface DesignMachine {
   place: Place;
-  serve(): Promise<{ api: ReturnType<typeof createTRPCClient<AppRouter>>; server: RunningServer }>;
+  serve(): Promise<{ api: Api; server: RunningServer }>;
   /** A card whose agent has built these files. */
   addDesign(title: string, files: Record<string, string>, more?: Partial<Card>): Promise<string>;
 }
@@ -64,7 +64,7 @@ export async function openDesignTeam(): Promise<DesignTeam> {
         async serve() {
           const server = await startServer(place);
           return {
-            api: createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] }),
+            api: apiOf(server),
             server,
           };
         },

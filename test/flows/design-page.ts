@@ -1,7 +1,6 @@
-import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
-import type { AppRouter } from "../../server/api/app-router.js";
 import {
+  apiOf,
   openDesignHost,
   openFennick,
   openGitHub,
@@ -42,7 +41,7 @@ export async function openDesignTeam() {
       typeof value === "string" ? value : JSON.stringify(value),
     ]);
   const { url } = await startServer(place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  const api = apiOf({ url });
   return { place, github, origin, cloud, host, fennick, url, api };
 }
 

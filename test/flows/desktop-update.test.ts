@@ -12,13 +12,12 @@ import {
 } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { stop } from "esbuild";
 import { beforeAll, expect, it } from "vitest";
 import { writeFeed, writePackage } from "../../scripts/package-parts.mjs";
-import type { AppRouter } from "../../server/api/app-router.js";
 import {
   agentEvent,
+  apiOf,
   filePlace,
   freePort,
   isAlive,
@@ -89,7 +88,7 @@ it("takes an update at the next start, while an agent works on", async () => {
     command: join(home, "plenara-1.0.0", starter),
   });
   const { port } = desktop;
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}/trpc` })] });
+  const api = apiOf({ url: `http://127.0.0.1:${port}` });
   await desktop.page(TITLE);
   await expect.poll(() => version(port).catch(() => ""), LOOK).toBe("1.0.0");
   await api.session.start.mutate({ slug: "site", cardId });

@@ -10,6 +10,7 @@ import { openIdentityService } from "../bench/identity-service.js";
 import {
   agentEvent,
   agentLog,
+  apiOf,
   DESKTOP,
   freePort,
   isAlive,
@@ -77,7 +78,7 @@ it("keeps what was typed last and the agents at work, however it ends", async ()
   const first = await startDesktop(site.place, screen);
   const { port } = first;
   const page = await first.page(TITLE);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `http://127.0.0.1:${port}/trpc` })] });
+  const api = apiOf({ url: `http://127.0.0.1:${port}` });
   for (const cardId of ids) await api.session.start.mutate({ slug: "site", cardId });
   await expect
     .poll(() => agentLog(site.place.agentDir).filter(({ event }) => event === "turn").length, LOOK)

@@ -1,9 +1,7 @@
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
-import type { AppRouter } from "../../server/api/app-router.js";
 import { nodeOf } from "../../server/lab/blueprint.fixture.js";
-import { makeRepo, openPage, openPlace, type PageOptions, startServer } from "../bench/index.js";
+import { apiOf, makeRepo, openPage, openPlace, type PageOptions, startServer } from "../bench/index.js";
 
 export type Labs = Awaited<ReturnType<typeof openLabs>>;
 
@@ -12,7 +10,7 @@ export async function openLabs({ forFile = false } = {}) {
   const place = openPlace({ forFile });
   const server = await startServer(place);
   const { url } = server;
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  const api = apiOf({ url });
   const repoOf = (name: string) =>
     makeRepo({ place, at: join(place.home, name), files: { "CLAUDE.md": "Be brief." } });
 

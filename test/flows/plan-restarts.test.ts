@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import type { PresentationChoices } from "../../common/cowork/plans/presentation.js";
 import { SAMPLE_PLAN } from "../../server/cowork/marketing/plan.fixture.js";
-import { agentEvent, agentLog, isAlive, openFennick, steerAgent } from "../bench/index.js";
-import { type Api, openCowork } from "./cowork-page.js";
+import { type Api, agentEvent, agentLog, isAlive, openFennick, steerAgent } from "../bench/index.js";
+import { openCowork } from "./cowork-page.js";
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 const choices: PresentationChoices = { mood: "minimal", format: "deck", dynamism: "motion", depth: "pitch" };

@@ -1,14 +1,13 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { describe, expect, it } from "vitest";
 import { killTmuxServer, tmuxSocket } from "../../server/agents/terminal/tmux.js";
-import type { AppRouter } from "../../server/api/app-router.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
 import {
   agentEvent,
+  apiOf,
   freePort,
   isAlive,
   openPlace,
@@ -98,7 +97,7 @@ describe("a start", () => {
 /** The built program's server, with the procedures of its page. */
 async function serve(site: Site) {
   const server = await startServer(site.place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const api = apiOf(server);
   return { server, api };
 }
 

@@ -1,15 +1,15 @@
 import { chmodSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { expect } from "vitest";
 import type { Card } from "../../common/records/board.js";
 import type { SessionRecord } from "../../common/records/session.js";
-import type { AppRouter } from "../../server/api/app-router.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import type { BoardStore, CardInput } from "../../server/store/board/board-store.js";
 import { loadConfig } from "../../server/store/config.js";
 import {
+  type Api,
   agentLog,
+  apiOf,
   makeRepo,
   openPlace,
   type Place,
@@ -19,7 +19,7 @@ import {
 } from "../bench/index.js";
 
 export interface SessionServer {
-  api: ReturnType<typeof createTRPCClient<AppRouter>>;
+  api: Api;
   /** Ends the server as a crash does. */
   crash: RunningServer["kill"];
 }
@@ -65,7 +65,7 @@ export async function openSite(options: PlaceOptions & { repos?: readonly string
     async serve() {
       const server = await startServer(place);
       return {
-        api: createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] }),
+        api: apiOf(server),
         crash: server.kill,
       };
     },

@@ -1,10 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { expect, it, vi } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
 import { writeText } from "../../server/sites/repo/design-repo.fixture.js";
 import {
+  apiOf,
   git,
   openDesignHost,
   openGitHub,
@@ -47,7 +46,7 @@ async function openTeamMachine() {
     published: () => git(origin, "show", `main:${page}`),
     async serve() {
       const server = await startServer(place, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
-      const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+      const api = apiOf(server);
       await api.connections.gates.query();
       return { ...server, api };
     },

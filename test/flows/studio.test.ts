@@ -1,9 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { describe, expect, it, vi } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
 import {
+  apiOf,
   makeRepo,
   openFennick,
   openMcpClient,
@@ -157,7 +156,7 @@ it("serves the studio beside the terminals, and pictures to agents", async () =>
   await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
   const server = await startServer(place, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
   const repo = await makeRepo({ place });
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const api = apiOf(server);
   await api.project.add.mutate({ repoPath: repo, name: "Shop" });
   const input = { title: "Acme", prompt: "Draw it", columnId: "backlog", baseRef: "main" };
   const { id: cardId } = await api.board.createCard.mutate({ slug: "shop", ...input, isolation: "worktree" });

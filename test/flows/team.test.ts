@@ -1,8 +1,7 @@
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { expect, it } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
 import {
+  apiOf,
   makeRepo,
   openPlace,
   openTeamCloud,
@@ -25,7 +24,7 @@ async function openMachine(cloud: TeamCloud, person: string) {
   const settings = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
   await runProgram(place, ["config", "set", "cloud", JSON.stringify({ ...settings, apiToken: person })]);
   const { url } = await startServer(place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  const api = apiOf({ url });
   const switchCloud = (enabled: boolean) =>
     api.config.set.mutate({ key: "cloud", value: { ...settings, enabled } });
   return { place, api, switchCloud };

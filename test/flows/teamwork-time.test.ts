@@ -1,9 +1,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { expect, it, vi } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
 import {
+  apiOf,
   openClockify,
   openMarrowby,
   openTeamwork,
@@ -21,7 +20,7 @@ async function serve(site: Site, config: object, env: Record<string, string> = {
   const before = JSON.parse(await readFile(path, "utf8").catch(() => "{}"));
   await writeFile(path, JSON.stringify({ ...before, ...config }));
   const { url } = await startServer(site.place, { env });
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
+  const api = apiOf({ url });
   await api.project.updateMeta.mutate({ slug: "site", pushOnComplete: false });
   return { api, page: await openBoard(url) };
 }

@@ -1,13 +1,11 @@
-import { createTRPCClient, httpLink } from "@trpc/client";
-import type { AppRouter } from "../../server/api/app-router.js";
-import { agentEvent, bytesReceived, startServer } from "../bench/index.js";
+import { agentEvent, apiOf, bytesReceived, startServer } from "../bench/index.js";
 import type { Site } from "./session-server.js";
 
 /** A card's agent that waits for the mark "go" before it carries out the orders. */
 export async function startAgent(site: Site, orders: string) {
   const id = await site.addCard({ prompt: `until: go\n${orders}` });
   const server = await startServer(site.place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const api = apiOf(server);
   await api.session.start.mutate({ slug: "site", cardId: id });
   await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
   return { id, server, api };

@@ -1,12 +1,11 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
 import { expect, it, vi } from "vitest";
-import type { AppRouter } from "../../server/api/app-router.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import {
   agentEvent,
+  apiOf,
   git,
   openMarrowby,
   openMcpClient,
@@ -86,7 +85,7 @@ async function openTicketSite(settings: object = {}) {
   const link = { enabled: true, projectKey: "SHOP", projectName: "Shop" };
   cloud.documents.set("/api/projects/site/marrowby", link);
   const server = await startServer(site.place);
-  const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  const api = apiOf(server);
   await api.project.updateMeta.mutate({ slug: "site", pushOnComplete: false });
   return { site, marrowby, server, api, page: await openBoard(server.url) };
 }

@@ -1,15 +1,13 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createTRPCClient, httpLink } from "@trpc/client";
 import { expect, it } from "vitest";
 import type { Board } from "../../common/records/board.js";
-import type { AppRouter } from "../../server/api/app-router.js";
-import { agentEvent, git, isAlive, startServer, steerAgent } from "../bench/index.js";
+import { agentEvent, apiOf, git, isAlive, startServer, steerAgent } from "../bench/index.js";
 import { openSite, type Site } from "./session-server.js";
 
 async function serve(site: Site) {
   const server = await startServer(site.place);
-  return createTRPCClient<AppRouter>({ links: [httpLink({ url: `${server.url}/trpc` })] });
+  return apiOf(server);
 }
 
 /** Long enough for the upkeep to come by twice. */

@@ -1,3 +1,4 @@
+import { counted } from "../kit/counted.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import type { NewTaskInitialValues } from "../shell/cards/types.js";
@@ -83,5 +84,5 @@ export function BoardDialog({ dialog, onOpen }: BoardDialogProps) {
 }
 
 function tellImported(count: number): void {
-  showToast(`${count} ${count === 1 ? "card" : "cards"} added to Backlog.`, "success");
+  showToast(`${counted(count, "card")} added to Backlog.`, "success");
 }

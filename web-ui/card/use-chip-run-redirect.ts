@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
+import { isObject } from "../../common/json.js";
 import { useCoworkItems } from "../shell/cowork/cowork-items.js";
-import { isRecord } from "../shell/stored.js";
 import { openCoworkItem } from "../shell/window-events.js";
 import type { OpenCard } from "./use-open-card.js";
 
@@ -9,7 +9,7 @@ export function useChipRunRedirect({ card, cardId }: OpenCard, onBack: () => voi
   const chipId = card?.chipId;
   const items = useCoworkItems({ isWanted: Boolean(chipId) }).data;
   const run = items?.find(
-    ({ links, input }) => links?.boardCardId === cardId && isRecord(input) && input.chipId === chipId,
+    ({ links, input }) => links?.boardCardId === cardId && isObject(input) && input.chipId === chipId,
   );
   const itemId = chipId ? run?.id : undefined;
   const opened = useRef<string>(undefined);

@@ -1,6 +1,10 @@
 import type { ReactNode } from "react";
 import { Button } from "../kit/button.js";
 
+interface CloseFooterProps extends Pick<DialogFooterProps, "note" | "children"> {
+  onClose: () => void;
+}
+
 interface DialogFooterProps {
   /** Takes the place of `onCancel`. */
   onBack?: (() => void) | undefined;
@@ -10,6 +14,18 @@ interface DialogFooterProps {
   /** What came of its buttons. Here it is in sight however long the dialog's text is. */
   note?: ReactNode;
   children?: ReactNode;
+}
+
+/** Under what is only to be read, with what can be done with it. */
+export function CloseFooter({ onClose, note, children }: CloseFooterProps) {
+  return (
+    <DialogFooter note={note}>
+      {children}
+      <Button type="button" variant="primary" onClick={onClose}>
+        Close
+      </Button>
+    </DialogFooter>
+  );
 }
 
 /** The way out of a workflow's dialog on the left, and what it does on the right. */

@@ -1,4 +1,1 @@
-/** "1 file", "3 files". */
-export function counted(count: number, one: string, many = `${one}s`): string {
-  return `${count} ${count === 1 ? one : many}`;
-}
+export { counted } from "../../common/counted.js";

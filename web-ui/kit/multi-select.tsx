@@ -7,6 +7,7 @@ import { moveBetweenRows } from "./move-between-rows.js";
 import { ListNote } from "./searchable-select.js";
 import { filterOptions, type SelectOption, summarizeChoice } from "./select-options.js";
 import { SelectTrigger } from "./select-trigger.js";
+import { toggled } from "./toggled.js";
 
 export interface MultiSelectProps {
   values: readonly string[];
@@ -42,8 +43,7 @@ export function MultiSelect({
   useLayer({ isOpen, element: panel, trigger, onEscape: close, onPressOutside: close });
 
   const shown = filterOptions(options, query);
-  const toggle = (value: string) =>
-    onChange(values.includes(value) ? values.filter((other) => other !== value) : [...values, value]);
+  const toggle = (value: string) => onChange(toggled(values, value));
   return (
     <div className="w-full">
       <SelectTrigger

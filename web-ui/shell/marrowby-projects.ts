@@ -1,5 +1,6 @@
+import { isObject } from "../../common/json.js";
 import { TICKET_KEY_PATTERN } from "../../common/tickets.js";
-import { isRecord, readStoredJson, writeStored } from "./stored.js";
+import { readStoredJson, writeStored } from "./stored.js";
 
 export interface MarrowbyProject {
   key: string;
@@ -34,7 +35,7 @@ export function marrowbyProjectLabel({ key, name, account }: MarrowbyProject): s
 }
 
 function projectOf(entry: unknown): MarrowbyProject | null {
-  if (!isRecord(entry)) return null;
+  if (!isObject(entry)) return null;
   const { key, name, account } = entry;
   if (typeof key !== "string" || !TICKET_KEY_PATTERN.test(key) || typeof name !== "string") return null;
   return { key, name, account: typeof account === "string" ? account : null };

@@ -1,3 +1,5 @@
+import { isObject } from "../../common/json.js";
+
 /** A text of the browser's storage; null when there is none, or no storage. */
 export function readStored(key: string): string | null {
   try {
@@ -67,7 +69,7 @@ const NOTHING: Readonly<Record<string, unknown>> = {};
 export function recordOf(text: string | null): Readonly<Record<string, unknown>> {
   try {
     const value: unknown = JSON.parse(text ?? "");
-    return isRecord(value) ? value : NOTHING;
+    return isObject(value) ? value : NOTHING;
   } catch {
     return NOTHING;
   }
@@ -84,8 +86,4 @@ export function onStored(key: string, listener: () => void): () => void {
 /** Browsers tell only the other windows. */
 export function tellStored(key: string): void {
   window.dispatchEvent(new StorageEvent("storage", { key }));
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

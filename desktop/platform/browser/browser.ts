@@ -7,6 +7,7 @@ import {
   type BrowserEvent,
   openBrowserPipe,
 } from "../../../server/lib/process/browser-pipe.js";
+import { whenEnded } from "../../../server/lib/process/child-start.js";
 import { wait } from "../../../server/lib/wait.js";
 import { browserArguments, emptyPage } from "./browser-arguments.js";
 
@@ -104,10 +105,7 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
     const [, , , commands, answers] = child.stdio;
     if (!(commands instanceof Duplex && answers instanceof Duplex)) throw cannotOpen();
     const pipe = openBrowserPipe(commands, answers);
-    const exited = new Promise<void>((resolve) => {
-      child.once("error", () => resolve());
-      child.once("exit", () => resolve());
-    });
+    const exited = whenEnded(child);
     const self: Running = { child, send: pipe.send, tabs: new Map(), exited, isEnding: false };
     void exited.then(() => {
       if (running === self) running = null;

@@ -1,9 +1,11 @@
-import { lstat, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
+import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { signal } from "../terminal/process-tree.js";
 
 export interface BrowserCleanupOptions {
   platform?: NodeJS.Platform;
@@ -156,21 +158,6 @@ function isOrphan(
     parent = starter.parent;
   }
   return true;
-}
-
-function signal(pid: number, name: NodeJS.Signals): void {
-  try {
-    process.kill(pid, name);
-  } catch {
-    // It has ended by itself.
-  }
-}
-
-async function exists(path: string): Promise<boolean> {
-  return lstat(path).then(
-    () => true,
-    () => false,
-  );
 }
 
 async function remove(path: string): Promise<boolean> {

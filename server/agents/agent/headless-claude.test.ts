@@ -11,21 +11,13 @@ import {
   steerAgent,
 } from "../../../test/bench/index.js";
 import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
-import { getConfigPath } from "../../store/paths.js";
-import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { readTokensOfConfig } from "../../store/tokens/keychain.fixture.js";
 import { resetClaudeBinCache } from "./agent-binary.js";
 import { type AgentUsage, parseAgentUsage, setUsageCapturer, uploadUsageEvent } from "./agent-usage.js";
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
 import { extractJson, runHeadlessClaude } from "./headless-claude.js";
 import { SHUT_IN_FLAGS } from "./shut-in.js";
-
-const noKeychain = {
-  available: () => false,
-  read: async () => null,
-  write: async () => undefined,
-  remove: async () => undefined,
-};
 
 let place: Place;
 let usages: AgentUsage[];
@@ -157,7 +149,7 @@ describe("uploadUsageEvent", () => {
     await uploadUsageEvent(usage, "s-0");
     const section = { enabled: true, workersUrl: `${cloud.url}/`, apiToken: cloud.token, machineId: "m" };
     writeFileSync(join(place.dataDir, "config.json"), JSON.stringify({ ...defaultConfig(), cloud: section }));
-    await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+    await readTokensOfConfig();
     await uploadUsageEvent(usage, "s-1");
     const [request, ...others] = cloud.requestsTo("POST /usage/event");
     expect(others).toEqual([]);

@@ -1,8 +1,9 @@
-import { access, open, readdir, realpath, stat } from "node:fs/promises";
+import { open, readdir, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
 import { isPlainName } from "../../../common/plain-name.js";
+import { isThere } from "../../lib/file-there.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 
 /** The agent's own folder: its conversations, settings, commands and skills. */
@@ -36,13 +37,6 @@ export async function findTranscriptById(sessionId: string | null | undefined): 
   if (file) knownFiles.set(key, file);
   else knownFiles.delete(key);
   return file ?? null;
-}
-
-function isThere(file: string): Promise<boolean> {
-  return access(file).then(
-    () => true,
-    () => false,
-  );
 }
 
 /** Nearly every conversation lies in its workspace's own folder, and there are thousands of others. */

@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from "../../../common/json.js";
+import { isObject, type JsonObject, textOf } from "../../../common/json.js";
 
 /** One row of a bug log. Agents write these by hand, so no field can be relied on. */
 export type BugLogRow = JsonObject;
@@ -121,10 +121,6 @@ function tagsOf(row: BugLogRow): unknown[] {
 
 function hasTag(row: BugLogRow, tag: string): boolean {
   return tagsOf(row).includes(tag);
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 function isBlank(text: string): boolean {

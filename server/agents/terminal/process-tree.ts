@@ -76,7 +76,8 @@ function signalAll(processes: readonly TreeProcess[], name: NodeJS.Signals): voi
   for (const { pid, group } of processes) if (!groups.has(group)) signal(pid, name);
 }
 
-function signal(target: number, name: NodeJS.Signals | 0): boolean {
+/** False for one that has ended by itself. */
+export function signal(target: number, name: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(target, name);
   } catch {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { copyDirRecursive } from "../../agents/git/copy-files.js";
 import { HALF_MADE } from "../../agents/git/exclude.js";
 import { resolvesInside } from "../../agents/git/inside.js";
+import { isFolder } from "../../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { refreshLayoutHistory } from "../../sites/repo/layout-history.js";
 import { getBundledSkillsDir, getDefaultWorktreeDir } from "../../store/paths.js";
@@ -103,11 +104,4 @@ async function fileSizes(root: string): Promise<Map<string, number>> {
 async function foldersIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
 }

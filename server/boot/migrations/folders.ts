@@ -1,14 +1,7 @@
-import { readdir, rename, stat } from "node:fs/promises";
+import { readdir, rename } from "node:fs/promises";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
 import { announce } from "../announce.js";
-
-export async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
-}
 
 /** Empty also for a folder that can't be listed. */
 export async function namesIn(folder: string): Promise<string[]> {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
+import { counted } from "../../../common/counted.js";
 import { claudeConfigDir } from "../../agents/agent/transcripts.js";
 import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { announce } from "../announce.js";
@@ -57,5 +58,5 @@ export async function renameAgentProjectDirs(): Promise<void> {
       () => undefined,
     );
   }
-  if (renamed > 0) announce(`rewrote ${renamed} Claude conversation dir name${renamed === 1 ? "" : "s"}`);
+  if (renamed > 0) announce(`rewrote ${counted(renamed, "Claude conversation dir name")}`);
 }

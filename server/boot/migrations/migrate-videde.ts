@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { isFolder } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { announce } from "../announce.js";
-import { holdsContent, isFolder, namesIn, stubBackupOf } from "./folders.js";
+import { holdsContent, namesIn, stubBackupOf } from "./folders.js";
 
 /**
  * The Focus workspace was called Videde once. Sessions are never overwritten: where both places may hold some, a

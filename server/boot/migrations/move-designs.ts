@@ -1,4 +1,5 @@
-import { holdsContent, isFolder, moveFolder } from "./folders.js";
+import { isFolder } from "../../lib/file-there.js";
+import { holdsContent, moveFolder } from "./folders.js";
 
 /** Blueprints were called designs once. */
 export async function moveDesignsToBlueprints(designs: string, blueprints: string): Promise<void> {

@@ -1,3 +1,4 @@
+import { textOf } from "../../../common/json.js";
 import type {
   BrainLoadItemLine,
   BrainLoadOutcome,
@@ -159,8 +160,4 @@ function missingFacts({ key, entries }: BrainLoadItemLine, events: readonly RunE
       },
     ];
   });
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

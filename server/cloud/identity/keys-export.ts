@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { ownEntries } from "../../../common/json.js";
+import { ownEntries, textOf } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { errorMessage } from "../../lib/log.js";
@@ -134,7 +134,7 @@ export function buildKeysExport(
 function valueAt(config: AppConfig, path: string): string {
   let value: unknown = config;
   for (const key of path.split(".")) value = new Map(ownEntries(value)).get(key);
-  return typeof value === "string" ? value : "";
+  return textOf(value);
 }
 
 export function defaultDestination(redacted: boolean, now: Date): string {

@@ -19,16 +19,10 @@ import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
-import { getConfigPath, getScopeSuggestionsPath } from "../../store/paths.js";
-import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { getScopeSuggestionsPath } from "../../store/paths.js";
+import { readTokensOfConfig } from "../../store/tokens/keychain.fixture.js";
 import { matchCardToScope, scopeSummary, traceCommits, tracePullRequest } from "./card-scope.js";
 
-const noKeychain = {
-  available: () => false,
-  read: async () => null,
-  write: async () => undefined,
-  remove: async () => undefined,
-};
 const slug = "shop";
 const doc: ScopeDocument = {
   milestones: [
@@ -62,7 +56,7 @@ beforeEach(async () => {
   };
   mkdirSync(place.dataDir, { recursive: true });
   writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(config));
-  await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+  await readTokensOfConfig();
   ctx = createServerContext(config);
   app = createAppCaller(ctx);
   await ctx.registry.add("", "Shop");

@@ -1,7 +1,8 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { truncateText } from "../../../common/truncate-text.js";
+import { isFolder } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { readStateFile, updateJsonFile } from "../../store/json-file.js";
@@ -77,11 +78,7 @@ export async function discoverSkerrowDirs({
   };
   await look(resolve(scanRoot), 1);
   const home = resolve(homeSkerrow);
-  const isFolder = await stat(home).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  );
-  if (isFolder) found.add(home);
+  if (await isFolder(home)) found.add(home);
   return [...found].sort();
 }
 

@@ -1,6 +1,8 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, relative } from "node:path";
+import { counted } from "../../../common/counted.js";
+import { isFolder } from "../../lib/file-there.js";
 import { isSkerrowRule, mentionsSkerrow, skerrowSectionLines, stripSkerrowHooks } from "./skerrow-texts.js";
 
 /** What the retired memory tool Skerrow left in a repository. */
@@ -60,7 +62,7 @@ export async function buildPlan(repoPath: string): Promise<SkerrowRemovalPlan> {
     const path = join(folder, SETTINGS);
     const hooks = stripSkerrowHooks((await readText(path)) ?? "")?.removed ?? 0;
     if (hooks > 0) {
-      const words = `${hooks} Skerrow ${hooks === 1 ? "hook" : "hooks"} registered above this project`;
+      const words = `${counted(hooks, "Skerrow hook")} registered above this project`;
       leftAlone.push(`${path} (${words}, firing for every repo beneath it — edit by hand)`);
     }
   }
@@ -69,10 +71,7 @@ export async function buildPlan(repoPath: string): Promise<SkerrowRemovalPlan> {
   );
   for (const file of unmigratedFiles)
     leftAlone.push(`${file} (not migrated and not Skerrow's own; move it out of .skerrow before removal)`);
-  const deleteSkerrow = await stat(join(repoPath, ".skerrow")).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  );
+  const deleteSkerrow = await isFolder(join(repoPath, ".skerrow"));
   return {
     deleteSkerrow,
     hooksToRemove: stripped?.removed ?? 0,

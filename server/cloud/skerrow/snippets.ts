@@ -1,4 +1,4 @@
-import { isObject, parseJson } from "../../../common/json.js";
+import { isObject, parseJson, textOf } from "../../../common/json.js";
 import { type BugLogRow, dedupeBugsByContent } from "../../agents/memory/bug-rows.js";
 
 /** Short texts of which the team cloud makes memories. */
@@ -27,14 +27,14 @@ export function knowledgeSnippets(text: string): string[] {
   });
 }
 
-const textOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+const trimmed = (value: unknown) => textOf(value).trim();
 
 /** The newest first. */
 export function bugLogSnippets(rows: readonly BugLogRow[]): string[] {
   return rows.toReversed().flatMap((row) => {
-    const bug = textOf(row.error_message);
+    const bug = trimmed(row.error_message);
     if (!bug) return [];
-    const [cause, fix] = [textOf(row.root_cause) || "unknown", textOf(row.fix) || "unknown"];
+    const [cause, fix] = [trimmed(row.root_cause) || "unknown", trimmed(row.fix) || "unknown"];
     return [`The bug was: ${bug}. Root cause: ${cause}. Fix: ${fix}.`];
   });
 }

@@ -1,7 +1,7 @@
 import { readlink } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { killTree } from "../../agents/terminal/process-tree.js";
+import { killTree, signal } from "../../agents/terminal/process-tree.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
 import { getAdsDir } from "../../store/paths.js";
@@ -38,14 +38,6 @@ export async function closeHolder({ pid }: ProfileHolder): Promise<void> {
     if ((await holderOfProfile())?.pid !== pid) return;
   }
   signal(pid, "SIGKILL");
-}
-
-function signal(pid: number, name: NodeJS.Signals): void {
-  try {
-    process.kill(pid, name);
-  } catch {
-    // It has ended by itself.
-  }
 }
 
 /** Names the browser of an agent, and tells the agents that have it from all others. */

@@ -13,19 +13,14 @@ import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getConfigPath } from "../../store/paths.js";
+import { keychainIn } from "../../store/tokens/keychain.fixture.js";
 import { initMintedTokens, setMintedToken, setOrgBrainToken } from "../../store/tokens/minted-tokens.js";
 
 let place: Place;
 let cloud: TeamCloud;
 
 async function open(more: Partial<ReturnType<typeof defaultConfig>> = {}) {
-  const secrets = new Map<string, string>();
-  const items = {
-    available: () => true,
-    read: async (name: string) => secrets.get(name) ?? null,
-    write: async (name: string, value: string) => void secrets.set(name, value),
-    remove: async (name: string) => void secrets.delete(name),
-  };
+  const items = keychainIn(new Map());
   await initMintedTokens({ items, configPath: getConfigPath(), log: () => undefined });
   await setMintedToken("brain", cloud.token);
   const own = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" as const };

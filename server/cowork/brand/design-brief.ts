@@ -1,4 +1,4 @@
-import { isObject, parseJson } from "../../../common/json.js";
+import { isObject, parseJson, textOf } from "../../../common/json.js";
 import type { ClientBrand } from "../../../common/records/brand.js";
 import { runClaudePrint } from "../../agents/agent/claude-print.js";
 import { readPrintAnswer, withoutFence } from "../../agents/text-jobs/answer.js";
@@ -61,7 +61,7 @@ export function parseDesignBrief(stdout: string): DesignBrief {
   return { brandDescription, brandVision, future: trimmed(brief.future) };
 }
 
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+const trimmed = (value: unknown) => textOf(value).trim();
 
 export function designBriefPrompt(input: DesignBriefInput, profile: ClientBrand | null): string {
   const { buildType, domain, brandDescription, brandVision, future, competitors = [] } = input;

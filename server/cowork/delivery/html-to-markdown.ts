@@ -1,4 +1,5 @@
 import { attributeOf, decodeReferences, scanHtml } from "../../../common/html/scan-html.js";
+import { oneLine } from "../../../common/one-line.js";
 
 const BLOCKS = new Set(
   "p div section article header footer main ul ol blockquote table h1 h2 h3 h4 h5 h6".split(" "),
@@ -22,8 +23,7 @@ export function htmlToMarkdown(html: string): { title: string | null; body: stri
       continue;
     }
     if (piece.kind === "raw") {
-      if (piece.name === "title")
-        title ||= decodeReferences(piece.content).replace(/\s+/g, " ").trim() || null;
+      if (piece.name === "title") title ||= oneLine(decodeReferences(piece.content)) || null;
       continue;
     }
     const { name, isClosing, attributes } = piece;

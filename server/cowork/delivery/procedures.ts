@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { basename, extname, join } from "node:path";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { type ResultChoice, resultChoiceOf, resultFilePath } from "../../../common/cowork/results.js";
-import { isObject } from "../../../common/json.js";
+import { isObject, textOf } from "../../../common/json.js";
 import type { CoworkerItem, CoworkerLinks } from "../../../common/records/cowork.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { signatureOf } from "../../lib/atomic-write.js";
@@ -131,8 +131,6 @@ async function exportBehind(ctx: CoworkContext, id: string, document: DocumentTo
     await extendLinks(ctx, id, () => ({ exportingGdoc: false })).catch(() => undefined);
   }
 }
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 export async function saveRunFileToDocs(
   ctx: CoworkContext,

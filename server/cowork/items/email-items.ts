@@ -1,19 +1,14 @@
 import { projectsForEmailDomain, senderDomain } from "../../../common/email-domains.js";
 import { isObject } from "../../../common/json.js";
-import type { EmailDraft } from "../../../common/mail/email-draft.js";
+import { type EmailDraft, type MailToDraft, readEmailDraft } from "../../../common/mail/email-draft.js";
 import type { CoworkerItem } from "../../../common/records/cowork.js";
 import { errorMessage, log } from "../../lib/log.js";
 import type { CoworkContext } from "../context.js";
 
 type Item = Readonly<CoworkerItem>;
 
-export interface EmailRequest {
-  mode: "reply" | "compose";
-  threadId?: string | undefined;
-  messageId?: string | undefined;
-  to?: string | undefined;
-  instruction: string;
-  tone: string;
+export interface EmailRequest
+  extends Pick<MailToDraft, "mode" | "threadId" | "messageId" | "to" | "instruction" | "tone"> {
   /** Slugs or ids of the projects whose clients the mail is about. */
   knowledgeProjectSlugs?: string[] | undefined;
   subject?: string | undefined;
@@ -98,7 +93,7 @@ async function handOver(
   act: (draft: EmailDraft) => Promise<Outcome>,
 ): Promise<Item> {
   const items = await ctx.getCoworkerStore();
-  const draft = draftOf((await items.get(id))?.output);
+  const draft = readEmailDraft((await items.get(id))?.output);
   if (!draft) throw new Error("Item or draft not found");
   const outcome = await act(draft);
   if (!outcome.ok) {
@@ -110,18 +105,4 @@ async function handOver(
     error: undefined,
     links: { ...links, gmailDraftId: outcome.id },
   }));
-}
-
-function draftOf(output: unknown): EmailDraft | null {
-  if (!isObject(output) || typeof output.body !== "string") return null;
-  const text = (key: string) => (typeof output[key] === "string" ? output[key] : undefined);
-  return {
-    to: text("to") ?? "",
-    subject: text("subject") ?? "",
-    body: output.body,
-    bodyHtml: text("bodyHtml"),
-    threadId: text("threadId"),
-    inReplyTo: text("inReplyTo"),
-    references: text("references"),
-  };
 }

@@ -18,7 +18,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { forgetOrgConnections, loadOrgConnections } from "../../store/cloud/org-connections.js";
 import { writeJsonFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
-import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { readTokensOfConfig } from "../../store/tokens/keychain.fixture.js";
 import { fetchAssetBytes } from "./media/fetch-asset-bytes.js";
 import { SAMPLE_PLAN, SAMPLE_PROPOSAL } from "./plan.fixture.js";
 
@@ -32,13 +32,6 @@ let fennick: FennickService;
 let ctx: ServerContext;
 let coworker: ReturnType<typeof createAppCaller>["coworker"];
 
-const noKeychain = {
-  available: () => false,
-  read: async () => null,
-  write: async () => undefined,
-  remove: async () => undefined,
-};
-
 beforeEach(async () => {
   place = openPlace({ apply: true });
   resetClaudeBinCache();
@@ -47,7 +40,7 @@ beforeEach(async () => {
   const own = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" as const };
   const config = { ...defaultConfig(), cloud: own, studioBaseUrl: fennick.url, studioToken: fennick.token };
   await writeJsonFile(getConfigPath(), { ...config, cloud: { ...own, apiToken: cloud.token } });
-  await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+  await readTokensOfConfig();
   const cloudflare = { configured: true, config: { reviewBaseUrl: "https://review.test" }, secrets: {} };
   await loadOrgConnections(async () => ({ upstream: "live", connections: { cloudflare } }));
   ctx = createServerContext(config);

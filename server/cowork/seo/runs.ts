@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import { SHOWN_REVIEW_ROWS } from "../../../common/cowork/redirects.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
@@ -92,7 +93,7 @@ export function buildMap(ctx: Context, input: MapBuildInput) {
   const count = input.deadUrls.length;
   return startTrackedRun<MapBuild>(ctx, {
     type: "seo",
-    title: `Dead URLs · ${count} URL${count === 1 ? "" : "s"}`,
+    title: `Dead URLs · ${counted(count, "URL")}`,
     input: { kind: "map-build", urls: count },
     work: (report) => findDestinations(input, report),
   });
@@ -151,7 +152,7 @@ function onSite(url: string, host: string): string {
 export function classifyPages(ctx: Context, urls: readonly string[]) {
   return startTrackedRun(ctx, {
     type: "seo",
-    title: `Rewrite or reindex · ${urls.length} page${urls.length === 1 ? "" : "s"}`,
+    title: `Rewrite or reindex · ${counted(urls.length, "page")}`,
     input: { kind: "classify-pages", urls: urls.length },
     async work(onProgress) {
       const { error, summary, rows, unmeasured } = await runClassifyPages(urls, { onProgress });

@@ -1,4 +1,4 @@
-import { isObject, parseJson } from "../../../common/json.js";
+import { isObject, parseJson, textOf } from "../../../common/json.js";
 
 export type TurnBlock = { kind: "text"; text: string } | { kind: "tool"; label: string };
 
@@ -80,5 +80,3 @@ function toolLabel(name: unknown, input: unknown): string {
     textOf(given.pattern);
   return detail ? `${tool}: ${detail}` : tool;
 }
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");

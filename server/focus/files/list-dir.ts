@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 import { gitRead } from "../../agents/git/run-git.js";
+import { foldersOf } from "../../lib/folders-of.js";
 import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import { toFileOpError } from "./read-file.js";
 import { gitStatusLetters, type StatusLetter } from "./status-letters.js";
@@ -101,16 +102,4 @@ export async function ignoredEntryNames(
   if (answer.code !== 0) return ignored;
   for (const path of answer.stdout.split("\0")) if (path) ignored.add(path.slice(path.lastIndexOf("/") + 1));
   return ignored;
-}
-
-function foldersOf(paths: Iterable<string>): ReadonlySet<string> {
-  const folders = new Set<string>();
-  for (const path of paths) {
-    for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
-      const folder = path.slice(0, end);
-      if (folders.has(folder)) break;
-      folders.add(folder);
-    }
-  }
-  return folders;
 }

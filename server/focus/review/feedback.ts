@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import type { FocusReviewComment } from "../../../common/records/focus-session.js";
 
 const LANGUAGES: ReadonlyMap<string, string> = new Map(
@@ -12,7 +13,7 @@ type Told = Pick<FocusReviewComment, "path" | "startLine" | "endLine" | "body" |
 
 /** The comments of a review as one message to the agent. */
 export function reviewFeedbackText(comments: readonly Told[]): string {
-  const count = `${comments.length} ${comments.length === 1 ? "comment" : "comments"}`;
+  const count = counted(comments.length, "comment");
   return [`Review of your changes (${count}):`, ...comments.map(itemOf)].join("\n\n");
 }
 

@@ -1,3 +1,5 @@
+import { oneLine } from "../../../common/one-line.js";
+
 export interface Page {
   title: string | null;
 }
@@ -14,7 +16,7 @@ export async function probePageTitle(url: string): Promise<Page | null> {
       return { title: null };
     }
     const [, title = ""] = /<title(?:\s[^>]*)?>([^<]*)<\/title>/i.exec(await readBeginning(response)) ?? [];
-    return { title: title.replace(/\s+/g, " ").trim() || null };
+    return { title: oneLine(title) || null };
   } catch {
     return null;
   }

@@ -1,4 +1,5 @@
 import { isObject, parseJson } from "../../../common/json.js";
+import { truncateText } from "../../../common/truncate-text.js";
 
 const MAX_CHARACTERS = 300;
 const COMMAND = /<command-name>(.*?)<\/command-name>/s;
@@ -13,9 +14,7 @@ export function promptSummary(text: string): string | null {
   const [, command] = COMMAND.exec(trimmed) ?? [];
   if (command === undefined && NO_PROMPT.test(trimmed)) return null;
   const said = command === undefined ? trimmed : `${command} ${COMMAND_ARGS.exec(trimmed)?.[1] ?? ""}`;
-  const line = said.replace(/\s+/g, " ").trim();
-  if (!line) return null;
-  return line.length > MAX_CHARACTERS ? `${line.slice(0, MAX_CHARACTERS - 1)}…` : line;
+  return truncateText(said, MAX_CHARACTERS) || null;
 }
 
 /** What the user asked for first in these lines of a transcript. */

@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import type { FocusMcpServer, FocusSession } from "../../../common/records/focus-session.js";
 import { CLEANED_ADDRESS, cleanAddress, cleanArguments, isReference } from "./clean-arguments.js";
 import type { FocusTemplatePayload } from "./template-payload.js";
@@ -18,7 +19,7 @@ export function shareFocusTemplate(
   const localLlm = sharedModel(session, removed);
   const mcpServers = session.mcpServers.map((server) => sanitizeMcpServerForSharing(server, removed));
   for (const { name, images } of session.injections) {
-    const count = `${images.length} ${images.length === 1 ? "image" : "images"}`;
+    const count = counted(images.length, "image");
     if (images.length > 0) removed.push(`Saved prompt ${name}: ${count}`);
   }
   const { color, effort, subagentModel, subagentModelForce } = session;

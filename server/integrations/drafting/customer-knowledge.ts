@@ -1,3 +1,4 @@
+import { oneLine } from "../../../common/one-line.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
@@ -57,6 +58,6 @@ async function recentCards({ getBoardManager }: Context, slug: string): Promise<
 }
 
 function squeezed(text: string, limit: number): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const line = oneLine(text);
   return line.length > limit ? `${line.slice(0, limit)}...` : line;
 }

@@ -1,6 +1,7 @@
 import { brandWritingRules } from "../../../common/brand/writing-rules.js";
 import { isObject } from "../../../common/json.js";
 import type { DraftedThreadMessage, EmailDraft, MailToDraft } from "../../../common/mail/email-draft.js";
+import { oneLine } from "../../../common/one-line.js";
 import { type OrgBrand, orgLabel } from "../../../common/org-brand.js";
 import { extractJson } from "../../agents/agent/headless-claude.js";
 import { stripQuotedText } from "../inbox/quoted-text.js";
@@ -99,8 +100,6 @@ function requestOf({ mode, threadId, to = "", tone, instruction }: MailToDraft):
 
 /** Only our own words begin a line: a mail must not pass for another one, or for a request. */
 const indented = (text: string) => text.replace(/^/gm, "    ");
-
-const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** The mail in the agent's answer; null when it holds none with a text. */
 export function parseEmailDraft(output: string): EmailDraft | null {

@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import { gmailThreadUrl } from "../../../common/mail/gmail-pages.js";
 import type { SourceEmail } from "../../../common/records/board.js";
 import type { Mail } from "../../agents/google-services.js";
@@ -109,7 +110,7 @@ function headLines(
   if (threadId) lines.push(`OPEN IN GMAIL: ${gmailThreadUrl(threadId)}`);
   if (imageCount > 0) {
     lines.push(
-      `IMAGES: ${imageCount} inline ${imageCount === 1 ? "image" : "images"} from this email are in email-assets/ in this worktree. Read them; they are usually the substance of the request.`,
+      `IMAGES: ${counted(imageCount, "inline image")} from this email are in email-assets/ in this worktree. Read them; they are usually the substance of the request.`,
     );
   }
   if (attachments.length > 0) {
@@ -117,7 +118,7 @@ function headLines(
     lines.push(
       attachmentDir
         ? `ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`
-        : `ATTACHMENTS: ${names} (${attachments.length} ${attachments.length === 1 ? "file" : "files"} — not downloaded; open in Gmail to access)`,
+        : `ATTACHMENTS: ${names} (${counted(attachments.length, "file")} — not downloaded; open in Gmail to access)`,
     );
   }
   return lines;

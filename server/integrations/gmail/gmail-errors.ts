@@ -14,3 +14,10 @@ export function toGmailRpcError(error: unknown): RpcError {
   if (sentence) return new RpcError("UNAUTHORIZED", sentence);
   return new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
 }
+
+/** What Gmail answers, or its refusal for the page. */
+export function gmailAnswer<Answer>(asked: Promise<Answer>): Promise<Answer> {
+  return asked.catch((error: unknown) => {
+    throw toGmailRpcError(error);
+  });
+}

@@ -9,7 +9,7 @@ import {
   unreadQueryForSender,
 } from "./email-card.js";
 import { getMessagesMetadata } from "./gmail-batch.js";
-import { toGmailRpcError } from "./gmail-errors.js";
+import { gmailAnswer } from "./gmail-errors.js";
 import { GmailApiError } from "./gmail-fetch.js";
 import { createGmailLabel, listGmailLabels, modifyThreadLabels } from "./gmail-labels.js";
 import { getGmailMessage, listGmailMessages } from "./gmail-messages.js";
@@ -34,9 +34,7 @@ export async function fetchUnread({
 }): Promise<UnreadMail> {
   const importedAt = new Date().toISOString();
   const query = `${unreadQueryForSender(sender)} -label:"${IMPORTED_LABEL}"`;
-  const emails = await readMail(query, maxResults, sender.trim() !== "").catch((error) => {
-    throw toGmailRpcError(error);
-  });
+  const emails = await gmailAnswer(readMail(query, maxResults, sender.trim() !== ""));
   const drafts = emails.map((email) => ({ email, draft: buildEmailCardDraft(email, null, { importedAt }) }));
   return { count: drafts.length, drafts, importedAt };
 }

@@ -1,7 +1,7 @@
 import type { AgentsContext } from "../../agents/context.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { withNamedLock } from "../../store/named-lock.js";
-import { toGmailRpcError } from "../gmail/gmail-errors.js";
+import { gmailAnswer } from "../gmail/gmail-errors.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { senderProjectMapping } from "./match-project.js";
 
@@ -20,9 +20,7 @@ export async function assignSenderToProject(
   const provider = getMailProvider(config);
   const slug = await registry.resolveSlug(key);
   if (!slug) throw new RpcError("NOT_FOUND", "Project not found");
-  const accountEmail = await provider.accountEmail().catch((error: unknown) => {
-    throw toGmailRpcError(error);
-  });
+  const accountEmail = await gmailAnswer(provider.accountEmail());
   const mapping = senderProjectMapping(from, accountEmail);
   if (!mapping) throw new RpcError("BAD_REQUEST", "That sender is on your own domain");
   const { kind, value } = mapping;

@@ -1,4 +1,5 @@
 import type { TaskInference } from "../../../common/mail/inbox.js";
+import { oneLine } from "../../../common/one-line.js";
 import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import type { ThreadMessage } from "../mail/mail-provider.js";
 import { stripQuotedText } from "./quoted-text.js";
@@ -53,7 +54,7 @@ export function parseTaskInference(
   messageCount: number,
 ): TaskInference | null {
   if (typeof answer?.task !== "string") return null;
-  const task = answer.task.replace(/\s+/g, " ").trim().slice(0, MAX_TASK_CHARACTERS);
+  const task = oneLine(answer.task).slice(0, MAX_TASK_CHARACTERS);
   if (!task) return null;
   const type = answer.type === "reply" || answer.type === "custom" ? answer.type : "task";
   return { type, task, messageCount };

@@ -1,6 +1,7 @@
+import { ownValue } from "../../../common/json.js";
 import type { InboxPage, InboxThread, ThreadSummary, TriageEntry } from "../../../common/mail/inbox.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { toGmailRpcError } from "../gmail/gmail-errors.js";
+import { gmailAnswer } from "../gmail/gmail-errors.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { type MatchableProject, matchThreadToProject, suggestProjectForSender } from "./match-project.js";
 import { readTriage } from "./triage.js";
@@ -19,21 +20,16 @@ export async function listInboxThreads(
   const provider = getMailProvider(config);
   const reading = provider.listThreadsPage({ query, maxResults, pageToken: cursor ?? undefined });
   const [page, triage, projects] = await Promise.all([
-    reading.catch((error: unknown) => {
-      throw toGmailRpcError(error);
-    }),
+    gmailAnswer(reading),
     readTriage(provider.id),
     registry.listWithSlugs(),
   ]);
   const accountEmail = await provider.accountEmail().catch(() => "");
   const threads = page.threads.map((thread) =>
-    withProject(thread, { accountEmail, projects, triage: ownEntry(triage, thread.threadId) }),
+    withProject(thread, { accountEmail, projects, triage: ownValue(triage, thread.threadId) }),
   );
   return { threads, nextPageToken: page.nextPageToken, triage };
 }
-
-const ownEntry = (triage: Readonly<Record<string, TriageEntry>>, threadId: string) =>
-  Object.hasOwn(triage, threadId) ? triage[threadId] : undefined;
 
 function withProject(
   thread: ThreadSummary,

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { TriageEntry } from "../../../common/mail/inbox.js";
+import { oneLine } from "../../../common/one-line.js";
 import { readJsonFile, readStateFile, updateJsonFile } from "../../store/json-file.js";
 import { appendJsonLines } from "../../store/json-lines.js";
 import { getInboxTriagePath, getMatchLogPath } from "../../store/paths.js";
@@ -44,5 +45,5 @@ export async function appendMatchLog(
 
 /** The same for texts that differ only in their blanks. */
 export function draftBodyHash(text: string): string {
-  return createHash("sha256").update(text.replace(/\s+/g, " ").trim()).digest("hex");
+  return createHash("sha256").update(oneLine(text)).digest("hex");
 }

@@ -1,4 +1,4 @@
-import { isObject } from "../../../common/json.js";
+import { isObject, textOf } from "../../../common/json.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -51,8 +51,6 @@ function rowsOf(answer: unknown, name: string): Row[] {
   const rows = isObject(answer) ? answer[name] : undefined;
   return Array.isArray(rows) ? rows.filter(isObject) : [];
 }
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 /** Rows without a number can't be chosen. */
 function withId<T>(rows: readonly Row[], read: (row: Row) => T): (T & { id: number })[] {

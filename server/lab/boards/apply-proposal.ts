@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import { MAX_EDGES, MAX_NODES } from "../../../common/lab/limits.js";
 import type { BlueprintBoard, BlueprintNode, ProposalInput } from "../../../common/records/blueprint.js";
 
@@ -40,7 +41,7 @@ function removeNodes({ board, applied, skipped }: Draft, { removeNodeIds }: Prop
     }
     const left = board.edges.filter(({ source, target }) => source.nodeId !== id && target.nodeId !== id);
     const count = board.edges.length - left.length;
-    const connections = count === 0 ? "" : ` and ${count} ${count === 1 ? "connection" : "connections"}`;
+    const connections = count === 0 ? "" : ` and ${counted(count, "connection")}`;
     applied.push(`Removed "${node.name}"${connections}`);
     board.nodes = board.nodes.filter((other) => other.id !== id);
     board.edges = left;

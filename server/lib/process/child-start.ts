@@ -1,8 +1,17 @@
+import type { ChildProcess } from "node:child_process";
 import { type SpawnForm, windowsShimSpawn } from "./windows-shim.js";
 
 /** Command scripts can't be started directly on Windows; elsewhere a program is started as it is named. */
 export function spawnForm(command: string, args: readonly string[], platform: NodeJS.Platform): SpawnForm {
   return platform === "win32" ? windowsShimSpawn(command, args) : { command, args: [...args] };
+}
+
+/** Settles once a child has ended, or could not be started at all. */
+export function whenEnded(child: ChildProcess): Promise<void> {
+  return new Promise((resolve) => {
+    child.once("error", () => resolve());
+    child.once("exit", () => resolve());
+  });
 }
 
 /**

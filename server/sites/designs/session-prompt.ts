@@ -1,5 +1,6 @@
 import type { DesignBrief, PaletteIntent } from "../../../common/designs/brief.js";
 import { designOutputDir } from "../../../common/designs/slugs.js";
+import { oneLine } from "../../../common/one-line.js";
 import { BUILD_TYPE_LABELS, deliverables } from "./deliverables.js";
 
 interface SessionPromptInput extends DesignBrief {
@@ -12,12 +13,12 @@ interface SessionPromptInput extends DesignBrief {
 export function buildDnaSessionPrompt(input: SessionPromptInput): string {
   const { buildType, outputSlug, domain = "", future, recentSelections = [], revisionLibrary } = input;
   const out = designOutputDir(outputSlug);
-  const competitors = input.competitors.map(inOneLine).filter(Boolean);
+  const competitors = input.competitors.map(oneLine).filter(Boolean);
   return [
     examplePreface(input, out) + opening(BUILD_TYPE_LABELS[buildType]),
     "",
     "Brand inputs:",
-    `- Domain: ${inOneLine(domain) || "(none yet - new brand)"}`,
+    `- Domain: ${oneLine(domain) || "(none yet - new brand)"}`,
     `- Brand description: ${orFromFiles(input.brandDescription, input.hasExample)}`,
     `- Brand vision and future: ${orFromFiles(input.brandVision, input.hasExample)}`,
     ...(future?.trim() ? [`- Future direction: ${future.trim()}`] : []),
@@ -38,8 +39,6 @@ export function buildDnaSessionPrompt(input: SessionPromptInput): string {
     `When finished, confirm the files exist under \`${out}/\`. Build ONLY inside that directory; leave anything else already in \`output/\` untouched.`,
   ].join("\n");
 }
-
-const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
 const orFromFiles = (text: string, hasExample: boolean) =>
   text.trim() || `(not provided${hasExample ? "; derive it from the files in example/" : ""})`;
@@ -100,7 +99,7 @@ function antiRepetition(selections: readonly string[]): string[] {
   return [
     "",
     "Anti-repetition (shared design memory):",
-    `Recent designs already used these elements: ${selections.map(inOneLine).join(", ")}.`,
+    `Recent designs already used these elements: ${selections.map(oneLine).join(", ")}.`,
     "Deliberately take a different direction on the axes that the skill composes (type-family class, layout system, hero treatment, palette temperament). Reuse those elements only when the brand demands it.",
   ];
 }

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { Duplex } from "node:stream";
 import { z } from "zod";
 import { type BrowserEvent, type BrowserPipe, openBrowserPipe } from "../../lib/process/browser-pipe.js";
-import { killGroup } from "../../lib/process/child-start.js";
+import { killGroup, whenEnded } from "../../lib/process/child-start.js";
 import { wait } from "../../lib/wait.js";
 import { type HeadingMark, MEASURE_HEADINGS } from "./measure-headings.js";
 
@@ -56,10 +56,7 @@ export async function openHeadlessChrome(chrome: string, times: ChromeTimes = {}
       detached: process.platform !== "win32",
     },
   );
-  const exited = new Promise<void>((resolve) => {
-    child.once("error", () => resolve());
-    child.once("exit", () => resolve());
-  });
+  const exited = whenEnded(child);
   const close = async () => {
     if (!killGroup(child.pid, process.platform)) child.kill("SIGKILL");
     await Promise.race([exited, wait(KILL_GRACE_MS, { unref: true })]);

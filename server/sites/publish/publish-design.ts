@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { counted } from "../../../common/counted.js";
 import { designObjectKey, designVersionUrl } from "../../../common/designs/object-key.js";
 import { log, logWarning } from "../../lib/log.js";
 import type { CloudConnection } from "../../store/cloud/cloud-api.js";
@@ -73,7 +74,7 @@ export async function publishToR2({
   if (skippedEntries + skippedFiles > 0)
     log(
       "publish-r2",
-      `${name}: skipped ${skippedEntries} dotfile, ignored-folder or symlink entries and ${skippedFiles} file${skippedFiles === 1 ? "" : "s"} left out by type, name or link count`,
+      `${name}: skipped ${skippedEntries} dotfile, ignored-folder or symlink entries and ${counted(skippedFiles, "file")} left out by type, name or link count`,
     );
   await warnOfMissing(name, sourceDir, files);
 

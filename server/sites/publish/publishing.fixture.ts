@@ -6,15 +6,8 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { loadOrgConnections } from "../../store/cloud/org-connections.js";
 import { writeJsonFile } from "../../store/json-file.js";
 import { getConfigPath, getDefaultWorktreeDir } from "../../store/paths.js";
-import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { readTokensOfConfig } from "../../store/tokens/keychain.fixture.js";
 import { openSharedRepo, REPO, writeText } from "../repo/design-repo.fixture.js";
-
-const noKeychain = {
-  available: () => false,
-  read: async () => null,
-  write: async () => undefined,
-  remove: async () => undefined,
-};
 
 /** A machine whose organization publishes designs, with the project in which they are made. */
 export async function openPublishing({ showcase = {} }: { showcase?: Record<string, boolean> } = {}) {
@@ -34,7 +27,7 @@ export async function openPublishing({ showcase = {} }: { showcase?: Record<stri
     },
   };
   await writeJsonFile(getConfigPath(), { ...config, cloud: { ...config.cloud, apiToken: cloud.token } });
-  await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+  await readTokensOfConfig();
   await loadOrgConnections(async () => cloud.orgConnections);
   const ctx = createServerContext(config);
   await ctx.registry.add("", "Vediza DAV");

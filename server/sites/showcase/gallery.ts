@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import { escapeHtml } from "../../../common/escape-html.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { clientSlugOfPreviewUrl, showcaseAliasKey, showcaseClientOf } from "./clients.js";
@@ -45,7 +46,7 @@ export function renderPreviewsGallery(
 </head>
 <body>
 <header>
-<div><h1>${name}</h1><p>${count(groups.length, "client")} · ${count(revisions, "revision")}</p></div>
+<div><h1>${name}</h1><p>${counted(groups.length, "client")} · ${counted(revisions, "revision")}</p></div>
 <button type="button" id="theme" aria-label="Toggle light or dark theme" title="Toggle theme">◐</button>
 </header>
 <form onsubmit="return false">
@@ -111,7 +112,7 @@ function sectionOf(
 ): string {
   const rows = publishes.map((publish) => rowOf(publish, reviewBaseUrl, now)).join("\n");
   return `<section data-name="${escapeHtml(name.toLowerCase())}" data-key="${escapeHtml(key)}">
-<div><h2>${escapeHtml(name)}</h2><small>${count(publishes.length, "revision")}</small></div>
+<div><h2>${escapeHtml(name)}</h2><small>${counted(publishes.length, "revision")}</small></div>
 <ul>
 ${rows}
 </ul>
@@ -149,10 +150,6 @@ function linkTo(url: string, label: string): string {
 
 function isWebAddress(url: string | undefined): url is string {
   return /^https?:\/\//i.test(url ?? "");
-}
-
-function count(number: number, noun: string): string {
-  return `${number} ${noun}${number === 1 ? "" : "s"}`;
 }
 
 export function relativeTime(time: string, now: Date): string {

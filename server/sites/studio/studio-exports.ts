@@ -1,7 +1,8 @@
-import { access, readdir, readFile, realpath } from "node:fs/promises";
+import { readdir, readFile, realpath } from "node:fs/promises";
 import { basename, join, sep } from "node:path";
 import { z } from "zod";
 import type { AppConfig } from "../../../common/records/config.js";
+import { isThere } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { getStudioDataDir } from "../../store/paths.js";
 
@@ -54,7 +55,7 @@ export async function checkStudioExport(
     throw new Error(`not an export of ${designId}: ${name}`);
   }
   for (const file of ["index.html", "studio-engine.js"]) {
-    if (!(await exists(join(dir, file)))) throw new Error(`the export has no ${file}`);
+    if (!(await isThere(join(dir, file)))) throw new Error(`the export has no ${file}`);
   }
   return { dir, manifest: await readManifest(`${dir}.json`, designId) };
 }
@@ -76,16 +77,9 @@ async function readManifest(path: string, designId: string): Promise<StudioExpor
   return manifest;
 }
 
-function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
-}
-
 /** The pages that differ from an earlier export, or that it lacks. Null when that one is gone. */
 export async function changedExportPages(before: string, now: string): Promise<string[] | null> {
-  if (!(await exists(before))) return null;
+  if (!(await isThere(before))) return null;
   const pages = (await readdir(now)).filter((name) => name.endsWith(".html")).sort();
   const changed: string[] = [];
   for (const page of pages) {

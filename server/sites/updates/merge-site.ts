@@ -1,9 +1,9 @@
-import { access } from "node:fs/promises";
 import { join } from "node:path";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { tryMerge } from "../../agents/git/try-merge.js";
 import { unfinishedIn } from "../../agents/git/unfinished.js";
+import { isThere } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { listDesignRepoFiles } from "../publish/design-files.js";
@@ -100,13 +100,6 @@ export async function trackedPages({ checkout, folder }: CardPages): Promise<Set
   if (unreadable === undefined) return new Set(paths);
   throw refusal(
     `The file name ${unreadable} is not in UTF-8, so nothing was published. Have the card's agent rename it with \`git mv\`, and the links to it, then publish again.`,
-  );
-}
-
-function isThere(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
   );
 }
 

@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import { gitRead } from "../../agents/git/run-git.js";
 
 /** Why a site may not be published yet: its source has not reached its own repository. Null when it has. */
@@ -10,11 +11,11 @@ export async function siteRepoReadiness(folder: string): Promise<string | null> 
   const { stdout: status } = await gitRead(folder, ["status", "--porcelain"], { check: true });
   const changes = status.split("\n").filter(Boolean).length;
   if (changes > 0)
-    return `This site has ${changes} uncommitted change${changes === 1 ? "" : "s"}. Commit and push them, then publish.`;
+    return `This site has ${counted(changes, "uncommitted change")}. Commit and push them, then publish.`;
   const unpushed = await gitRead(folder, ["rev-list", "--count", "@{u}..HEAD"]);
   if (unpushed.code !== 0)
     return "This site's branch is not tracking a remote, so its source has never reached GitHub. Push it, then publish.";
   const commits = Number(unpushed.stdout.trim());
   if (commits === 0) return null;
-  return `This site has ${commits} commit${commits === 1 ? "" : "s"} that are not pushed. Push them, then publish.`;
+  return `This site has ${counted(commits, "commit")} that are not pushed. Push them, then publish.`;
 }

@@ -1,3 +1,4 @@
+import { textOf } from "../../../common/json.js";
 /**
  * The sentence of a refusal by the team cloud. Without a text in the answer only the status is left to tell;
  * the label says whose answer it was.
@@ -11,9 +12,7 @@ export function formatApiError(body: unknown, status: number, label: string): st
 }
 
 function textsOf(body: unknown): Record<"error" | "message" | "path" | "method", string> {
-  const read = (key: string) => {
-    const value = typeof body === "object" && body !== null ? Reflect.get(body, key) : "";
-    return typeof value === "string" ? value : "";
-  };
+  const read = (key: string) =>
+    textOf(typeof body === "object" && body !== null ? Reflect.get(body, key) : "");
   return { error: read("error"), message: read("message"), path: read("path"), method: read("method") };
 }

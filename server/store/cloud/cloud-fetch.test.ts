@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { openTeamCloud, type Replacement, type TeamCloud } from "../../../test/bench/index.js";
 import { getConfigPath } from "../paths.js";
-import { initMintedTokens } from "../tokens/minted-tokens.js";
+import { readTokensOfConfig } from "../tokens/keychain.fixture.js";
 import { CloudSilentError, cloudFetch, withSilenceLimit, withTokenRefresh } from "./cloud-fetch.js";
 import {
   isTokenRejected,
@@ -11,13 +11,6 @@ import {
   tokenFingerprintState,
 } from "./token-outcome.js";
 import { pendingWorkspace } from "./workspace-claim.js";
-
-const noKeychain = {
-  available: () => false,
-  read: async () => null,
-  write: async () => undefined,
-  remove: async () => undefined,
-};
 
 let cloud: TeamCloud;
 let told: string[];
@@ -41,7 +34,7 @@ const storeToken = (apiToken: string) =>
 
 async function holdToken(apiToken: string): Promise<void> {
   storeToken(apiToken);
-  await initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
+  await readTokensOfConfig();
 }
 
 const sentTokens = () => cloud.requests.map((request) => request.token);

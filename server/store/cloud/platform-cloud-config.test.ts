@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { getConfigPath } from "../paths.js";
+import { keychainIn } from "../tokens/keychain.fixture.js";
 import { initMintedTokens, setMintedToken, setOrgBrainToken } from "../tokens/minted-tokens.js";
 import {
   activeOrgCloudConfig,
@@ -9,13 +10,7 @@ import {
   usableCloud,
 } from "./platform-cloud-config.js";
 
-const secrets = new Map<string, string>();
-const items = {
-  available: () => true,
-  read: async (name: string) => secrets.get(name) ?? null,
-  write: async (name: string, value: string) => void secrets.set(name, value),
-  remove: async (name: string) => void secrets.delete(name),
-};
+const items = keychainIn(new Map());
 
 beforeEach(async () => {
   await initMintedTokens({ items, configPath: getConfigPath(), log: () => undefined });

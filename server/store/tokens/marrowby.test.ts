@@ -1,22 +1,15 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ENDPOINTS } from "../../lib/endpoints.js";
-import { getConfigPath } from "../paths.js";
+import { readTokensOfConfig } from "./keychain.fixture.js";
 import {
   marrowbyCredentialSource,
   marrowbyCredentials,
   pastedMarrowbyCredentials,
   revokeIssuedMarrowbyToken,
 } from "./marrowby.js";
-import { initMintedTokens, setMintedToken } from "./minted-tokens.js";
+import { setMintedToken } from "./minted-tokens.js";
 
-const noKeychain = {
-  available: () => false,
-  read: async () => null,
-  write: async () => undefined,
-  remove: async () => undefined,
-};
-
-beforeEach(() => initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined }));
+beforeEach(readTokensOfConfig);
 afterEach(async () => {
   await setMintedToken("marrowby", "");
   vi.unstubAllEnvs();

@@ -1,3 +1,4 @@
+import { textOf } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -26,7 +27,7 @@ export function marrowbyBaseUrl(config: MarrowbySettings): string {
 }
 
 function configuredBaseUrl(config: MarrowbySettings): string {
-  return textOf(config.marrowbyBaseUrl).replace(/\/+$/, "");
+  return trimmed(config.marrowbyBaseUrl).replace(/\/+$/, "");
 }
 
 /** A token that this machine was issued comes before one that the user pasted. */
@@ -37,7 +38,7 @@ export function marrowbyCredentials(config: MarrowbySettings): MarrowbyCredentia
 
 export function pastedMarrowbyCredentials(config: MarrowbySettings): MarrowbyCredentials | null {
   const baseUrl = configuredBaseUrl(config);
-  const apiToken = textOf(config.marrowbyApiToken);
+  const apiToken = trimmed(config.marrowbyApiToken);
   return baseUrl && apiToken ? { baseUrl, apiToken } : null;
 }
 
@@ -47,8 +48,8 @@ export function marrowbyCredentialSource(config: MarrowbySettings): "quellan" | 
 }
 
 /** The file may hold anything: people edit it by hand. */
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
+function trimmed(value: unknown): string {
+  return textOf(value).trim();
 }
 
 /**

@@ -1,3 +1,4 @@
+import { textOf } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { readStateFile, UnreadableFileError, updateJsonFile } from "../json-file.js";
@@ -179,8 +180,4 @@ export class SecretStore {
       return next;
     });
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -1,9 +1,9 @@
 import { planModePrefix } from "../../../common/card-defaults.js";
-import type { BackgroundWork } from "../../../common/records/session.js";
 import { escapeInvisibleChars } from "../../../common/visible-text.js";
 import type { IconName } from "../../kit/icon.js";
 import type { Tone } from "../../kit/tone.js";
 import type { ListedCard } from "../../shell/cards/types.js";
+import { backgroundWorkLabel } from "../../shell/sessions/session-status.js";
 import type { FocusLink, Landed, Session } from "../board-records.js";
 
 /** What a card's state follows from. */
@@ -64,17 +64,12 @@ export function statusLine({ card, session, landed, focus, blocker }: CardSituat
 }
 
 function runningLine({ backgroundWork, latestActivity }: Session): StatusLine {
-  if (backgroundWork && backgroundWork.count >= 1) {
-    return { text: workText(backgroundWork), tone: "running", title: backgroundWork.descriptions.join("\n") };
+  const work = backgroundWorkLabel(backgroundWork);
+  if (backgroundWork && work) {
+    return { text: work, tone: "running", title: backgroundWork.descriptions.join("\n") };
   }
   if (!latestActivity) return { text: "Thinking...", tone: "running" };
   return { text: latestActivity.text, tone: toolTone(latestActivity.toolName) };
-}
-
-function workText({ count, shellOnly }: BackgroundWork): string {
-  const one = shellOnly ? "shell running" : "agent working";
-  const many = shellOnly ? "shells running" : "agents working";
-  return `${count} ${count === 1 ? one : many}`;
 }
 
 function reviewLine({ latestActivity }: Session): StatusLine {

@@ -1,5 +1,5 @@
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
-import { toggled } from "../../shell/cards/check-list.js";
+import { toggled } from "../../kit/toggled.js";
 import { FoldingSection } from "../../shell/cards/folding-section.js";
 import { McpServerList, PreCommandList, ProjectKeywords } from "../../shell/cards/tool-lists.js";
 import type { SectionName } from "./form-state.js";

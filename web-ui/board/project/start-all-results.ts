@@ -1,3 +1,4 @@
+import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import type { ToastTone } from "../../kit/toast-store.js";
 
@@ -13,13 +14,13 @@ export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTr
   const { count = 0, skipped = [], notAllowedFolder } = answer;
   const reasons = skipped.map(({ cardId, reason }) => `${cardId}: ${reason}`).join("\n");
   if (count > 0) {
-    const started = `Started ${count} backlog ${count === 1 ? "task" : "tasks"}`;
+    const started = `Started ${counted(count, "backlog task")}`;
     toast(
       skipped.length > 0 ? `${started}, skipped ${skipped.length}.\n\n${reasons}` : `${started}.`,
       "success",
     );
   } else if (skipped.length > 0) {
-    const cards = `${skipped.length} backlog ${skipped.length === 1 ? "card" : "cards"}`;
+    const cards = counted(skipped.length, "backlog card");
     toast(`Started nothing: ${cards} skipped.\n\n${reasons}`, "warn");
   }
   if (notAllowedFolder) requestFolderTrust(notAllowedFolder, { refused: true });

@@ -1,7 +1,7 @@
-import { useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { FilePreview } from "../../kit/file-preview.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
@@ -66,7 +66,13 @@ export function SampleBox({ editing, state, text, isBlocked }: SampleBoxProps) {
             {isMaking ? "Making..." : "Make review sample"}
           </Button>
         ) : (
-          <UploadButton editing={editing} isDisabled={isDisabled} isBusy={work === "uploading"} />
+          <FileChoice
+            label="Upload review sample"
+            accept={SAMPLE_FILES}
+            disabled={isDisabled}
+            isBusy={work === "uploading"}
+            onFiles={([file]) => file && void editing.uploadSample(file)}
+          />
         )}
         <p className="min-w-0 flex-1 basis-80 text-label text-faint">
           This saves the draft first. Any later save clears the review sample, so make it again after the last
@@ -81,36 +87,5 @@ export function SampleBox({ editing, state, text, isBlocked }: SampleBoxProps) {
       {isOfThisText && <Failure>{sample.error}</Failure>}
       {isSampleReady(state) && sample?.file && <FilePreview file={sample.file} />}
     </section>
-  );
-}
-
-interface UploadButtonProps {
-  editing: ChipEditing;
-  isDisabled: boolean;
-  isBusy: boolean;
-}
-
-function UploadButton({ editing, isDisabled, isBusy }: UploadButtonProps) {
-  const chooser = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <input
-        ref={chooser}
-        type="file"
-        hidden
-        accept={SAMPLE_FILES}
-        aria-label="Review sample"
-        onChange={({ target }) => {
-          const file = target.files?.[0];
-          // The same file can be chosen again, once it is mended.
-          target.value = "";
-          if (file) void editing.uploadSample(file);
-        }}
-      />
-      <Button type="button" size="sm" disabled={isDisabled} onClick={() => chooser.current?.click()}>
-        {isBusy && <Spinner />}
-        Upload review sample
-      </Button>
-    </>
   );
 }

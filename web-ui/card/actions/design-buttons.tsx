@@ -1,9 +1,9 @@
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { useFeatureGate } from "../../shell/feature-gate.js";
+import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
 import { openStudioDesign } from "../../shell/window-events.js";
 import type { OpenDesign } from "../card-props.js";
-import { PublishPreviewDialog } from "../publish-places.js";
 import type { OpenCard } from "../use-open-card.js";
 import type { Publishing } from "./use-publish.js";
 
@@ -47,19 +47,7 @@ export function DesignButtons({ open: { card }, design, publish }: DesignButtons
         {!publish.isPublishing && <Icon name="send" className="size-3" />}
         {publish.isPublishing ? "Publishing…" : previewUrl ? " Republish" : " Publish Preview"}
       </Button>
-      {publish.isDialogOpen && card && (
-        <PublishPreviewDialog
-          showClientFields
-          defaultTitle={card.previewTitle || card.title}
-          currentVersion={previewVersion}
-          publishedClientSlug={card.previewClientSlug || card.dnaSyncClientSlug}
-          isPending={publish.isPublishing}
-          repoBlockedReason={publish.gate.repoBlocked}
-          canOverride={publish.gate.repoBlockedCanOverride}
-          onConfirm={publish.publish}
-          onCancel={publish.closeDialog}
-        />
-      )}
+      {card && <CardPublishDialog card={card} publish={publish} />}
     </>
   );
 }

@@ -2,10 +2,11 @@ import type { ReactNode } from "react";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
+import { counted } from "../../kit/counted.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { Notice, type NoticeProps } from "../../shell/cards/notice.js";
-import type { PublishedDesign } from "../publish-places.js";
+import type { PublishedDesign } from "../../shell/publish/publish-design.js";
 import type { Publishing } from "./use-publish.js";
 
 /** What came of the last publishing, until it is closed. */
@@ -77,7 +78,7 @@ function ShowcaseLink({ url, published }: { url: string; published: PublishedDes
       </span>
       {syncEnabled && remoteFetchSucceeded && (
         <Line className="text-muted">
-          {`Synced with ${remoteEntries} ${remoteEntries === 1 ? "entry" : "entries"} from other machines.`}
+          {`Synced with ${counted(remoteEntries, "entry", "entries")} from other machines.`}
         </Line>
       )}
       {syncEnabled && !remoteFetchSucceeded && (

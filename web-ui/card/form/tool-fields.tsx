@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
 import { rpc } from "../../kit/rpc.js";
-import { toggled } from "../../shell/cards/check-list.js";
+import { toggled } from "../../kit/toggled.js";
 import { FoldingSection } from "../../shell/cards/folding-section.js";
 import { McpServerList, PreCommandList, ProjectKeywords } from "../../shell/cards/tool-lists.js";
 import type { CardFieldsProps } from "./card-fields.js";

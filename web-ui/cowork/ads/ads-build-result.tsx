@@ -5,12 +5,12 @@ import {
   readBuildResult,
 } from "../../../common/ads/build-result.js";
 import { looseRecord } from "../../../common/cowork/loose-values.js";
-import { Button } from "../../kit/button.js";
-import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
-import { DialogFooter } from "../dialog-footer.js";
+import { CloseFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
-import { ListSection, Section } from "./result-parts.js";
+import { JobProgress } from "../jobs/job-progress.js";
+import { Section } from "../section.js";
+import { ListSection } from "./result-parts.js";
 import { useAdsRun } from "./use-ads-run.js";
 
 /** What a build has made, also one that went wrong. */
@@ -21,29 +21,15 @@ export function AdsBuildResult({ item, onClose }: Pick<ItemViewProps, "item" | "
   // The server's own sentence would have it started again, and so have everything twice.
   const failure = lost !== null ? mayHaveCreated(accountId) : (problem ?? ownProblem);
   const areAllPaused = built.every(isPaused);
-  const footer = (
-    <DialogFooter>
-      <Button type="button" variant="primary" onClick={onClose}>
-        Close
-      </Button>
-    </DialogFooter>
-  );
+  const footer = <CloseFooter onClose={onClose} />;
   return (
     <Modal open title={item.title} size="reading" onClose={onClose} footer={footer}>
       <div className="flex flex-col gap-5">
         {isRunning && (
-          <div className="flex flex-col gap-2">
-            {live.data && live.data.progress.length > 0 && (
-              <p className="whitespace-pre-wrap text-muted wrap-anywhere">{live.data.progress.join("\n")}</p>
-            )}
-            <p className="flex items-baseline gap-2">
-              <Spinner />
-              <span>
-                Creating the campaigns, paused. This drives the Ads UI a screen at a time, so it takes a few
-                minutes.
-              </span>
-            </p>
-          </div>
+          <JobProgress live={live}>
+            Creating the campaigns, paused. This drives the Ads UI a screen at a time, so it takes a few
+            minutes.
+          </JobProgress>
         )}
         {failure && (
           <div role="alert" className="flex flex-col gap-1 rounded-card border border-blocked/40 p-4">

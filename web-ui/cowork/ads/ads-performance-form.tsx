@@ -1,19 +1,15 @@
-import { useRef } from "react";
 import { isTypedCustomerId } from "../../../common/ads/customer-id.js";
 import { type AdsRange, dayText, lastDays, lastFullMonth } from "../../../common/ads/ranges.js";
 import { Button } from "../../kit/button.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { DialogFooter } from "../dialog-footer.js";
+import { useFormStart } from "../start-work.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
 import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";
 
@@ -43,33 +39,27 @@ const presets = () => [
 export function AdsPerformanceForm({ onBack, onClose }: ChipScreenProps) {
   const { account, focus, ...state } = useKeptState(typed, (kept) => kept);
   const range = state.range ?? lastDaysRange(14);
-  const isStarting = useIsUnderWay(START);
-  const element = useRef<HTMLDivElement>(null);
+  const { element, isStarting, start } = useFormStart(START, onClose);
   const hasDays = range.start !== "" && range.end !== "";
   const isBackwards = hasDays && range.start > range.end;
-  const start = () =>
-    onceAtATime(START, async () => {
-      const { id, name: accountName, authUser } = account;
-      const question = focus.trim();
-      const input = { accountId: id.trim(), accountName, authUser, ...range };
-      try {
-        await server.ads.startReview.mutate({ ...input, ...(question && { focus: question }) });
-      } catch (error) {
-        showToast(errorSentence(error, "Couldn't start the review"), "error");
-        return;
-      }
-      typed.change(EMPTY);
-      void refreshCowork();
-      showToast("Reviewing the account. It is in the rail on the left — open it any time.", "success");
-      if (element.current?.isConnected) onClose();
+  const begin = () => {
+    const { id, name: accountName, authUser } = account;
+    const question = focus.trim();
+    const input = { accountId: id.trim(), accountName, authUser, ...range };
+    return start({
+      begin: () => server.ads.startReview.mutate({ ...input, ...(question && { focus: question }) }),
+      startedText: "Reviewing the account. It is in the rail on the left — open it any time.",
+      failureText: "Couldn't start the review",
+      onStarted: () => typed.change(EMPTY),
     });
+  };
   const footer = (
     <DialogFooter onBack={onBack}>
       <Button
         type="button"
         variant="primary"
         disabled={!isTypedCustomerId(account.id) || !hasDays || isBackwards || isStarting}
-        onClick={() => void start()}
+        onClick={() => void begin()}
       >
         {isStarting ? "Starting…" : "Review the account"}
       </Button>

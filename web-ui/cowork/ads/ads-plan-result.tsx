@@ -2,10 +2,11 @@ import { timesText } from "../../../common/ads/format.js";
 import { type AdsSetupPlan, readSetupPlan } from "../../../common/ads/setup-plan.js";
 import type { ItemViewProps } from "../item-views.js";
 import { JobResultFrame } from "../jobs/job-result-frame.js";
+import { Section } from "../section.js";
 import { BuildPausedBox } from "./build-paused-box.js";
 import { formatAdsCurrency } from "./format.js";
 import { KeywordTable } from "./keyword-table.js";
-import { ListSection, Section, TextList } from "./result-parts.js";
+import { ListSection, TextList } from "./result-parts.js";
 import { SeoPriorityTable } from "./seo-priority-table.js";
 import { nameIn, useAdsRun } from "./use-ads-run.js";
 

@@ -4,8 +4,9 @@ import { type AdsReviewResult as Review, readReview } from "../../../common/ads/
 import { DataTable } from "../../kit/data-table.js";
 import type { ItemViewProps } from "../item-views.js";
 import { JobResultFrame } from "../jobs/job-result-frame.js";
+import { Section } from "../section.js";
 import { formatAdsCurrency } from "./format.js";
-import { ListSection, Section } from "./result-parts.js";
+import { ListSection } from "./result-parts.js";
 import { SendReviewOn } from "./send-review-on.js";
 import { nameIn, useAdsRun } from "./use-ads-run.js";
 

@@ -1,18 +1,14 @@
-import { useRef } from "react";
 import { isTypedCustomerId } from "../../../common/ads/customer-id.js";
 import { Button } from "../../kit/button.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { DialogFooter } from "../dialog-footer.js";
-import { FileChoice } from "../file-choice.js";
+import { useFormStart } from "../start-work.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
 import {
   changeSetup,
@@ -28,20 +24,13 @@ const START = "ads plan";
 /** Asks for a plan of new campaigns, which can be built once it has been read. */
 export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
   const { account, brief } = useSetup();
-  const isStarting = useIsUnderWay(START);
-  const element = useRef<HTMLDivElement>(null);
-  const start = () =>
-    onceAtATime(START, async () => {
-      try {
-        await server.ads.startSetup.mutate(setupRequest());
-      } catch (error) {
-        showToast(errorSentence(error, "Couldn't start the plan"), "error");
-        return;
-      }
-      clearSetup();
-      void refreshCowork();
-      showToast("Planning the build. It is in the rail on the left — open it any time.", "success");
-      if (element.current?.isConnected) onClose();
+  const { element, isStarting, start } = useFormStart(START, onClose);
+  const begin = () =>
+    start({
+      begin: () => server.ads.startSetup.mutate(setupRequest()),
+      startedText: "Planning the build. It is in the rail on the left — open it any time.",
+      failureText: "Couldn't start the plan",
+      onStarted: clearSetup,
     });
   const footer = (
     <DialogFooter onBack={onBack}>
@@ -49,7 +38,7 @@ export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
         type="button"
         variant="primary"
         disabled={!isTypedCustomerId(account.id) || !brief.trim() || isStarting}
-        onClick={() => void start()}
+        onClick={() => void begin()}
       >
         {isStarting ? "Starting…" : "Plan the build"}
       </Button>

@@ -1,19 +1,4 @@
-import type { ReactNode } from "react";
-
-interface SectionProps {
-  title: string;
-  children: ReactNode;
-}
-
-/** A part of a result under its heading. */
-export function Section({ title, children }: SectionProps) {
-  return (
-    <section className="flex min-w-0 flex-col gap-2">
-      <h3 className="font-semibold">{title}</h3>
-      {children}
-    </section>
-  );
-}
+import { Section } from "../section.js";
 
 interface TextListProps {
   texts: readonly string[];

@@ -1,7 +1,7 @@
 import type { SeoPriority } from "../../../common/ads/setup-plan.js";
 import { DataTable } from "../../kit/data-table.js";
+import { Section } from "../section.js";
 import { grouped } from "./format.js";
-import { Section } from "./result-parts.js";
 
 const SHOWN_ROWS = 25;
 

@@ -1,7 +1,7 @@
 import type { RpcInputs } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { readTextFiles } from "../file-choice.js";
+import { readTextFiles } from "../read-text-files.js";
 import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";
 import { importKeywords, type KeywordImport, worthBidding } from "./keyword-import.js";
 

@@ -1,3 +1,4 @@
+import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type ChipPreview = RpcOutputs["capabilities"]["preview"];
@@ -34,5 +35,5 @@ export function previewToShow(
 
 export function minutesText(seconds: number): string {
   const minutes = Math.max(1, Math.round(seconds / 60));
-  return `${minutes} ${minutes === 1 ? "minute" : "minutes"}`;
+  return counted(minutes, "minute");
 }

@@ -1,20 +1,6 @@
 import type { ReactNode } from "react";
 import { ExternalLink } from "../../kit/external-link.js";
 
-interface TitledBlockProps {
-  title: string;
-  children: ReactNode;
-}
-
-export function TitledBlock({ title, children }: TitledBlockProps) {
-  return (
-    <section className="flex min-w-0 flex-col gap-2">
-      <h3 className="font-semibold">{title}</h3>
-      {children}
-    </section>
-  );
-}
-
 /** A link only where the address is one of the web: results hold whatever an agent has found. */
 export function SafeLink({ url, children }: { url: string; children: ReactNode }) {
   if (!/^https?:\/\//i.test(url.trim())) return children;

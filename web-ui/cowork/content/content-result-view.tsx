@@ -1,4 +1,6 @@
 import { useMemo } from "react";
+import { textOf } from "../../../common/json.js";
+import { base64OfText } from "../../kit/base64.js";
 import { Button } from "../../kit/button.js";
 import { downloadBase64File } from "../../kit/download.js";
 import { FilePreview } from "../../kit/file-preview.js";
@@ -8,8 +10,9 @@ import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import type { ItemViewProps } from "../item-views.js";
 import { exportsOf } from "../results/item-result.js";
+import { Section } from "../section.js";
 import { SessionHeader } from "../session/session-header.js";
-import { Lines, SafeLink, TitledBlock } from "./content-parts.js";
+import { Lines, SafeLink } from "./content-parts.js";
 import {
   isCurrentFormat,
   listOf,
@@ -18,9 +21,7 @@ import {
   postWhen,
   recordOf,
   recordsOf,
-  textOf,
   textsOf,
-  utf8ToBase64,
 } from "./output-fields.js";
 import { BudgetSplitSection, ConversionActionsSection, EmailVolumeSection } from "./plan-sections.js";
 import { EditingPassesSection, ResearchSection } from "./research-sections.js";
@@ -77,13 +78,13 @@ function ContentResult({ item }: { item: CoworkItem }) {
       <EmailVolumeSection output={output} />
       <Previews html={textOf(output.html)} text={textOf(output.text)} />
       {warnings.length > 0 && (
-        <TitledBlock title="Schedule warnings">
+        <Section title="Schedule warnings">
           <Lines texts={warnings} className="text-warn" />
-        </TitledBlock>
+        </Section>
       )}
       {posts.length > 0 && <Posts posts={posts} />}
       {findings.length > 0 && (
-        <TitledBlock title="Findings">
+        <Section title="Findings">
           {findings.map(({ text, concerns }, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: findings never move.
             <div key={at}>
@@ -91,7 +92,7 @@ function ContentResult({ item }: { item: CoworkItem }) {
               {concerns.length > 0 && <p className="text-muted">Concerns: {concerns.join(", ")}</p>}
             </div>
           ))}
-        </TitledBlock>
+        </Section>
       )}
       <ResearchSection research={output.research} />
       <EditingPassesSection passes={output.passes} />
@@ -102,15 +103,15 @@ function ContentResult({ item }: { item: CoworkItem }) {
 }
 
 function Previews({ html, text }: { html: string; text: string }) {
-  const page = useMemo(() => ({ contentType: "text/html", base64: utf8ToBase64(html) }), [html]);
-  const plain = useMemo(() => ({ contentType: "text/plain", base64: utf8ToBase64(text) }), [text]);
+  const page = useMemo(() => ({ contentType: "text/html", base64: base64OfText(html) }), [html]);
+  const plain = useMemo(() => ({ contentType: "text/plain", base64: base64OfText(text) }), [text]);
   return (
     <>
       {html && <FilePreview file={page} />}
       {text && (
-        <TitledBlock title="Plain text">
+        <Section title="Plain text">
           <FilePreview file={plain} />
-        </TitledBlock>
+        </Section>
       )}
     </>
   );
@@ -118,7 +119,7 @@ function Previews({ html, text }: { html: string; text: string }) {
 
 function Posts({ posts }: { posts: readonly Output[] }) {
   return (
-    <TitledBlock title="Posts">
+    <Section title="Posts">
       {posts.map((post, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: posts never move.
         <section key={at} className="rounded-card border border-hairline p-4">
@@ -128,7 +129,7 @@ function Posts({ posts }: { posts: readonly Output[] }) {
           <p className="max-w-[70ch] whitespace-pre-wrap">{textOf(post.text)}</p>
         </section>
       ))}
-    </TitledBlock>
+    </Section>
   );
 }
 
@@ -136,14 +137,14 @@ function Sources({ sources }: { sources: unknown }) {
   const pages = recordsOf(sources).filter(({ url }) => textOf(url) !== "");
   if (pages.length === 0) return null;
   return (
-    <TitledBlock title="Sources">
+    <Section title="Sources">
       {pages.map(({ url, title }, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: sources never move.
         <p key={at}>
           <SafeLink url={textOf(url)}>{textOf(title) || textOf(url)}</SafeLink>
         </p>
       ))}
-    </TitledBlock>
+    </Section>
   );
 }
 

@@ -1,9 +1,10 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { describe, expect, it } from "vitest";
+import { base64OfText } from "../../kit/base64.js";
 import { RpcProvider } from "../../kit/rpc.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { ContentResultView } from "./content-result-view.js";
-import { formatDollars, formatShare, normaliseFinding, postWhen, utf8ToBase64 } from "./output-fields.js";
+import { formatDollars, formatShare, normaliseFinding, postWhen } from "./output-fields.js";
 
 const at = "2026-05-02T10:00:00.000Z";
 const item = (output: unknown, more: object = {}): CoworkItem => ({
@@ -144,5 +145,5 @@ it("writes figures and days as people read them", () => {
   expect([postWhen({ day: 7 }), postWhen({ day: 0 }), postWhen({ week: 1 })]).toEqual(["", "Mon", "Week 1"]);
   expect([normaliseFinding(""), normaliseFinding({ severity: "high" })]).toEqual([null, null]);
   const long = "ä€😀".repeat(20_000);
-  expect(Buffer.from(utf8ToBase64(long), "base64").toString()).toBe(long);
+  expect(Buffer.from(base64OfText(long), "base64").toString()).toBe(long);
 });

@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from "../../../common/json.js";
+import { isObject, type JsonObject, numberOf, textOf } from "../../../common/json.js";
 import { SOCIAL_PLATFORMS } from "../../../common/social-platforms.js";
 
 /*
@@ -6,9 +6,6 @@ import { SOCIAL_PLATFORMS } from "../../../common/social-platforms.js";
  * expected counts as missing, and the rest is shown.
  */
 
-export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-export const numberOf = (value: unknown): number | null =>
-  typeof value === "number" && Number.isFinite(value) ? value : null;
 export const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const recordsOf = (value: unknown): JsonObject[] => listOf(value).filter(isObject);
@@ -57,16 +54,4 @@ export function normaliseFinding(value: unknown): Finding | null {
   const level = textOf(severity);
   const before = level && `${level.charAt(0).toUpperCase()}${level.slice(1)}: `;
   return { text: before + said, concerns: textsOf(actions) };
-}
-
-/** More arguments than this overflow the stack. */
-const SLICE_BYTES = 32_768;
-
-export function utf8ToBase64(text: string): string {
-  const bytes = new TextEncoder().encode(text);
-  let binary = "";
-  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
-    binary += String.fromCharCode(...bytes.subarray(at, at + SLICE_BYTES));
-  }
-  return btoa(binary);
 }

@@ -1,14 +1,8 @@
 import type { JsonObject } from "../../../common/json.js";
-import { Lines, TitledBlock } from "./content-parts.js";
-import {
-  formatDollars,
-  formatShare,
-  numberOf,
-  recordOf,
-  recordsOf,
-  textOf,
-  textsOf,
-} from "./output-fields.js";
+import { numberOf, textOf } from "../../../common/json.js";
+import { Section } from "../section.js";
+import { Lines } from "./content-parts.js";
+import { formatDollars, formatShare, recordOf, recordsOf, textsOf } from "./output-fields.js";
 
 const nameOf = ({ label, platform }: JsonObject) => textOf(label) || textOf(platform);
 const WARNING = "text-warn";
@@ -50,18 +44,18 @@ export function BudgetSplitSection({ output }: { output: JsonObject }) {
   return (
     <>
       {rows.length > 0 && (
-        <TitledBlock title="The split">
+        <Section title="The split">
           <Rows
             label="The split"
             rows={rows.map((row) => [nameOf(row), formatDollars(row.monthly), formatShare(row.share)])}
           />
           {weeks !== null && <p className="text-muted">Review after {weeks} weeks</p>}
-        </TitledBlock>
+        </Section>
       )}
       {dropped.length > 0 && (
-        <TitledBlock title="Left out">
+        <Section title="Left out">
           <Lines texts={dropped.map((row) => [nameOf(row), textOf(row.reason)].filter(Boolean).join(": "))} />
-        </TitledBlock>
+        </Section>
       )}
       {warning && <p className={WARNING}>{warning}</p>}
     </>
@@ -75,7 +69,7 @@ export function ConversionActionsSection({ output }: { output: JsonObject }) {
   const figure = (value: unknown) =>
     numberOf(value)?.toLocaleString(undefined, { maximumFractionDigits: 2 }) ?? "";
   return (
-    <TitledBlock title={`What the account reports (${actions.length} actions)`}>
+    <Section title={`What the account reports (${actions.length} actions)`}>
       {dateRange && <p className="text-muted">Read over {dateRange}.</p>}
       <Rows
         label="What the account reports"
@@ -86,7 +80,7 @@ export function ConversionActionsSection({ output }: { output: JsonObject }) {
           figure(conversions),
         ])}
       />
-    </TitledBlock>
+    </Section>
   );
 }
 
@@ -102,13 +96,13 @@ export function EmailVolumeSection({ output }: { output: JsonObject }) {
   return (
     <>
       {(lines.length > 0 || textsOf(warnings).length > 0) && (
-        <TitledBlock title="Volume">
+        <Section title="Volume">
           <Lines texts={lines} />
           <Lines texts={textsOf(warnings)} className={WARNING} />
-        </TitledBlock>
+        </Section>
       )}
       {flows.length > 0 && (
-        <TitledBlock title="Flows">
+        <Section title="Flows">
           {flows.map(({ label, kind, emails, needs }, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: flows never move.
             <div key={at}>
@@ -119,7 +113,7 @@ export function EmailVolumeSection({ output }: { output: JsonObject }) {
               {textOf(needs) && <p className="text-muted">{textOf(needs)}</p>}
             </div>
           ))}
-        </TitledBlock>
+        </Section>
       )}
     </>
   );

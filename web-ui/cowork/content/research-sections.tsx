@@ -1,5 +1,7 @@
-import { Bullets, SafeLink, TitledBlock } from "./content-parts.js";
-import { recordOf, recordsOf, textOf, textsOf } from "./output-fields.js";
+import { textOf } from "../../../common/json.js";
+import { Section } from "../section.js";
+import { Bullets, SafeLink } from "./content-parts.js";
+import { recordOf, recordsOf, textsOf } from "./output-fields.js";
 
 export function ResearchSection({ research }: { research: unknown }) {
   const { findings, gaps, error } = recordOf(research);
@@ -11,7 +13,7 @@ export function ResearchSection({ research }: { research: unknown }) {
   const [missing, problem] = [textsOf(gaps), textOf(error)];
   if (pages.size === 0 && missing.length === 0 && !problem) return null;
   return (
-    <TitledBlock title="Research">
+    <Section title="Research">
       {[...pages].map(([url, points]) => (
         <div key={url} className="wrap-anywhere">
           <SafeLink url={url}>{url}</SafeLink>
@@ -25,7 +27,7 @@ export function ResearchSection({ research }: { research: unknown }) {
         </div>
       )}
       {problem && <p className="text-blocked">{problem}</p>}
-    </TitledBlock>
+    </Section>
   );
 }
 
@@ -33,7 +35,7 @@ export function EditingPassesSection({ passes }: { passes: unknown }) {
   const made = recordsOf(passes).filter(({ pass }) => textOf(pass) !== "");
   if (made.length === 0) return null;
   return (
-    <TitledBlock title="Editing passes">
+    <Section title="Editing passes">
       {made.map(({ pass, changes, error }, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: passes never move.
         <div key={at}>
@@ -42,6 +44,6 @@ export function EditingPassesSection({ passes }: { passes: unknown }) {
           {textOf(error) && <p className="text-blocked">{textOf(error)}</p>}
         </div>
       ))}
-    </TitledBlock>
+    </Section>
   );
 }

@@ -3,9 +3,9 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Input } from "../../kit/input.js";
 import { Select } from "../../kit/select.js";
-import { FileChoice } from "../file-choice.js";
 import { PromptInput } from "./prompt-input.js";
 import {
   argOf,

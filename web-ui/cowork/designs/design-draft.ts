@@ -1,13 +1,12 @@
 import { BRIEF_FILE_RE } from "../../../common/designs/uploads.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { cloudRead, longCall, server } from "../../kit/rpc.js";
+import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { pageCache } from "../../shell/page-cache.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { knownBrand } from "../known-brand.js";
+import { startWork } from "../start-work.js";
 import {
   competitorsOf,
   EMPTY_DESIGN,
@@ -57,8 +56,7 @@ export async function chooseClient(clientSlug: string): Promise<void> {
   changeDesign({ clientSlug });
   if (!clientSlug) return;
   const change = changeLater();
-  const asked = { trpc: longCall, retry: cloudRead.retry };
-  const profile = await pageCache.brand.get.fetch({ clientSlug }, asked).catch(() => null);
+  const profile = await knownBrand(clientSlug);
   if (profile) change((design) => (design.clientSlug === clientSlug ? withProfile(design, profile) : design));
 }
 
@@ -110,19 +108,16 @@ export function enhanceTexts(): Promise<unknown> {
 export async function startDesign(): Promise<boolean> {
   const isStarted = await onceAtATime(START, async () => {
     const { design, count } = draft.get();
-    try {
-      const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
-      if (status === "failed") throw new Error(error);
-      showToast("Design started. Open it in Recent Work to watch.", "success");
-      if (draft.get().count === count) dropDesign();
-      return true;
-    } catch (error) {
-      showToast(errorSentence(error, "Couldn't start the design"), "error");
-      offerFolderTrust(error);
-      return false;
-    } finally {
-      void refreshCowork();
-    }
+    const isBegun = await startWork({
+      begin: async () => {
+        const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
+        if (status === "failed") throw new Error(error);
+      },
+      startedText: "Design started. Open it in Recent Work to watch.",
+      failureText: "Couldn't start the design",
+    });
+    if (isBegun && draft.get().count === count) dropDesign();
+    return isBegun;
   });
   return isStarted ?? false;
 }

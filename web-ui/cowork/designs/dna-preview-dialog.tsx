@@ -10,7 +10,7 @@ import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { Waiting } from "../../shell/on-demand.js";
-import { PublishPreviewDialog } from "../../shell/publish/publish-preview-dialog.js";
+import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
 import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
 import { useDesignPublish } from "./use-design-publish.js";
 
@@ -129,19 +129,7 @@ function Preview({ place, card, title }: PreviewProps) {
         referrerPolicy="no-referrer"
         className="h-[70vh] w-full rounded-control border border-hairline bg-paper"
       />
-      {publish.isDialogOpen && (
-        <PublishPreviewDialog
-          showClientFields
-          defaultTitle={card.previewTitle || card.title || title}
-          currentVersion={card.previewVersion}
-          publishedClientSlug={card.previewClientSlug || card.dnaSyncClientSlug}
-          isPending={publish.isPublishing}
-          repoBlockedReason={publish.gate.repoBlocked}
-          canOverride={publish.gate.repoBlockedCanOverride}
-          onConfirm={publish.publish}
-          onCancel={publish.closeDialog}
-        />
-      )}
+      <CardPublishDialog card={card} publish={publish} title={title} />
     </div>
   );
 }

@@ -1,10 +1,9 @@
 import { useId, useState } from "react";
 import type { ExampleMode, PaletteIntent } from "../../../common/designs/brief.js";
 import { EXAMPLE_ACCEPT } from "../../../common/designs/uploads.js";
-import { Button } from "../../kit/button.js";
-import { Icon } from "../../kit/icon.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { DriveFolder } from "../../shell/pickers/drive-folder.js";
-import { FileChoice } from "../file-choice.js";
+import { ChosenFile } from "../chosen-file.js";
 import { ChoiceList } from "./choice-list.js";
 import { changeDesign, takeDriveFile, takeExample } from "./design-draft.js";
 import type { NewDesign } from "./new-design.js";
@@ -58,20 +57,10 @@ export function ExampleFields({ design, isUploading }: ExampleFieldsProps) {
           Example design, or a discovery brief, to build from (optional)
         </legend>
         {example ? (
-          <div className="flex max-w-full items-center gap-2">
-            <Icon name="paperclip" className="size-3.5 text-faint" />
-            <span title={example.filename} className="min-w-0 truncate">
-              {example.filename}
-            </span>
-            <Button
-              type="button"
-              size="sm"
-              variant="ghost"
-              onClick={() => changeDesign({ example: null, exampleMode: "reference" })}
-            >
-              Remove
-            </Button>
-          </div>
+          <ChosenFile
+            filename={example.filename}
+            onRemove={() => changeDesign({ example: null, exampleMode: "reference" })}
+          />
         ) : (
           <FileChoice
             label="Choose a file"

@@ -3,13 +3,13 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
-import { FileChoice } from "../file-choice.js";
 import { type CartridgeInput, inputLabel, readBlog } from "./studio-form.js";
 import { changeArg } from "./studio-work.js";
 

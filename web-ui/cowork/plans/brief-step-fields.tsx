@@ -3,10 +3,11 @@ import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Switch } from "../../kit/switch.js";
+import { toggled } from "../../kit/toggled.js";
 import { ClientSlugPicker } from "../../shell/publish/client-slug-picker.js";
 import { type BriefFieldRow, MARKETING_PLAN_STEPS, PLAN_AD_FORMATS, PLAN_CHANNELS } from "./brief-steps.js";
 import type { KeptBrief } from "./kept-briefs.js";
-import { EMPTY_PACKAGE, toggled } from "./plan-brief.js";
+import { EMPTY_PACKAGE } from "./plan-brief.js";
 
 const CAPTION = "mb-2 text-label font-medium text-muted";
 

@@ -1,10 +1,8 @@
-import { errorSentence } from "../../kit/error-sentence.js";
-import { cloudRead, longCall, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { longCall, server } from "../../kit/rpc.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { knownBrand } from "../known-brand.js";
+import { startWork } from "../start-work.js";
 import { intakeOf, type PlanBrief, withProfile } from "./plan-brief.js";
 
 /** For the life of the page, until the plan has begun or the user gives it up: it takes a while to fill in. */
@@ -37,8 +35,7 @@ export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
     async chooseClient(clientSlug) {
       keep({ ...now(), texts: { ...now().texts, clientSlug } });
       if (!clientSlug) return;
-      const asked = { trpc: longCall, retry: cloudRead.retry };
-      const profile = await pageCache.brand.get.fetch({ clientSlug }, asked).catch(() => null);
+      const profile = await knownBrand(clientSlug);
       // By now the user may have chosen another one, or given the brief up.
       const current = briefs.get()[place];
       if (profile && current?.texts.clientSlug === clientSlug) keep(withProfile(current, profile));
@@ -51,17 +48,10 @@ export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
   };
 }
 
-async function startPlan(brief: PlanBrief): Promise<boolean> {
-  try {
-    await server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall);
-  } catch (error) {
-    showToast(errorSentence(error, "Couldn't start the plan"), "error");
-    return false;
-  }
-  void refreshCowork();
-  showToast(
-    "Marketing plan started. It is running in the background and will appear in Recent Work.",
-    "success",
-  );
-  return true;
+function startPlan(brief: PlanBrief): Promise<boolean> {
+  return startWork({
+    begin: () => server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall),
+    startedText: "Marketing plan started. It is running in the background and will appear in Recent Work.",
+    failureText: "Couldn't start the plan",
+  });
 }

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { briefOf, canLeaveStep, EMPTY_BRIEF, intakeOf, toggled, withProfile } from "./plan-brief.js";
+import { toggled } from "../../kit/toggled.js";
+import { briefOf, canLeaveStep, EMPTY_BRIEF, intakeOf, withProfile } from "./plan-brief.js";
 
 const least = {
   ...EMPTY_BRIEF,

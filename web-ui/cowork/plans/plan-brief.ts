@@ -32,11 +32,6 @@ export const canLeaveStep = (brief: PlanBrief, step: number): boolean => needs[s
 export const isComplete = (brief: PlanBrief): boolean =>
   MARKETING_PLAN_STEPS.every((_, step) => canLeaveStep(brief, step));
 
-/** One that is switched on again goes to the end. */
-export function toggled(ids: readonly string[], id: string): string[] {
-  return ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
-}
-
 /** What the server gets: nothing that was left open. */
 export function intakeOf({ texts, packages, channels, adFormats }: PlanBrief): MarketingIntake {
   const { businessName = "", goals = "", locations, competitors, aLaCarte, ...others } = texts;

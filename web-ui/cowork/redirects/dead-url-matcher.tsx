@@ -1,16 +1,16 @@
 import { MAX_DEAD_URLS } from "../../../common/cowork/redirects.js";
 import { parseUrlList } from "../../../common/lists/urls.js";
 import { Button } from "../../kit/button.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Textarea } from "../../kit/input.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { FileChoice, readTextFiles } from "../file-choice.js";
+import { readTextFiles } from "../read-text-files.js";
+import { startWork } from "../start-work.js";
 import { appendLines, countNumericOnly, urlLines } from "./dead-urls.js";
 import { type MapFile, withLongestFirst } from "./redirect-map.js";
 
@@ -42,18 +42,14 @@ export function DeadUrlMatcher({ files, siteUrl, onStarted }: DeadUrlMatcherProp
   };
   const start = () =>
     onceAtATime(START, async () => {
-      try {
-        await server.seo.buildMap.mutate(
-          { deadUrls, ...withLongestFirst(files), site, useArchive },
-          longCall,
-        );
-      } catch (error) {
-        showToast(errorSentence(error, "Couldn't build the map"), "error");
-        return;
-      }
+      const isStarted = await startWork({
+        begin: () =>
+          server.seo.buildMap.mutate({ deadUrls, ...withLongestFirst(files), site, useArchive }, longCall),
+        startedText: "Matching dead URLs. It is in the rail on the left — open it any time.",
+        failureText: "Couldn't build the map",
+      });
+      if (!isStarted) return;
       typed.change({ urls: "", useArchive: false });
-      void refreshCowork();
-      showToast("Matching dead URLs. It is in the rail on the left — open it any time.", "success");
       onStarted();
     });
   return (

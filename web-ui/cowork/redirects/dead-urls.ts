@@ -1,9 +1,8 @@
+import { partsOf } from "../../../common/parts-of.js";
+
 /** The addresses of a list, a line each. */
 export function urlLines(text: string): string[] {
-  return text
-    .split("\n")
-    .map((line) => line.trim())
-    .filter(Boolean);
+  return partsOf(text, "\n");
 }
 
 /** Search Console names each page with its host, and only the path tells what it is. */

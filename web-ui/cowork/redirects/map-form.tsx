@@ -1,12 +1,13 @@
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { FileChoice, readTextFiles } from "../file-choice.js";
+import { readTextFiles } from "../read-text-files.js";
 import { addFiles, changeMap, type RedirectMap, readMap, useIsReading } from "./redirect-map.js";
 
 const PASTED_EXAMPLE = "id,source,matching,destination,type,...\nor\nRedirect 301 /old /new";

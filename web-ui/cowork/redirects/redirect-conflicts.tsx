@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
@@ -46,7 +47,7 @@ export function RedirectConflicts({ map, conflicts, decisions, undecided }: Redi
     <section aria-labelledby="redirect-conflicts" className="flex flex-col gap-4">
       <h3 id="redirect-conflicts" className="font-semibold">
         {decisions.problem
-          ? `${conflicts.length} ${conflicts.length === 1 ? "conflict" : "conflicts"}`
+          ? counted(conflicts.length, "conflict")
           : `${undecided} of ${conflicts.length} still need a decision`}
       </h3>
       {projectId === null ? (

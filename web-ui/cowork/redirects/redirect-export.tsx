@@ -1,3 +1,4 @@
+import { counted } from "../../kit/counted.js";
 import type { RedirectMap } from "./redirect-map.js";
 
 interface DecisionBoxProps {
@@ -34,14 +35,14 @@ function ByHand({ byHand }: { byHand: NonNullable<RedirectMap["byHand"]> }) {
     <>
       {removals.length > 0 && (
         <HandList
-          title={`${removals.length} duplicate ${removals.length === 1 ? "rule needs" : "rules need"} removing by hand`}
+          title={`${counted(removals.length, "duplicate rule needs", "duplicate rules need")} removing by hand`}
           text="Rank Math removes a redirect by its id, and each of these shares an id with a rule that should stay. Delete the extra copy in the Rank Math UI."
           lines={removals.map(({ source, destination }) => `${source} → ${destination || "410"}`)}
         />
       )}
       {splits.length > 0 && (
         <HandList
-          title={`${splits.length} ${splits.length === 1 ? "rule needs" : "rules need"} splitting by hand`}
+          title={`${counted(splits.length, "rule needs", "rules need")} splitting by hand`}
           text="Rank Math is holding each of these sources on an id it shares with other, unrelated sources. Changing the destination there would repoint the siblings too, so they were left out of the file. In Rank Math, open the rule, move the source onto its own redirect, and point it where it says below."
           lines={splits.map((row) => `${row.source} → ${row.intended_destination}`)}
         />

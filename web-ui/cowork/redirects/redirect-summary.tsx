@@ -1,10 +1,10 @@
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { startWork } from "../start-work.js";
 import { type MapAnalysis, type MapFile, withLongestFirst } from "./redirect-map.js";
 
 const SHOWN_CHARACTERS = 60;
@@ -17,7 +17,7 @@ export function AnalysisSummary({ analysis }: { analysis: MapAnalysis }) {
   return (
     <div className="flex flex-col gap-1">
       <p className="font-semibold">
-        {total} rules, from {read.length} {read.length === 1 ? "file" : "files"}.
+        {total} rules, from {counted(read.length, "file")}.
       </p>
       {read.map(({ name, rules, format }) => (
         <p key={name} className="wrap-anywhere text-muted">
@@ -30,7 +30,7 @@ export function AnalysisSummary({ analysis }: { analysis: MapAnalysis }) {
       </p>
       {unreadable.length > 0 && (
         <p className="wrap-anywhere text-warn">
-          {unreadable.length} {unreadable.length === 1 ? "line" : "lines"} could not be read, e.g.{" "}
+          {counted(unreadable.length, "line")} could not be read, e.g.{" "}
           {unreadable[0]?.line.slice(0, SHOWN_CHARACTERS)}
         </p>
       )}
@@ -51,16 +51,13 @@ export function MapChecks({ files, siteUrl, onStarted }: MapChecksProps) {
   const input = { ...withLongestFirst(files), siteUrl };
   const check = () =>
     onceAtATime(CHECK, async () => {
-      try {
-        const label = files.map(({ name }) => name).join(", ");
-        await server.seo.startDestinationCheck.mutate({ ...input, label }, longCall);
-      } catch (error) {
-        showToast(errorSentence(error, "Couldn't start the check"), "error");
-        return;
-      }
-      void refreshCowork();
-      showToast("Checking destinations. It is in the rail on the left — open it any time.", "success");
-      onStarted();
+      const label = files.map(({ name }) => name).join(", ");
+      const hasStarted = await startWork({
+        begin: () => server.seo.startDestinationCheck.mutate({ ...input, label }, longCall),
+        startedText: "Checking destinations. It is in the rail on the left — open it any time.",
+        failureText: "Couldn't start the check",
+      });
+      if (hasStarted) onStarted();
     });
   const { issues = [], truncated = 0, summary, error } = audit.data ?? {};
   const more = Math.max(0, issues.length - SHOWN_ISSUES) + truncated;

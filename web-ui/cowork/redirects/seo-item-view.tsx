@@ -1,7 +1,8 @@
 import { skipToken } from "@tanstack/react-query";
 import { SHOWN_REVIEW_ROWS } from "../../../common/cowork/redirects.js";
-import { isObject } from "../../../common/json.js";
+import { isObject, textOf } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { rpc } from "../../kit/rpc.js";
@@ -21,7 +22,6 @@ export function SeoItemView({ item, onClose }: Props) {
   return <DestinationCheckResult item={item} onClose={onClose} />;
 }
 
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
 const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : []);
 const numberOf = (value: unknown): number => (typeof value === "number" ? value : 0);
 
@@ -36,20 +36,18 @@ function DestinationCheckResult({ item, onClose }: Props) {
   const broken = rowsOf(result.broken);
   const isOver = item.status === "done" || live.data?.status === "done";
   // The summary's further lines name pages of which nothing is known.
-  const isWhole = !text(result.summary).includes("\n");
+  const isWhole = !textOf(result.summary).includes("\n");
   const note =
     remaining && remaining.pending > 0
       ? `${remaining.pending} could not be reached on the first pass and are being retried one at a time — up to ${Math.ceil(remaining.worstCaseSec / 60)} more minutes, usually much less.`
       : undefined;
   return (
     <JobResultFrame title="Destination check" item={item} onClose={onClose} live={live} note={note}>
-      {text(result.summary) && <p className="whitespace-pre-wrap">{text(result.summary)}</p>}
+      {textOf(result.summary) && <p className="whitespace-pre-wrap">{textOf(result.summary)}</p>}
       {broken.length > 0 && (
         <>
           <div>
-            <h3 className="font-semibold">
-              {broken.length} {broken.length === 1 ? "destination" : "destinations"} not returning 200
-            </h3>
+            <h3 className="font-semibold">{counted(broken.length, "destination")} not returning 200</h3>
             <p className="max-w-[80ch] text-muted">
               Ordered by how many rules point at each, so the first row is the one costing the most. A
               redirect to a dead page is worse than no redirect: it reports success while sending people
@@ -58,7 +56,7 @@ function DestinationCheckResult({ item, onClose }: Props) {
           </div>
           <ul className="flex flex-col gap-3">
             {broken.map((row) => (
-              <BrokenDestination key={text(row.broken_destination)} row={row} />
+              <BrokenDestination key={textOf(row.broken_destination)} row={row} />
             ))}
           </ul>
           {numberOf(result.truncated) > 0 && (
@@ -74,19 +72,19 @@ function DestinationCheckResult({ item, onClose }: Props) {
 }
 
 function BrokenDestination({ row }: { row: Record<string, unknown> }) {
-  const address = text(row.broken_destination);
-  const sources = text(row.num_sources);
+  const address = textOf(row.broken_destination);
+  const sources = textOf(row.num_sources);
   return (
     <li className="min-w-0">
       <p className="flex gap-3">
-        <span className="shrink-0 text-blocked">{text(row.status)}</span>
+        <span className="shrink-0 text-blocked">{textOf(row.status)}</span>
         <ExternalLink href={address} className="min-w-0 font-mono wrap-anywhere">
           {address}
         </ExternalLink>
       </p>
       <p className="text-label wrap-anywhere text-muted">
         {sources} {sources === "1" ? "rule points" : "rules point"} here
-        {text(row.example_sources) && ` — ${text(row.example_sources)}`}
+        {textOf(row.example_sources) && ` — ${textOf(row.example_sources)}`}
       </p>
     </li>
   );
@@ -98,11 +96,15 @@ function DeadUrlRedirectsResult({ item, onClose }: Props) {
   const result = resultOf(item, live.data?.result);
   const [imported, toReview] = [numberOf(result.imported), numberOf(result.toReview)];
   const download = () =>
-    downloadTextFile(text(result.importCsv), "text/csv", text(result.filename) || "redirects-new-rules.csv");
+    downloadTextFile(
+      textOf(result.importCsv),
+      "text/csv",
+      textOf(result.filename) || "redirects-new-rules.csv",
+    );
   return (
     <JobResultFrame title="Redirects for dead URLs" item={item} onClose={onClose} live={live}>
-      {text(result.summary) && <p>{text(result.summary)}</p>}
-      {text(result.note) && <p className="text-warn">{text(result.note)}</p>}
+      {textOf(result.summary) && <p>{textOf(result.summary)}</p>}
+      {textOf(result.note) && <p className="text-warn">{textOf(result.note)}</p>}
       {imported > 0 && (
         <div className="flex flex-col items-start gap-2">
           <Button type="button" onClick={download}>
@@ -121,12 +123,12 @@ function DeadUrlRedirectsResult({ item, onClose }: Props) {
           </h3>
           <ul className="flex flex-col gap-1">
             {rowsOf(result.reviewRows).map((row) => (
-              <li key={text(row.source)} className="wrap-anywhere">
-                <span className="font-mono">{text(row.source)}</span>
-                {text(row.candidate_destination)
-                  ? ` → ${text(row.candidate_destination)}`
+              <li key={textOf(row.source)} className="wrap-anywhere">
+                <span className="font-mono">{textOf(row.source)}</span>
+                {textOf(row.candidate_destination)
+                  ? ` → ${textOf(row.candidate_destination)}`
                   : " — no candidate"}
-                <span className="text-muted"> ({text(row.reason)})</span>
+                <span className="text-muted"> ({textOf(row.reason)})</span>
               </li>
             ))}
           </ul>

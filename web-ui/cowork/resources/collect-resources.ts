@@ -1,4 +1,4 @@
-import { isObject } from "../../../common/json.js";
+import { isObject, textOf } from "../../../common/json.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
 import type { IconName } from "../../kit/icon.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
@@ -73,8 +73,4 @@ export function exportDraft({
 function listOf(holder: unknown, name: string): Record<string, unknown>[] {
   const list = isObject(holder) ? holder[name] : null;
   return Array.isArray(list) ? list.map((entry: unknown) => (isObject(entry) ? entry : {})) : [];
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -1,7 +1,5 @@
-import { isObject, type JsonObject } from "../../../common/json.js";
+import { isObject, type JsonObject, textOf } from "../../../common/json.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
-
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
 
 /** An export changes the state of an item, not its result. */
 export function isFinished({ status, output }: Pick<CoworkItem, "status" | "output">): boolean {
@@ -13,7 +11,7 @@ export function resultOf({ output, title }: Pick<CoworkItem, "output" | "title">
   body: string;
 } {
   const result = isObject(output) ? output : {};
-  return { title: text(result.title) || title, body: text(result.body) };
+  return { title: textOf(result.title) || title, body: textOf(result.body) };
 }
 
 export interface ItemExport {
@@ -25,7 +23,7 @@ export function exportsOf({ links }: Pick<CoworkItem, "links">): ItemExport[] {
   const list: unknown[] = Array.isArray(links?.exports) ? links.exports : [];
   return list
     .filter((entry): entry is JsonObject => isObject(entry))
-    .map(({ kind, ref }) => ({ kind: text(kind), ref: text(ref) }));
+    .map(({ kind, ref }) => ({ kind: textOf(kind), ref: textOf(ref) }));
 }
 
 const LINES = { keyword: "Keyword", url: "URL", target: "Target", budget: "Budget", timeline: "Timeline" };
@@ -34,7 +32,7 @@ const LINES = { keyword: "Keyword", url: "URL", target: "Target", budget: "Budge
 export function submittedText({ input }: Pick<CoworkItem, "input">): string {
   const given = isObject(input) ? input : {};
   const lines = Object.entries(LINES).map(
-    ([key, label]) => text(given[key]) && `${label}: ${text(given[key])}`,
+    ([key, label]) => textOf(given[key]) && `${label}: ${textOf(given[key])}`,
   );
-  return [text(given.brief), ...lines].filter(Boolean).join("\n\n");
+  return [textOf(given.brief), ...lines].filter(Boolean).join("\n\n");
 }

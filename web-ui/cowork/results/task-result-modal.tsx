@@ -6,7 +6,7 @@ import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { DialogFooter } from "../dialog-footer.js";
+import { CloseFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
 import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
 import { isFinished, resultOf, submittedText } from "./item-result.js";
@@ -17,13 +17,7 @@ type Props = Pick<ItemViewProps, "item" | "onClose">;
 export function TaskResultModal({ item, onClose }: Props) {
   if (isFinished(item)) return <FinishedResult item={item} onClose={onClose} />;
   const submitted = submittedText(item);
-  const footer = (
-    <DialogFooter>
-      <Button type="button" variant="primary" onClick={onClose}>
-        Close
-      </Button>
-    </DialogFooter>
-  );
+  const footer = <CloseFooter onClose={onClose} />;
   return (
     <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>
       {item.status === "failed" ? (
@@ -67,7 +61,7 @@ function FinishedResult({ item, onClose }: Props) {
   });
   const prompt = `${result.title}\n\n${result.body}\n\nContinue this work in Claude Code.`;
   const footer = (
-    <DialogFooter note={doc.hasFailed && NO_GOOGLE_DOC}>
+    <CloseFooter onClose={onClose} note={doc.hasFailed && NO_GOOGLE_DOC}>
       <CopyButton text={result.body} />
       <WordButton itemId={item.id} draft={draft} />
       {result.body && <GoogleDocButton doc={doc} />}
@@ -82,10 +76,7 @@ function FinishedResult({ item, onClose }: Props) {
           {handOff.isBusy ? "Starting..." : "Continue with Claude"}
         </Button>
       )}
-      <Button type="button" variant="primary" onClick={onClose}>
-        Close
-      </Button>
-    </DialogFooter>
+    </CloseFooter>
   );
   return (
     <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>

@@ -1,20 +1,18 @@
-import { useRef } from "react";
 import { parseUrlList, type UrlList } from "../../../common/lists/urls.js";
 import { Button } from "../../kit/button.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { DialogFooter } from "../dialog-footer.js";
-import { FileChoice, readTextFiles } from "../file-choice.js";
+import { readTextFiles } from "../read-text-files.js";
 import { urlLines } from "../redirects/dead-urls.js";
+import { useFormStart } from "../start-work.js";
 
 interface Typed {
   urls: string;
@@ -48,21 +46,14 @@ async function readExport(chosen: File[]): Promise<void> {
 /** Finds out which pages need new text, and which only need indexing. */
 export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
   const { urls: text, file } = useKeptState(typed, (state) => state);
-  const isStarting = useIsUnderWay(START);
-  const element = useRef<HTMLDivElement>(null);
+  const { element, isStarting, start } = useFormStart(START, onClose);
   const urls = urlLines(text);
-  const start = () =>
-    onceAtATime(START, async () => {
-      try {
-        await server.seo.classifyPages.mutate({ urls });
-      } catch (error) {
-        showToast(errorSentence(error, "Couldn't classify those pages"), "error");
-        return;
-      }
-      typed.change(EMPTY);
-      void refreshCowork();
-      showToast("Reading those pages. It is in the rail on the left — open it any time.", "success");
-      if (element.current?.isConnected) onClose();
+  const begin = () =>
+    start({
+      begin: () => server.seo.classifyPages.mutate({ urls }),
+      startedText: "Reading those pages. It is in the rail on the left — open it any time.",
+      failureText: "Couldn't classify those pages",
+      onStarted: () => typed.change(EMPTY),
     });
   const footer = (
     <DialogFooter onBack={onBack}>
@@ -70,7 +61,7 @@ export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
         type="button"
         variant="primary"
         disabled={urls.length === 0 || urls.length > MOST_PAGES || isStarting}
-        onClick={() => void start()}
+        onClick={() => void begin()}
       >
         {isStarting ? "Starting…" : urls.length > 0 ? `Classify ${urls.length}` : "Classify"}
       </Button>

@@ -1,17 +1,13 @@
-import { useRef } from "react";
 import { Button } from "../../kit/button.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { DialogFooter } from "../dialog-footer.js";
+import { useFormStart } from "../start-work.js";
 import { PerformanceExportReader } from "./performance-export-reader.js";
 
 const START = "search review";
@@ -23,27 +19,21 @@ const typed = new KeptState(EMPTY);
 /** Asks for a review of how a site does in search. */
 export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
   const form = useKeptState(typed, (state) => state);
-  const isStarting = useIsUnderWay(START);
-  const element = useRef<HTMLDivElement>(null);
+  const { element, isStarting, start } = useFormStart(START, onClose);
   const url = form.url.trim();
-  const start = () =>
-    onceAtATime(START, async () => {
-      const [exportsDir, focus] = [form.exportsDir.trim(), form.focus.trim()];
-      try {
-        const input = { url, ...(exportsDir && { exportsDir }), ...(focus && { focus }) };
-        await server.coworker.runGscReview.mutate(input);
-      } catch (error) {
-        showToast(errorSentence(error, "Couldn't start the review"), "error");
-        return;
-      }
-      typed.change(EMPTY);
-      void refreshCowork();
-      showToast("Review started. It is running in the background and will appear in Recent Work.", "success");
-      if (element.current?.isConnected) onClose();
+  const begin = () => {
+    const [exportsDir, focus] = [form.exportsDir.trim(), form.focus.trim()];
+    const input = { url, ...(exportsDir && { exportsDir }), ...(focus && { focus }) };
+    return start({
+      begin: () => server.coworker.runGscReview.mutate(input),
+      startedText: "Review started. It is running in the background and will appear in Recent Work.",
+      failureText: "Couldn't start the review",
+      onStarted: () => typed.change(EMPTY),
     });
+  };
   const footer = (
     <DialogFooter onBack={onBack}>
-      <Button type="button" variant="primary" disabled={!url || isStarting} onClick={() => void start()}>
+      <Button type="button" variant="primary" disabled={!url || isStarting} onClick={() => void begin()}>
         {isStarting ? "Starting..." : "Run review"}
       </Button>
     </DialogFooter>

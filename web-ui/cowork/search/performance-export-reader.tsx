@@ -1,12 +1,12 @@
 import { base64OfFile } from "../../kit/base64.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Input } from "../../kit/input.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { FileChoice } from "../file-choice.js";
 
 const READING = "performance export";
 const kept = new KeptState({ brandTerms: "", report: "" });

@@ -3,14 +3,14 @@ import { EXAMPLE_ACCEPT } from "../../../common/designs/uploads.js";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
-import { Icon } from "../../kit/icon.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { ChosenFile } from "../chosen-file.js";
 import { DialogFooter } from "../dialog-footer.js";
-import { FileChoice } from "../file-choice.js";
 import type { ItemViewProps } from "../item-views.js";
 import type { WorkflowProps } from "../workflows.js";
 import { deployedSites, siteOption, updateObstacle } from "./site-options.js";
@@ -141,21 +141,12 @@ function Documents({ documents, isUploading, onAdd, onRemove }: DocumentsProps) 
         Documents from the client (optional)
       </legend>
       {documents.map((document) => (
-        <div key={document.uploadId} className="flex max-w-full items-center gap-2">
-          <Icon name="paperclip" className="size-3.5 text-faint" />
-          <span title={document.filename} className="min-w-0 truncate">
-            {document.filename}
-          </span>
-          <Button
-            type="button"
-            size="sm"
-            variant="ghost"
-            aria-label={`Remove ${document.filename}`}
-            onClick={() => onRemove(document)}
-          >
-            Remove
-          </Button>
-        </div>
+        <ChosenFile
+          key={document.uploadId}
+          filename={document.filename}
+          removeLabel={`Remove ${document.filename}`}
+          onRemove={() => onRemove(document)}
+        />
       ))}
       <FileChoice
         label="Choose a file"

@@ -1,10 +1,7 @@
 import { isObject } from "../../../common/json.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime } from "../../shell/under-way.js";
+import { startWork } from "../start-work.js";
 
 export type DeployMode = RpcInputs["coworker"]["runWpDeploy"]["mode"];
 export type Design = RpcOutputs["board"]["listDnas"][number];
@@ -30,21 +27,17 @@ export function choiceOfInput(input: unknown): DeployChoice {
 
 /** Whether an agent is at work. Tells failures itself. */
 export async function startDeploy(design: Design, { wpSiteId, mode }: DeployChoice): Promise<boolean> {
-  const isStarted = await onceAtATime(START_DEPLOY, async () => {
+  const isStarted = await onceAtATime(START_DEPLOY, () => {
     const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;
     const request = { dnaSlug, dnaName, dnaUrl, wpSiteId, mode };
-    try {
-      const { cardId } = await server.coworker.runWpDeploy.mutate(request, longCall);
-      if (!cardId) throw new Error("Couldn't start the deploy session — check Recent Work for the error.");
-      showToast("WordPress deploy started. Open it in Recent Work to watch.", "success");
-      return true;
-    } catch (error) {
-      showToast(errorSentence(error, "Couldn't start the deploy"), "error");
-      offerFolderTrust(error);
-      return false;
-    } finally {
-      void refreshCowork();
-    }
+    return startWork({
+      begin: async () => {
+        const { cardId } = await server.coworker.runWpDeploy.mutate(request, longCall);
+        if (!cardId) throw new Error("Couldn't start the deploy session — check Recent Work for the error.");
+      },
+      startedText: "WordPress deploy started. Open it in Recent Work to watch.",
+      failureText: "Couldn't start the deploy",
+    });
   });
   return isStarted ?? false;
 }

@@ -2,11 +2,10 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { forgetSentText, keepUnsentText, unsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { uploadDesignExample } from "../designs/upload-example.js";
+import { startWork } from "../start-work.js";
 
 export interface UpdateDraft {
   siteId: string | null;
@@ -99,19 +98,16 @@ export async function startUpdate(place: string, draft: UpdateDraft): Promise<bo
       instructions: draft.instructions.trim(),
       uploadIds: documents.map(({ uploadId }) => uploadId),
     };
-    try {
-      const { cardId } = await server.coworker.startSiteUpdate.mutate(request, longCall);
-      if (!cardId) throw new Error("Couldn't start the update — check Recent Work for the error.");
-      showToast("Site update started. Open it in Recent Work to watch.", "success");
-      if (unsentText(draftName(place)) === sent) dropDraft(place);
-      return true;
-    } catch (error) {
-      showToast(errorSentence(error, "Couldn't start the update"), "error");
-      offerFolderTrust(error);
-      return false;
-    } finally {
-      void refreshCowork();
-    }
+    const isBegun = await startWork({
+      begin: async () => {
+        const { cardId } = await server.coworker.startSiteUpdate.mutate(request, longCall);
+        if (!cardId) throw new Error("Couldn't start the update — check Recent Work for the error.");
+      },
+      startedText: "Site update started. Open it in Recent Work to watch.",
+      failureText: "Couldn't start the update",
+    });
+    if (isBegun && unsentText(draftName(place)) === sent) dropDraft(place);
+    return isBegun;
   });
   return isStarted ?? false;
 }

@@ -1,5 +1,5 @@
 import { Change, type DiffConfig, diff } from "@codemirror/merge";
-import { lineChanges } from "../../shell/diff/line-changes.js";
+import { lineChanges, startsOf } from "../../shell/diff/line-changes.js";
 
 const LETTERS = { scanLimit: 500, timeout: 200 };
 
@@ -26,14 +26,5 @@ function diffByLines(a: string, b: string): readonly Change[] {
           start.b + change.toB,
         ),
     );
-  });
-}
-
-function startsOf(lines: readonly string[]): number[] {
-  let start = 0;
-  return lines.map((line) => {
-    const own = start;
-    start += line.length + 1;
-    return own;
   });
 }

@@ -1,4 +1,5 @@
-import { isRecord, readStoredJson, writeStored } from "../../shell/stored.js";
+import { isObject } from "../../../common/json.js";
+import { readStoredJson, writeStored } from "../../shell/stored.js";
 import { isUnder } from "./tab-keys.js";
 
 export interface OpenTabs {
@@ -37,7 +38,7 @@ const keyOf = (sessionId: string) => `voxbury:focusTabs:${sessionId}`;
 /** Those of another folder mean other files. */
 export function readTabs(sessionId: string, dir: string): OpenTabs {
   const stored = readStoredJson(keyOf(sessionId));
-  if (!isRecord(stored) || stored.dir !== dir || !Array.isArray(stored.open)) return NO_TABS;
+  if (!isObject(stored) || stored.dir !== dir || !Array.isArray(stored.open)) return NO_TABS;
   const open = stored.open.filter((key) => typeof key === "string");
   if (open.length < stored.open.length) return NO_TABS;
   return { open, active: open.find((key) => key === stored.active) ?? open[0] ?? null };

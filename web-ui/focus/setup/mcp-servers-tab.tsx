@@ -11,7 +11,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
-import { toggled } from "../../shell/cards/check-list.js";
+import { toggled } from "../../kit/toggled.js";
 import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { changeSetup, chooseSetup } from "../session/setup-changes.js";
 import { customMcpServer, mcpServerText } from "./choices.js";

@@ -5,7 +5,7 @@ import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
-import { toggled } from "../../shell/cards/check-list.js";
+import { toggled } from "../../kit/toggled.js";
 import { type GroupedSkill, groupSkillsBySource } from "../model/skill-groups.js";
 import { chooseSetup } from "../session/setup-changes.js";
 import { TickRow } from "./tick-row.js";

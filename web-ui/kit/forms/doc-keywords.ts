@@ -1,4 +1,6 @@
+import { partsOf } from "../../../common/parts-of.js";
 import { counted } from "../counted.js";
+
 /** What the server proposes for one keyword or one dependency. */
 export interface KeywordProposal {
   kind: "update" | "keep" | "stale" | "add";
@@ -10,10 +12,7 @@ export interface KeywordProposal {
 }
 
 export function parseKeywords(text: string): string[] {
-  return text
-    .split(",")
-    .map((keyword) => keyword.trim())
-    .filter(Boolean);
+  return partsOf(text, ",");
 }
 
 /** The new list: what is ticked as proposed; an update that was refused keeps the old keyword. */

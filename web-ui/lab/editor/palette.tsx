@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { BlueprintDomain } from "../../../common/lab/vocabulary.js";
 import type { CustomNodeType } from "../../../common/records/blueprint.js";
 import { Icon } from "../../kit/icon.js";
+import { toggled } from "../../kit/toggled.js";
 import type { PaletteType } from "../model/board-edits.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import { PALETTE_GROUPS } from "../model/tables.js";
@@ -28,8 +29,7 @@ export function Palette({ lab, domain, customTypes, onAdd }: PaletteProps) {
     setContext(domain);
     setOpen([domain]);
   }
-  const toggle = (group: BlueprintDomain) =>
-    setOpen(open.includes(group) ? open.filter((other) => other !== group) : [...open, group]);
+  const toggle = (group: BlueprintDomain) => setOpen(toggled(open, group));
   return (
     <section
       aria-label="Palette"

@@ -1,5 +1,6 @@
 import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
+import { counted } from "../../kit/counted.js";
 import { Failure } from "../../kit/failure.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
@@ -94,9 +95,7 @@ function ProjectRow({ project, isChosen, isStop, isMatch, hasNoAddress, onChoose
       {isMatch && <Badge tone="accent">Matches this folder</Badge>}
       {hasNoAddress && <span className="shrink-0 text-label text-muted">No repository URL</span>}
       {typeof cards === "number" && (
-        <span className="digits shrink-0 text-label text-muted">
-          {`${cards} active ${cards === 1 ? "card" : "cards"}`}
-        </span>
+        <span className="digits shrink-0 text-label text-muted">{counted(cards, "active card")}</span>
       )}
     </button>
   );

@@ -2,8 +2,9 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
-import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
-import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
+import { OwnDrafts } from "../../kit/forms/own-drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
@@ -21,13 +22,7 @@ const drafts = new DraftKind<ProfileFields>();
 const EMPTY = fieldsOf(null);
 
 export function BrandProfileDialog(props: BrandProfileDialogProps) {
-  // Of its own: the settings behind it keep theirs when this one is left.
-  const [scope] = useState(() => new DraftScope());
-  return (
-    <DraftContext value={scope}>
-      <OpenDialog {...props} scope={scope} />
-    </DraftContext>
-  );
+  return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
 }
 
 function OpenDialog({ clientSlug, onClose, scope }: BrandProfileDialogProps & { scope: DraftScope }) {

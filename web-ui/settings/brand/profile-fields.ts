@@ -1,3 +1,4 @@
+import { partsOf } from "../../../common/parts-of.js";
 import type { ClientBrand } from "../../../common/records/brand.js";
 import type { RpcInputs } from "../../kit/rpc.js";
 
@@ -40,10 +41,7 @@ export function profileToSave(
     name: textOf("name"),
     description: textOf("description"),
     vision: textOf("vision"),
-    competitors: textOf("competitors")
-      .split("\n")
-      .map((line) => line.trim())
-      .filter(Boolean),
+    competitors: partsOf(textOf("competitors"), "\n"),
     future: textOf("future"),
     tone: textOf("tone"),
     targetAudience: textOf("targetAudience"),

@@ -4,14 +4,15 @@ import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Field } from "../../kit/field.js";
 import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
-import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
+import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
+import { OwnDrafts } from "../../kit/forms/own-drafts.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
-import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { toggled } from "../../shell/cards/check-list.js";
+import { toggled } from "../../kit/toggled.js";
 import { ReadState } from "../../shell/read-state.js";
 import { draftOf, type TemplateDraft, type TemplateInput, templateInput } from "./template-draft.js";
 
@@ -30,13 +31,7 @@ interface TemplateDialogProps {
 }
 
 export function TemplateDialog(props: TemplateDialogProps) {
-  // Of its own: the settings behind it keep theirs when this one is left.
-  const [scope] = useState(() => new DraftScope());
-  return (
-    <DraftContext value={scope}>
-      <OpenDialog {...props} scope={scope} />
-    </DraftContext>
-  );
+  return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
 }
 
 function OpenDialog(props: TemplateDialogProps & { scope: DraftScope }) {

@@ -1,11 +1,11 @@
-import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
-import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
-import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
+import { OwnDrafts } from "../../kit/forms/own-drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
@@ -20,13 +20,7 @@ const NOTHING: TypedNames = {};
 
 /** Puts several names of one client together, and hides clients from the gallery. */
 export function ManageClientsDialog({ onClose }: { onClose: () => void }) {
-  // Of its own: the settings behind it keep theirs when this one is left.
-  const [scope] = useState(() => new DraftScope());
-  return (
-    <DraftContext value={scope}>
-      <OpenDialog scope={scope} onClose={onClose} />
-    </DraftContext>
-  );
+  return <OwnDrafts>{(scope) => <OpenDialog scope={scope} onClose={onClose} />}</OwnDrafts>;
 }
 
 function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void }) {

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
-import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
+import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
+import { OwnDrafts } from "../../kit/forms/own-drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -20,13 +21,7 @@ const drafts = new DraftKind<SiteFields>();
 
 /** Says where a WordPress site is and how agents get in. */
 export function SiteEditorDialog(props: SiteEditorDialogProps) {
-  // Of its own: the settings behind it keep theirs when this one is left.
-  const [scope] = useState(() => new DraftScope());
-  return (
-    <DraftContext value={scope}>
-      <OpenDialog {...props} scope={scope} />
-    </DraftContext>
-  );
+  return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
 }
 
 function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: DraftScope }) {

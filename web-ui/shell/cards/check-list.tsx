@@ -1,5 +1,6 @@
 import { useId } from "react";
 import { Badge } from "../../kit/badge.js";
+import { toggled } from "../../kit/toggled.js";
 
 export interface CheckRow {
   value: string;
@@ -33,11 +34,6 @@ export function CheckList(props: CheckListProps) {
       ))}
     </div>
   );
-}
-
-/** Without the value, or with it as the newest. */
-export function toggled(chosen: readonly string[], value: string): string[] {
-  return chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value];
 }
 
 interface CheckProps {

@@ -1,3 +1,4 @@
+import { ownValue } from "../../../common/json.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type ProjectShape = RpcOutputs["project"]["repoShape"];
@@ -38,9 +39,4 @@ export function withBranch(shape: ProjectShape, baseRefs: BaseRefs, repo: string
 
 function usualBranch(shape: ProjectShape, repo: string): string {
   return ownValue(shape.defaults, repo) || ownValue(shape.branches, repo)?.current || "main";
-}
-
-/** Repositories are named by their folders, and one may be called "constructor". */
-function ownValue<Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined {
-  return Object.hasOwn(record, key) ? record[key] : undefined;
 }

@@ -7,8 +7,8 @@ import { Spinner } from "../../kit/loading.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
+import { toggled } from "../../kit/toggled.js";
 import { useAction } from "../../kit/use-action.js";
-import { toggled } from "./check-list.js";
 import { type BaseRefs, branchChoice, type ProjectShape, withBranch } from "./repo-branches.js";
 
 const FRESH_MS = 60_000;

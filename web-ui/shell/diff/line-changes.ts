@@ -110,7 +110,8 @@ export function editsBetween(a: string, b: string): ChangeSpec[] {
 const withBreaks = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join("");
 const before = (lines: readonly string[]) => lines.map((line) => `\n${line}`).join("");
 
-function startsOf(lines: readonly string[]): number[] {
+/** Where in the whole text each line begins. */
+export function startsOf(lines: readonly string[]): number[] {
   let start = 0;
   return lines.map((line) => {
     const own = start;

@@ -5,7 +5,7 @@ import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { toggled } from "../cards/check-list.js";
+import { toggled } from "../../kit/toggled.js";
 import { useKeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
 import type { AnsweredThread, KeptMail } from "./mail-workflow.js";

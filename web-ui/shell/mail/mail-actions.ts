@@ -1,10 +1,11 @@
+import { readEmailDraft } from "../../../common/mail/email-draft.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCowork } from "../cowork/cowork-items.js";
-import { canDraft, draftOf, forgetMail, type KeptMail, type MailWorkflow } from "./mail-workflow.js";
+import { canDraft, forgetMail, type KeptMail, type MailWorkflow } from "./mail-workflow.js";
 
 /** Has the agent write the mail. The draft arrives in the mail that it was asked for, shown or not. */
 export async function draftMail(mail: KeptMail, mode: MailWorkflow["mode"]): Promise<void> {
@@ -26,7 +27,7 @@ export async function draftMail(mail: KeptMail, mode: MailWorkflow["mode"]): Pro
       longCall,
     );
     void refreshCowork();
-    const draft = draftOf(item.output);
+    const draft = readEmailDraft(item.output);
     if (item.status === "failed") {
       mail.change({ stage: "ask", error: item.error || "Draft failed. Try rephrasing your instruction." });
     } else if (draft) mail.change({ stage: "review", itemId: item.id, draft });

@@ -1,5 +1,5 @@
 import { isObject } from "../../../common/json.js";
-import type { EmailDraft } from "../../../common/mail/email-draft.js";
+import { type EmailDraft, readEmailDraft } from "../../../common/mail/email-draft.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { KeptState } from "../kept-state.js";
 
@@ -79,7 +79,7 @@ function takeNewWords(mail: KeptMail, { input }: MailToBegin): void {
 
 export function begunMail({ item, thread, knowledge = [], input }: MailToBegin): MailWorkflow {
   const asked = requestOf(item?.input);
-  const draft = draftOf(item?.output);
+  const draft = readEmailDraft(item?.output);
   const answered = thread ? { ...thread, snippet: "" } : asked.thread;
   return {
     stage: draft ? "review" : "ask",
@@ -118,20 +118,6 @@ function requestOf(input: unknown): AskedMail {
       threadId && messageId
         ? { threadId, messageId, from: "", subject: text("subject") ?? "", snippet: "" }
         : null,
-  };
-}
-
-export function draftOf(output: unknown): EmailDraft | null {
-  if (!isObject(output) || typeof output.body !== "string") return null;
-  const text = (key: string) => (typeof output[key] === "string" ? output[key] : undefined);
-  return {
-    to: text("to") ?? "",
-    subject: text("subject") ?? "",
-    body: output.body,
-    bodyHtml: text("bodyHtml"),
-    threadId: text("threadId"),
-    inReplyTo: text("inReplyTo"),
-    references: text("references"),
   };
 }
 

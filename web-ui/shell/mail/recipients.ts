@@ -1,12 +1,10 @@
 import type { Contact } from "../../../common/mail/inbox.js";
+import { partsOf } from "../../../common/parts-of.js";
 
 const MAX_SUGGESTIONS = 8;
 
 export function splitRecipients(text: string): string[] {
-  return text
-    .split(",")
-    .map((address) => address.trim())
-    .filter(Boolean);
+  return partsOf(text, ",");
 }
 
 /** Contacts that are not among the recipients yet and fit what was typed. */

@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
@@ -73,7 +74,7 @@ function CountLine({ sessions, isOpen, panelId }: CountLineProps) {
     >
       <StatusDot tone={waiting > 0 ? "blocked" : "running"} pulse={waiting === 0} />
       <span className="digits min-w-0 flex-1 truncate">
-        {`${count} active ${count === 1 ? "session" : "sessions"}`}
+        {counted(count, "active session")}
         {waiting > 0 && (
           <span className="text-blocked">{` · ${waiting} ${waiting === 1 ? "needs" : "need"} input`}</span>
         )}

@@ -1,5 +1,5 @@
+import { isObject } from "../../../common/json.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
-import { isRecord } from "../stored.js";
 
 /** An agent that works or waits anywhere on this computer. */
 export type ActiveSession = RpcOutputs["project"]["activeSessions"][number];
@@ -13,14 +13,14 @@ export function snapshotOf(sessions: readonly ActiveSession[], savedAt: number):
 
 /** The sessions of the last visit, to be shown until the server answers. Anybody can write where they are kept. */
 export function readActiveSessionsSnapshot(stored: unknown, now: number): ActiveSession[] {
-  if (!isRecord(stored) || typeof stored.savedAt !== "string" || !Array.isArray(stored.sessions)) return [];
+  if (!isObject(stored) || typeof stored.savedAt !== "string" || !Array.isArray(stored.sessions)) return [];
   const age = now - Date.parse(stored.savedAt);
   if (!(age >= 0 && age <= MAX_AGE_MS)) return [];
   return stored.sessions.flatMap((row) => sessionOf(row) ?? []);
 }
 
 function sessionOf(row: unknown): ActiveSession | null {
-  if (!isRecord(row)) return null;
+  if (!isObject(row)) return null;
   const { projectSlug, taskId, columnId, updatedAt } = row;
   const state = states.find((known) => known === row.state);
   if (!isText(projectSlug) || !isText(taskId) || !isText(columnId) || !isText(updatedAt) || !state)

@@ -1,4 +1,5 @@
 import { isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
+import { counted } from "../../kit/counted.js";
 import type { Tone } from "../../kit/tone.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
@@ -34,10 +35,13 @@ export function sessionStatus({
 }
 
 /** What an agent left running; null when that is nothing. */
-export function backgroundWorkLabel(work: ActiveSession["backgroundWork"]): string | null {
+export function backgroundWorkLabel(
+  work: { count: number; shellOnly?: boolean | undefined } | undefined,
+): string | null {
   if (!work || work.count < 1) return null;
-  const [one, many] = work.shellOnly ? ["shell", "shells"] : ["agent", "agents"];
-  return `${work.count} ${work.count === 1 ? one : many} ${work.shellOnly ? "running" : "working"}`;
+  return work.shellOnly
+    ? `${counted(work.count, "shell")} running`
+    : `${counted(work.count, "agent")} working`;
 }
 
 /** What the row's menu offers beside renaming and hiding. */

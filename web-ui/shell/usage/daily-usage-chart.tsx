@@ -1,4 +1,5 @@
 import { type PointerEvent, useRef, useState } from "react";
+import { numberOf } from "../../../common/json.js";
 import { labelStep, type Point, smoothLine, valueTicks } from "./chart-lines.js";
 import { formatDayLabel } from "./formats.js";
 import { useWidth } from "./use-width.js";
@@ -41,10 +42,7 @@ export function DailyUsageChart<Key extends string>(props: DailyUsageChartProps<
       </div>
     );
   }
-  const days = data.map((row) => {
-    const value: unknown = row[dataKey];
-    return { day: row.day, value: typeof value === "number" && Number.isFinite(value) ? value : null };
-  });
+  const days = data.map((row) => ({ day: row.day, value: numberOf(row[dataKey]) }));
   return (
     <div ref={box} style={{ height }} className="relative">
       {width > 0 && (

@@ -1,9 +1,10 @@
+import { textOf } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { offerFolderTrust } from "../../shell/refusal.js";
 import { runStudioJob } from "../../shell/studio-job.js";
 import { openBoardCard } from "../../shell/window-events.js";
-import { type EditorMessage, textOf } from "./protocol.js";
+import type { EditorMessage } from "./protocol.js";
 
 /** The screen, as the requests of its editor see it. */
 export interface EditorHost {

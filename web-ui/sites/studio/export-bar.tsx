@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { DeployControls } from "./deploy-controls.js";
@@ -30,7 +31,7 @@ export function ExportBar(props: ExportBarProps) {
     >
       <div className="flex min-h-8 min-w-0 flex-1 flex-wrap items-center gap-x-4 gap-y-2">
         <p title={dir} className="min-w-0 truncate">
-          Exported {name} · {regions} region{regions === 1 ? "" : "s"}
+          Exported {name} · {counted(regions, "region")}
         </p>
         {published && (
           <ExternalLink href={published.url} className="min-w-0 truncate text-accent hover:underline">

@@ -1,4 +1,4 @@
-import { isObject } from "../../../common/json.js";
+import { isObject, textOf } from "../../../common/json.js";
 
 /** What the editor in the frame may say. Each message has `v` 1, a type, and fields of its own. */
 export const EDITOR_MESSAGES = [
@@ -38,10 +38,6 @@ export function editorMessage(
   if (origin !== editorOrigin || !frame || source !== frame || !isObject(data) || data.v !== 1) return null;
   const type = EDITOR_MESSAGES.find((known) => known === data.type);
   return type ? { ...data, type } : null;
-}
-
-export function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 /** What the studio has written into a folder of its own. */

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { textOf } from "../../../common/json.js";
 import { rpc } from "../../kit/rpc.js";
 import { DesignFollower } from "./design-follower.js";
 import { answerRequest } from "./editor-requests.js";
@@ -9,7 +10,6 @@ import {
   type StudioExport,
   studioBrand,
   studioTheme,
-  textOf,
 } from "./protocol.js";
 import { reviewThreads } from "./review-threads.js";
 

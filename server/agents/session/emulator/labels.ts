@@ -1,3 +1,5 @@
+import { partsOf } from "../../../../common/parts-of.js";
+
 /** How everything that belongs to a card's emulator is found again: Docker alone remembers it. */
 export const CARD_LABEL = "voxbury.aws.card";
 export const ROLE_LABEL = "voxbury.aws.role";
@@ -11,8 +13,5 @@ export function emulatorName(cardId: string): string {
 export const EMULATOR_LOG = "aws-emulator";
 
 export function linesOf(output: string): string[] {
-  return output
-    .split("\n")
-    .map((line) => line.trim())
-    .filter(Boolean);
+  return partsOf(output, "\n");
 }

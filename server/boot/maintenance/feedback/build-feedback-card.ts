@@ -1,3 +1,4 @@
+import { counted } from "../../../../common/counted.js";
 import {
   addressInPrompt,
   authorInPrompt,
@@ -30,7 +31,7 @@ export interface FeedbackWords {
 export function buildFeedbackCard(feedback: FeedbackWords): { title: string; body: string } {
   const { designTitle, version, reviewerName, pageUrl, annotations, screenshotUrl } = feedback;
   const count = annotations.length;
-  const changes = `${count} ${count === 1 ? "change" : "changes"}`;
+  const changes = counted(count, "change");
   const reviewer = authorInPrompt(reviewerName, "client");
   const lines = [
     `Client review of ${designTitle} (v${version}).`,

@@ -1,6 +1,7 @@
 import type { ChipPackage } from "../../../../common/cowork/chip-package.js";
 import type { JsonObject } from "../../../../common/json.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
+import { findChip } from "../run/chip.js";
 
 /** A chip's own dependency at its published version. */
 export interface Dependency {
@@ -36,8 +37,7 @@ export async function checkChipDependency(
 ): Promise<{ ok: true; dep: Dependency | null } | { ok: false; problem: string }> {
   if (dependsOn === null) return { ok: true, dep: null };
   if (dependsOn === id) return { ok: false, problem: "A chip can't depend on itself." };
-  const lists = await Promise.all([client.list("proposals"), client.list("marketing")]);
-  const version = lists.flat().find((chip) => chip.id === dependsOn)?.version;
+  const version = (await findChip(client, dependsOn))?.version;
   if (version) return { ok: true, dep: { id: dependsOn, version } };
   const problem = `This chip depends on ${dependsOn}, which isn't available to your organization.`;
   return { ok: false, problem };

@@ -18,7 +18,10 @@ export interface ChipSnapshot {
 export const DEFAULT_CHIP_TOOLS: readonly string[] = ["Read", "Write", "Edit", "Glob", "Grep"];
 
 /** Null when neither family of runnable chips has it. */
-export async function findChip(client: CapabilityClient, id: string): Promise<Capability | null> {
+export async function findChip(
+  client: Pick<CapabilityClient, "list">,
+  id: string,
+): Promise<Capability | null> {
   const families = await Promise.all([client.list("proposals"), client.list("marketing")]);
   return families.flat().find((chip) => chip.id === id) ?? null;
 }

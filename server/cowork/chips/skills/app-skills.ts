@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ownEntries, parseJson } from "../../../../common/json.js";
 import { copyDirRecursive } from "../../../agents/git/copy-files.js";
+import { isFolder } from "../../../lib/file-there.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";
 import { forgetResolved } from "./sync-skills.js";
@@ -55,11 +56,7 @@ async function replaceSkill(from: string, skills: string, name: string): Promise
 
 /** Null for a skill that isn't there. */
 async function hashOf(folder: string): Promise<string | null> {
-  const isFolder = await stat(folder).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
-  if (!isFolder) return null;
+  if (!(await isFolder(folder))) return null;
   const hash = createHash("sha256");
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));

@@ -1,6 +1,8 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
+import { counted } from "../../../../common/counted.js";
 import { isObject, parseJson } from "../../../../common/json.js";
+import { oneLine } from "../../../../common/one-line.js";
 import { countResumed, validateResumePath } from "./resume-file.js";
 import { lastParagraph, rowsOf, runSeoScript, type ScriptOptions } from "./run-script.js";
 
@@ -68,7 +70,7 @@ export async function runRedirectScript(
 
 function stoppedSentence(name: string, timeoutMs: number, checked: number, broken: number): string {
   const start = `${name} was still running after ${Math.round(timeoutMs / MINUTE_MS)} minutes and was stopped`;
-  const done = checked > 0 ? `, with ${checked} destination${checked === 1 ? "" : "s"} already checked` : "";
+  const done = checked > 0 ? `, with ${counted(checked, "destination")} already checked` : "";
   const found = broken > 0 ? ` and ${broken} broken so far (shown below)` : "";
   const next =
     checked > 0
@@ -152,8 +154,7 @@ export async function runClassifyPages(
 }
 
 /** One a line; what came with a line break of its own is still one. */
-const lines = (values: readonly string[]) =>
-  values.map((value) => `${value.replace(/\s+/g, " ").trim()}\n`).join("");
+const lines = (values: readonly string[]) => values.map((value) => `${oneLine(value)}\n`).join("");
 
 /** Gives numeric addresses the names that their pages once had, so that there is something to match. */
 export function enrichDeadUrls(

@@ -1,7 +1,7 @@
 import { constants } from "node:fs";
-import { access } from "node:fs/promises";
 import { delimiter, dirname, extname, isAbsolute, join } from "node:path";
 import { isObject, parseJson } from "../../../../common/json.js";
+import { isThere } from "../../../lib/file-there.js";
 import { isInside } from "../../../store/trust/git-scan/git-folders.js";
 import { isRegular, readRegularFile } from "../../../store/trust/regular-file.js";
 
@@ -179,13 +179,6 @@ async function firstProgram(paths: readonly string[]): Promise<string | null> {
 
 async function hasAny(folder: string, names: readonly string[]): Promise<boolean> {
   return (await Promise.all(names.map((name) => isThere(join(folder, name))))).includes(true);
-}
-
-function isThere(path: string, mode = constants.F_OK): Promise<boolean> {
-  return access(path, mode).then(
-    () => true,
-    () => false,
-  );
 }
 
 function textOf(folder: string, name: string): Promise<string | null> {

@@ -2,7 +2,7 @@ import type { BulkDraftItem, BulkDraftRequest, BulkDraftStatus } from "../../../
 import { type BackgroundJob, getJob, startJob } from "../../../agents/background-jobs.js";
 import type { AgentsContext } from "../../../agents/context.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { toGmailRpcError } from "../../gmail/gmail-errors.js";
+import { gmailAnswer } from "../../gmail/gmail-errors.js";
 import { getMailProvider } from "../../mail/mail-provider.js";
 import { runBulkDraft } from "./run-bulk-draft.js";
 
@@ -18,9 +18,7 @@ export async function startBulkDraft(
   request: BulkDraftRequest,
 ): Promise<{ jobId: string }> {
   const provider = getMailProvider(ctx.config);
-  const accountEmail = await provider.accountEmail().catch((error: unknown) => {
-    throw toGmailRpcError(error);
-  });
+  const accountEmail = await gmailAnswer(provider.accountEmail());
   const chosen = [...new Set(request.threadIds)];
   const threadIds = chosen.filter((id) => !threadsUnderWay.has(id));
   for (const id of threadIds) threadsUnderWay.add(id);

@@ -1,4 +1,5 @@
-import { bytesOfBase64 } from "../../../kit/base64.js";
+import { partsOf } from "../../../../common/parts-of.js";
+import { base64OfText, bytesOfBase64 } from "../../../kit/base64.js";
 import { csvToJson, jsonToCsv } from "./csv.js";
 import {
   type JsonNode,
@@ -69,10 +70,6 @@ const decimal = (line: string) => wholeNumber(line, "", /^-?\d+$/);
 
 async function digest(name: string, text: string): Promise<string> {
   return hexOf(new Uint8Array(await crypto.subtle.digest(name, bytesOf(text))));
-}
-
-function base64Encode(text: string): string {
-  return btoa(Array.from(bytesOf(text), (byte) => String.fromCharCode(byte)).join(""));
 }
 
 function base64Decode(text: string): string {
@@ -209,7 +206,7 @@ const transforms = new Map<string, Transform>([
   ["url-decode", urlDecode],
   ["add-slashes", (text) => text.replace(/[\\'"]/g, "\\$&").replaceAll("\0", "\\0")],
   ["remove-slashes", (text) => text.replace(/\\([\s\S])/g, "$1")],
-  ["base64-encode", base64Encode],
+  ["base64-encode", base64OfText],
   ["base64-decode", base64Decode],
   ["hex-encode", (text) => hexOf(bytesOf(text))],
   ["hex-decode", hexDecode],
@@ -240,15 +237,7 @@ const transforms = new Map<string, Transform>([
   ["dedupe-lines", eachOfLines((lines) => [...new Set(lines)])],
   ["trim-lines", eachOfLines((lines) => lines.map((line) => line.trim()))],
   ["remove-empty-lines", eachOfLines((lines) => lines.filter((line) => line.trim()))],
-  [
-    "join-lines",
-    (text) =>
-      text
-        .split("\n")
-        .map((line) => line.trim())
-        .filter(Boolean)
-        .join(" "),
-  ],
+  ["join-lines", (text) => partsOf(text, "\n").join(" ")],
   ["count", countOf],
   ["sum-numbers", sumOf],
   ["unix-to-date", eachLine(dateOfTimestamp)],

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { escapeInvisibleChars } from "../../../../common/visible-text.js";
 import { Button } from "../../../kit/button.js";
+import { counted } from "../../../kit/counted.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { Modal } from "../../../kit/modal.js";
@@ -141,9 +142,7 @@ function EntryRow({ entry }: { entry: Entry }) {
         <span className="font-mono font-medium wrap-anywhere">{escapeInvisibleChars(entry.key)}</span>
         <span title={value} className="min-w-0 font-mono text-label text-muted wrap-anywhere">
           {escapeInvisibleChars(preview)}
-          {extra > 0 && (
-            <span className="text-faint">{` +${extra} more ${extra === 1 ? "line" : "lines"}`}</span>
-          )}
+          {extra > 0 && <span className="text-faint">{` +${counted(extra, "more line")}`}</span>}
         </span>
         {entry.mark && (
           <span className="text-label font-semibold text-warn">

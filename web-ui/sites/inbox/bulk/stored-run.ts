@@ -1,7 +1,7 @@
-import { parseJson } from "../../../../common/json.js";
+import { isObject, parseJson } from "../../../../common/json.js";
 import type { BulkCardMode } from "../../../../common/mail/bulk-draft.js";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
-import { isRecord, readStored, writeStored } from "../../../shell/stored.js";
+import { readStored, writeStored } from "../../../shell/stored.js";
 
 const CARD_MODE_KEY = "inbox.bulkDraft.cardMode";
 const RUN_KEY = "inbox.bulkRun";
@@ -44,14 +44,14 @@ export function writeRun(run: StoredRun | null): void {
 
 /** Anybody can write there. */
 export function runOf(value: unknown): StoredRun | null {
-  if (!isRecord(value)) return null;
+  if (!isObject(value)) return null;
   const { jobId, rows, started } = value;
   if (typeof jobId !== "string" || !Array.isArray(rows) || !Array.isArray(started)) return null;
   return { jobId, rows: rows.flatMap(rowOf), started: started.filter((id) => typeof id === "string") };
 }
 
 function rowOf(value: unknown): RunRow[] {
-  if (!isRecord(value) || typeof value.threadId !== "string") return [];
+  if (!isObject(value) || typeof value.threadId !== "string") return [];
   const text = (key: string) => (typeof value[key] === "string" ? value[key] : "");
   return [
     {

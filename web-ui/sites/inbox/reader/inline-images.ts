@@ -1,5 +1,6 @@
 import type { InlineImage } from "../../../../common/mail/inbox.js";
 import type { ResolveCid } from "./picture-rules.js";
+import { spellingsOf } from "./spellings-of.js";
 
 export function inlineImageUrl(
   messageId: string,
@@ -11,17 +12,8 @@ export function inlineImageUrl(
 /** Finds a message's pictures by the ids that its HTML names them by. */
 export function cidResolver(messageId: string, images: readonly InlineImage[]): ResolveCid {
   return (name) => {
-    const names = [name, decoded(name)];
+    const names = spellingsOf(name);
     const image = images.find(({ cid, attachmentId }) => attachmentId && names.includes(cid));
     return image && inlineImageUrl(messageId, image);
   };
-}
-
-/** In an address the id may be written with escapes. */
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
 }

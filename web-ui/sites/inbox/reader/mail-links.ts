@@ -1,4 +1,5 @@
 import { openExternalLink, webAddress } from "../../../kit/external-link.js";
+import { spellingsOf } from "./spellings-of.js";
 
 /**
  * Follows the links of a mail's document from outside, since nothing of it may open a window or lead anywhere. By Enter
@@ -42,16 +43,8 @@ function openLink(page: Document, link: Element): void {
 }
 
 function placeIn(page: Document, name: string): Element | undefined {
-  const names = [name, decodeName(name)];
+  const names = spellingsOf(name);
   return Array.from(page.querySelectorAll("[id], a[name]")).find((element) =>
     names.some((each) => each && [element.id, element.getAttribute("name")].includes(each)),
   );
-}
-
-function decodeName(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
 }

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
+import { toggled } from "../../../kit/toggled.js";
 import { formatMailDate } from "../mail-date.js";
 import { type ImageConsent, MailText } from "./mail-text.js";
 
@@ -27,10 +28,7 @@ export function MessageStack({ messages, images }: MessageStackProps) {
   // A new mail opens in place of what was open.
   if (open.count !== messages.length)
     setOpen({ count: messages.length, ids: first ? [first.messageId] : [] });
-  const toggle = (id: string) => {
-    const ids = open.ids.includes(id) ? open.ids.filter((other) => other !== id) : [...open.ids, id];
-    setOpen({ ...open, ids });
-  };
+  const toggle = (id: string) => setOpen({ ...open, ids: toggled(open.ids, id) });
   return (
     <div className="flex flex-col gap-2">
       {(isShortened ? newest.slice(0, 1) : newest).map((message) => (

@@ -1,18 +1,18 @@
 import { useRef } from "react";
-import { decodeTextFile } from "../../common/lists/decode-text-file.js";
-import { Button } from "../kit/button.js";
-import { showToast } from "../kit/toast-store.js";
+import { Button } from "./button.js";
+import { Spinner } from "./loading.js";
 
 interface FileChoiceProps {
   label: string;
   accept: string;
   multiple?: boolean;
   disabled?: boolean;
+  isBusy?: boolean;
   onFiles: (files: File[]) => void;
 }
 
 /** A button that chooses files. The same ones can be chosen again at once. */
-export function FileChoice({ label, accept, multiple, disabled, onFiles }: FileChoiceProps) {
+export function FileChoice({ label, accept, multiple, disabled, isBusy, onFiles }: FileChoiceProps) {
   const chooser = useRef<HTMLInputElement>(null);
   return (
     <>
@@ -30,21 +30,9 @@ export function FileChoice({ label, accept, multiple, disabled, onFiles }: FileC
         }}
       />
       <Button type="button" size="sm" disabled={disabled} onClick={() => chooser.current?.click()}>
+        {isBusy && <Spinner />}
         {label}
       </Button>
     </>
   );
-}
-
-/** Those that can be read; the others are named in a toast. */
-export async function readTextFiles(files: readonly File[]): Promise<{ name: string; text: string }[]> {
-  const read = files.map(async (file) => {
-    try {
-      return [{ name: file.name, text: decodeTextFile(new Uint8Array(await file.arrayBuffer())) }];
-    } catch {
-      showToast(`Couldn't read ${file.name}`, "error");
-      return [];
-    }
-  });
-  return (await Promise.all(read)).flat();
 }

@@ -1,0 +1,24 @@
+import type { ReactNode } from "react";
+import { Spinner } from "../../kit/loading.js";
+import type { LiveJob } from "./job-view.js";
+
+interface JobProgressProps {
+  live: Pick<LiveJob, "data">;
+  /** What it is at. */
+  children: ReactNode;
+}
+
+/** What a run has said so far, and that it goes on. */
+export function JobProgress({ live, children }: JobProgressProps) {
+  return (
+    <div className="flex flex-col gap-2">
+      {live.data && live.data.progress.length > 0 && (
+        <p className="whitespace-pre-wrap wrap-anywhere text-muted">{live.data.progress.join("\n")}</p>
+      )}
+      <p className="flex items-baseline gap-2">
+        <Spinner />
+        <span>{children}</span>
+      </p>
+    </div>
+  );
+}

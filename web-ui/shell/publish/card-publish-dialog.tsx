@@ -1,0 +1,29 @@
+import type { RpcOutputs } from "../../kit/rpc.js";
+import { PublishPreviewDialog } from "./publish-preview-dialog.js";
+import type { PublishDialogState } from "./use-publish-dialog.js";
+
+interface CardPublishDialogProps {
+  card: NonNullable<RpcOutputs["board"]["getCard"]>;
+  publish: PublishDialogState;
+  /** For a card without one. */
+  title?: string;
+}
+
+/** Asks how a card's design is to be published, once somebody wants that. */
+export function CardPublishDialog({ card, publish, title = "" }: CardPublishDialogProps) {
+  return (
+    publish.isDialogOpen && (
+      <PublishPreviewDialog
+        showClientFields
+        defaultTitle={card.previewTitle || card.title || title}
+        currentVersion={card.previewVersion}
+        publishedClientSlug={card.previewClientSlug || card.dnaSyncClientSlug}
+        isPending={publish.isPublishing}
+        repoBlockedReason={publish.gate.repoBlocked}
+        canOverride={publish.gate.repoBlockedCanOverride}
+        onConfirm={publish.publish}
+        onCancel={publish.closeDialog}
+      />
+    )
+  );
+}

@@ -1,0 +1,57 @@
+import { useState } from "react";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
+import { offerFolderTrust } from "../refusal.js";
+import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { type PublishedDesign, publishDesign, publishName } from "./publish-design.js";
+import type { PublishRequest } from "./publish-request.js";
+import { useRepoBlockedGate } from "./use-repo-blocked-gate.js";
+
+interface PublishReports {
+  onBegin: () => void | Promise<void>;
+  onPublished: (published: PublishedDesign) => void;
+  /** Only for who is still there, and for what the dialog does not tell itself. */
+  onFailed: (sentence: string, error: unknown) => void;
+}
+
+export type PublishDialogState = ReturnType<typeof usePublishDialog>;
+
+/** Publishes a card's design from a dialog. It goes on when the screen is left, and a toast tells then. */
+export function usePublishDialog(card: { slug: string; cardId: string }, reports: PublishReports) {
+  const [isDialogOpen, setDialogOpen] = useState(false);
+  const gate = useRepoBlockedGate();
+  const isShown = useIsShown();
+  const name = publishName(card.cardId);
+
+  const takeFailure = (error: unknown) => {
+    offerFolderTrust(error);
+    const sentence = errorSentence(error, "Publish failed");
+    if (!isShown()) showToast(`Publish failed: ${sentence}`, "error", { sticky: true });
+    else if (!gate.onPublishError(error)) reports.onFailed(sentence, error);
+    if (!gate.shouldKeepDialogOpen(error)) setDialogOpen(false);
+  };
+  const publish = async (request: PublishRequest) => {
+    await reports.onBegin();
+    try {
+      const published = await publishDesign(card, request);
+      gate.onPublishSuccess();
+      setDialogOpen(false);
+      if (!isShown()) showToast(`Published: ${published.url}`, "success");
+      reports.onPublished(published);
+    } catch (error) {
+      takeFailure(error);
+    }
+  };
+  return {
+    gate,
+    isDialogOpen,
+    isPublishing: useIsUnderWay(name),
+    openDialog: () => setDialogOpen(true),
+    closeDialog: () => {
+      setDialogOpen(false);
+      gate.onDialogDismiss();
+    },
+    publish: (request: PublishRequest) => void onceAtATime(name, () => publish(request)),
+  };
+}
