@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { getJob, startJob } from "../agents/background-jobs.js";
 import {
   organizationSwitcher,
   registerOrganizationSwitcher,
@@ -14,6 +15,7 @@ it("leaves nothing of a user for the next one, not even without a network", asyn
   setWorkspaceClaimState("building");
   setCurrentBrand({ ...currentBrand(), companyName: "First & Co" });
   registerOrganizationSwitcher({ list: async () => [], use: async () => ({ ok: true, active: null }) });
+  const { id } = startJob(async () => "a draft to their client");
 
   await forgetUser();
   await loadOrgConnections(() => Promise.reject(new Error("offline")));
@@ -21,4 +23,5 @@ it("leaves nothing of a user for the next one, not even without a network", asyn
   expect(pendingWorkspace()).toBeNull();
   expect(currentBrand()).not.toMatchObject({ companyName: "First & Co" });
   expect(organizationSwitcher()).toBeNull();
+  expect(getJob(id)).toBeUndefined();
 });

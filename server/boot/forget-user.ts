@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { clearJobs } from "../agents/background-jobs.js";
 import { forgetRefusedRuns } from "../cloud/brain-load/backfill.js";
 import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
@@ -41,5 +42,6 @@ export async function forgetUser(): Promise<void> {
   forgetAccessChecks();
   clearCurrentBrand();
   forgetWriteBack();
+  clearJobs();
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });
 }

@@ -149,6 +149,25 @@ it("publishes a design with a password, and without the repository when nobody m
   expect(await host.read("/")).not.toContain("/joes/");
 });
 
+it("leads from a finished design to where it was published", async () => {
+  const { place, url, api } = await openDesignTeam();
+  const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\ncommit: A design";
+  const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
+  const card = { slug: "vediza-dav", cardId: String(links?.boardCardId) };
+  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await api.board.publishPreview.mutate({ ...card, clientSlug: "joes", mode: "new", author: "Pat" });
+  const page = await openCoworkPage(url);
+  await page
+    .getByRole("complementary", { name: "Recent work" })
+    .getByRole("button", { name: /^Bakery/ })
+    .click();
+  await button(page, "Finish").click();
+  await button(page, "Resume chat").first().waitFor();
+  await button(page, "Preview").click();
+  await page.getByText("This design is published").waitFor();
+  await page.getByRole("link", { name: "/joes/v1/" }).waitFor();
+});
+
 it("makes a picture from a design's words, and pays for it once", async () => {
   const lost = () => {
     throw new Error("The server restarts.");
@@ -199,6 +218,22 @@ it("makes a picture from a design's words, and pays for it once", async () => {
   await button(page, "Studio").click();
   await page.getByText("Fennick is not configured.").waitFor();
   await page.getByText("No studio.").waitFor();
+});
+
+it("takes back the way to WordPress once its connector is known to be missing", async () => {
+  let isPending = true;
+  const { url } = await serveFrame({
+    "coworker.listProjects": () => [],
+    "capabilities.catalog": () => ({ groups: [], available: false }),
+    "dependencies.status": () => ({
+      ...{ pending: isPending, newlyMissing: [] },
+      problems: isPending ? [] : [{ id: "riroraz", label: "riroraz MCP", level: "degraded" }],
+    }),
+  });
+  const page = await openCoworkPage(url);
+  await button(page, "Deploy to WordPress").waitFor();
+  isPending = false;
+  await button(page, "Deploy to WordPress").waitFor({ state: "detached" });
 });
 
 it("shows a page of the organization's own, in the user's colours", async () => {

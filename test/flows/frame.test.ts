@@ -182,6 +182,22 @@ describe("the server", () => {
   });
 });
 
+it("stays where it is when a link leads to a screen that is switched off", async () => {
+  const { url } = await serveCard({
+    "capabilities.features": () => ({
+      features: [{ id: "page-cowork", groupId: "page", enabled: false, label: "Cowork" }],
+    }),
+  });
+  const page = await openPage(`${url}/?openCard=site/7`);
+  await heading(page, "Homepage").waitFor();
+  await page.evaluate(() => {
+    const detail = { siteId: "1" };
+    window.dispatchEvent(new CustomEvent("voxbury:open-site-update", { detail }));
+  });
+  await page.getByText("Cowork is switched off.").waitFor();
+  expect(await heading(page, "Homepage").isVisible()).toBe(true);
+});
+
 describe("a hidden page", () => {
   it.each([
     ["goes on asking for sessions alone, once it may notify", "granted", ["session.list"]],

@@ -116,6 +116,12 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   });
   await reaches(site, card.id, "review");
   expect(JSON.stringify(startsOf(place))).not.toContain("skip-permissions");
+
+  await showInbox(page);
+  await rowOf(page, "Opening hours").click();
+  await button(page, "Thread has a linked card").click();
+  await page.getByRole("textbox", { name: /^Search cards/ }).waitFor();
+  await page.getByText(card.title).first().waitFor();
 }, 120_000);
 
 it("archives what it can, and finds a run of drafts again", async () => {

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -25,6 +25,7 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   const row = { column_id: "review", created_at: now, updated_at: now, position: 0 };
   cloud.addProject("shop", { name: "Shop", cards: [{ ...row, id: "c1", title: "Sell more", prompt: "" }] });
   cloud.addProject("old", { name: "Old" });
+  cloud.addProject("vediza-dav", { name: "Vediza DAV" });
   cloud.documents.set("/api/whoami", { name: "Kim", role: "admin", isAdmin: true });
   cloud.handle("GET /api/global-inbox", () => ({
     json: {
@@ -75,6 +76,10 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   await question.getByRole("button", { name: "Confirm" }).click();
   await page.getByText("Project removed from Voxbury.", { exact: true }).waitFor();
   await project(page, "Old").waitFor({ state: "detached" });
+
+  // Whoever joins the designs can work on them.
+  await project(page, "Vediza DAV").getByRole("button", { name: "+ Join" }).click();
+  await expect.poll(() => existsSync(join(site.place.dataDir, "design-dna-repo/.git"))).toBe(true);
 
   await project(page, "Shop").getByRole("button", { name: "+ Join" }).click();
   await expect.poll(() => sale.isEnabled()).toBe(true);

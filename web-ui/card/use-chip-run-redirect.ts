@@ -1,12 +1,15 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { isObject } from "../../common/json.js";
+import { switchedOffScreen } from "../shell/app-modes.js";
 import { useCoworkItems } from "../shell/cowork/cowork-items.js";
+import { useFeatures } from "../shell/use-features.js";
 import { openCoworkItem } from "../shell/window-events.js";
 import type { OpenCard } from "./use-open-card.js";
 
-/** A card that carries out a chip is only its engine: the run is followed where it was asked for. */
+/** A card that carries out a chip is only its engine: the run is followed where it was asked for, if that is there. */
 export function useChipRunRedirect({ card, cardId }: OpenCard, onBack: () => void): void {
-  const chipId = card?.chipId;
+  const hasCowork = switchedOffScreen(useFeatures(), "coworker") === null;
+  const chipId = hasCowork ? card?.chipId : undefined;
   const items = useCoworkItems({ isWanted: Boolean(chipId) }).data;
   const run = items?.find(
     ({ links, input }) => links?.boardCardId === cardId && isObject(input) && input.chipId === chipId,

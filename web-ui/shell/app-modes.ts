@@ -90,6 +90,15 @@ export function availableAppModes(features: readonly PageFeature[] | null | unde
   return [...own, ...pages];
 }
 
+/** The name of a screen that the features switch off; null for one that is there, and while nobody knows. */
+export function switchedOffScreen(
+  features: readonly PageFeature[] | null | undefined,
+  mode: AppMode,
+): string | null {
+  if (!features || availableAppModes(features).some((row) => row.mode === mode)) return null;
+  return appModeRows.find((row) => row.mode === mode)?.label ?? "This page";
+}
+
 /** Reads a stored mode. What is unknown is the board. */
 export function normalizeAppMode(value: string | null | undefined): AppMode {
   const row = appModeRows.find(({ mode }) => mode === value);

@@ -70,7 +70,8 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
     if (reason) throw refuse(reason);
     return { ...publish, isInRepo: false, own };
   }
-  const isInRepo = Boolean(card.siteId) || (await hasDesignDnaFiles(dir));
+  // A card of the designs can only be closed once its design is there, whatever its agent wrote beside the pages.
+  const isInRepo = isDesignProject || Boolean(card.siteId) || (await hasDesignDnaFiles(dir));
   if (!row || !source) return { ...publish, isInRepo };
   if (!pages) assertLastPublisher(row, card);
   return { ...publish, isInRepo, before: { repoPath: source.repoPath, tree: null } };

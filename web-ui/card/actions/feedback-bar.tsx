@@ -29,7 +29,8 @@ export function FeedbackBar({ open: { slug, cardId }, designCardId, onSelectTask
         showToast(`Resolved here, but the client's request is still open: ${openRequest}`, "error");
       }
       void pageCache.review.invalidate();
-      return refreshCards();
+      // The first card that is resolved brings its column along.
+      return Promise.all([pageCache.board.getColumns.invalidate({ slug }), refreshCards()]);
     },
   });
   const isShown = useIsShown();

@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
@@ -52,7 +53,7 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
         <CountBadge>{cards.length}</CountBadge>
         <span className="relative ml-auto flex shrink-0 gap-1.5 pl-2">
           {isAdmin && <DeleteButton slug={slug} name={name} />}
-          {!joinedByMe && <JoinButton slug={slug} />}
+          {!joinedByMe && <JoinButton slug={slug} name={name} />}
         </span>
       </div>
       {!isFolded && (
@@ -80,8 +81,8 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
   );
 });
 
-/** Only to browse its board: without a folder, and without a clone. */
-function JoinButton({ slug }: { slug: string }) {
+/** Only to browse its board: without a folder, and without a clone. The app keeps the folder of the designs itself. */
+function JoinButton({ slug, name }: { slug: string; name: string }) {
   const join = useAction(rpc.project.joinProject, { trpc: longCall, onDone: refreshInbox });
   return (
     <Button
@@ -89,7 +90,7 @@ function JoinButton({ slug }: { slug: string }) {
       size="sm"
       data-help="home#join"
       disabled={join.isBusy}
-      onClick={() => join.run({ slug, localPath: "" })}
+      onClick={() => join.run({ slug, localPath: name === DESIGN_DNA_PROJECT_NAME ? slug : "" })}
     >
       {join.isBusy ? "Joining…" : "+ Join"}
     </Button>

@@ -55,6 +55,19 @@ function NothingYet() {
   );
 }
 
+/** With its card, the worktree of a design goes as well. */
+function OnlyPublished({ card }: { card: DesignCard }) {
+  return (
+    <div className="flex flex-col gap-3">
+      <p className="text-muted">
+        This design is published, and its files are no longer in the session's folder. Resuming the chat
+        brings them back.
+      </p>
+      <PublishedAt card={card} />
+    </div>
+  );
+}
+
 interface PreviewProps {
   place: { slug: string; cardId: string };
   card: DesignCard;
@@ -73,7 +86,7 @@ function Preview({ place, card, title }: PreviewProps) {
   const publishing = useFeatureGate("designPublishing");
   const publish = useDesignPublish(place);
   if (listing.isPending) return <Waiting />;
-  if (!listing.data?.ready) return <NothingYet />;
+  if (!listing.data?.ready) return card.previewUrl ? <OnlyPublished card={card} /> : <NothingYet />;
 
   const { pages, base } = listing.data;
   const page = shownPage(pages, chosen);

@@ -18,7 +18,7 @@ export function AppRoot() {
   const canOpenAdmin = me?.isAdmin === true || me?.canPlatformChips === true;
 
   const [at, go] = useNavigation({ projects, features });
-  useWindowEvents(go);
+  useWindowEvents(go, features);
   usePageKeys(go, at.mode === "dev");
 
   const isAllowed = useNotificationsAllowed();

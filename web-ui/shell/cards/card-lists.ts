@@ -102,6 +102,8 @@ function useDoneWhenMissed(slug: string | null, active: readonly ListedCard[] | 
  * For all projects, since a project goes by its id in one place and by its slug in another.
  */
 export async function refreshCards(): Promise<void> {
+  // The counts beside the projects' names. They come from the team cloud, which nobody has to wait for.
+  void pageCache.project.stats.invalidate();
   await Promise.all([
     pageCache.board.getCards.invalidate(),
     pageCache.board.getCard.invalidate(),

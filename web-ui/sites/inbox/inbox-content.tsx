@@ -9,6 +9,7 @@ import { refusalCode } from "../../shell/refusal.js";
 import { ActionBar } from "./actions/action-bar.js";
 import { archiveThread, archiveThreads, markThreadRead, markThreadsRead } from "./actions/change-threads.js";
 import { ConnectionGate, GateBox } from "./connection-gate.js";
+import { triageOf } from "./inbox-view.js";
 import { ListColumn } from "./list/list-column.js";
 import { refreshThreads } from "./list/thread-list.js";
 import { ThreadReader } from "./reader/thread-reader.js";
@@ -119,6 +120,7 @@ function Columns({ inbox, isRunning, onDraftReplies, onReply, onCreateCard }: In
               {active ? (
                 <ThreadReader
                   thread={active}
+                  card={triageOf(inbox.triage, active).card}
                   listReadAt={inbox.list.dataUpdatedAt}
                   onDraft={() => onReply(active)}
                   onCreateCard={() => onCreateCard(active)}

@@ -5,20 +5,16 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, rpc } from "../../../kit/rpc.js";
 import { ToneStripe } from "../../../kit/surface-card.js";
 import { useAction } from "../../../kit/use-action.js";
+import { useDependencyStatus } from "../../dependency-status.js";
 import { readStored, writeStored } from "../../stored.js";
 import { type DependencyStatus, dependencyBannerState } from "./dependency-banner-state.js";
 
 const DISMISSED_KEY = "plenara.dependencyBanner.dismissed";
-/** Right after a start, the server is still looking. */
-const PENDING_POLL_MS = 5000;
 
 /** Tells which tools this machine lacks, and what to do about it. */
 export function DependencyBanner() {
   const cache = rpc.useUtils();
-  const { data: status } = rpc.dependencies.status.useQuery(undefined, {
-    staleTime: Number.POSITIVE_INFINITY,
-    refetchInterval: ({ state }) => (state.data?.pending ? PENDING_POLL_MS : false),
-  });
+  const status = useDependencyStatus();
   const readAgain = () => cache.dependencies.status.invalidate();
   const [dismissed, setDismissed] = useState(() => readStored(DISMISSED_KEY));
   const [failure, setFailure] = useState<ReactNode>(null);

@@ -1,11 +1,19 @@
-import { useEffect } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { topmostModal } from "../../../kit/layer.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { type AppMode, type PageFeature, switchedOffScreen } from "../../app-modes.js";
 import { isSettingsShortcut } from "../../shortcuts.js";
 import { onWindowEvent, openStudioDesign, studioDesignFromHash } from "../../window-events.js";
 import type { Navigator } from "./navigator.js";
 
 /** Ways that screens, links and the address ask for. */
-export function useWindowEvents(go: Navigator): void {
+export function useWindowEvents(go: Navigator, features: readonly PageFeature[] | undefined): void {
+  // Whoever can't get there stays where they are, and is told why.
+  const enter = useEffectEvent((mode: AppMode, open: () => void) => {
+    const missing = switchedOffScreen(features, mode);
+    if (missing === null) open();
+    else showToast(`${missing} is switched off. See Settings → You → Features.`, "info");
+  });
   useEffect(() => {
     const openLinkedDesign = () => {
       const design = studioDesignFromHash(location.hash);
@@ -14,14 +22,22 @@ export function useWindowEvents(go: Navigator): void {
     window.addEventListener("hashchange", openLinkedDesign);
     const stops = [
       () => window.removeEventListener("hashchange", openLinkedDesign),
-      onWindowEvent("voxbury:open-board-card", (card) => go.requestCard({ ...card, search: true })),
-      onWindowEvent("voxbury:open-new-card", ({ slug, initialValues }) =>
-        go.requestNewCard(slug, initialValues),
+      onWindowEvent("voxbury:open-board-card", (card) =>
+        enter("dev", () => go.requestCard({ ...card, search: true })),
       ),
-      onWindowEvent("voxbury:open-focus", () => go.switchMode("focus")),
-      onWindowEvent("voxbury:open-studio-design", ({ designId }) => go.openDesign(designId)),
-      onWindowEvent("voxbury:open-cowork-item", ({ itemId }) => go.openCoworkItem(itemId)),
-      onWindowEvent("voxbury:open-site-update", ({ siteId }) => go.openSiteUpdate(siteId)),
+      onWindowEvent("voxbury:open-new-card", ({ slug, initialValues }) =>
+        enter("dev", () => go.requestNewCard(slug, initialValues)),
+      ),
+      onWindowEvent("voxbury:open-focus", () => enter("focus", () => go.switchMode("focus"))),
+      onWindowEvent("voxbury:open-studio-design", ({ designId }) =>
+        enter("studio", () => go.openDesign(designId)),
+      ),
+      onWindowEvent("voxbury:open-cowork-item", ({ itemId }) =>
+        enter("coworker", () => go.openCoworkItem(itemId)),
+      ),
+      onWindowEvent("voxbury:open-site-update", ({ siteId }) =>
+        enter("coworker", () => go.openSiteUpdate(siteId)),
+      ),
       onWindowEvent("voxbury:leave-project", ({ projectId }) => go.leaveProject(projectId)),
     ];
     return () => {
