@@ -147,6 +147,11 @@ it("opens what was being edited again after a look at another tab", async () => 
 
 it("keeps a project that was linked during the set-up, and outlives the server's end during a run", async () => {
   const google = await openGoogleAccount();
+  // A run that finds nothing is over at once.
+  google.files.push({
+    ...{ id: "contract", name: "Contract", mimeType: "text/plain", parent: "contracts-1" },
+    ...{ modifiedTime: "2026-11-30T10:00:00Z", content: "Invoices are due after 30 days. ".repeat(20) },
+  });
   const { place, cloud, server, page } = await open(google);
   steerAgent(place.agentDir, { printAnswers: [{ match: "", delayMs: 60_000, answer: "" }] });
   await openFromMore(page, "Settings");

@@ -40,7 +40,7 @@ export function DialogFooter(props: DialogFooterProps) {
         </p>
       )}
       {leave && (
-        <Button type="button" variant="ghost" onClick={leave}>
+        <Button type="button" variant="ghost" className="-ms-3.5" onClick={leave}>
           {onBack ? backLabel : cancelLabel}
         </Button>
       )}

@@ -26,7 +26,7 @@ interface DataTableProps<Row, Key extends string> {
 export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Key>) {
   const { label, columns, rows, keyOf, empty, sort, onOpenRow } = props;
   return (
-    <div className="overflow-x-auto rounded-card border border-hairline bg-surface-1">
+    <div className="fade-end focus-inset overflow-x-auto rounded-card border border-hairline bg-surface-1">
       <table aria-label={label} className="w-full border-collapse text-left">
         <thead>
           <tr>

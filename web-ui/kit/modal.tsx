@@ -14,7 +14,8 @@ const sizeClasses: Record<ModalSize, string> = {
   sm: "max-w-[28rem]",
   md: "max-w-[32rem]",
   lg: "max-w-[42rem]",
-  xl: "max-w-[72rem]",
+  /** The room for a second column goes when there is none. */
+  xl: "max-w-[72rem] has-data-one-column:max-w-[42rem]",
   reading: "max-w-[min(72rem,92vw)]",
 };
 

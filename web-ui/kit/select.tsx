@@ -35,8 +35,8 @@ export function Select({ className, ...rest }: SelectProps) {
   const { value, onChange, multiple, children } = rest;
   const options = (!multiple && onChange && collectPlainOptions(children)) || [];
   const real = options.filter((option) => option.value !== "");
+  const empty = options.find((option) => option.value === "");
   if (onChange && real.length >= MIN_SEARCHED_OPTIONS) {
-    const empty = options.find((option) => option.value === "");
     return (
       <SearchableSelect
         value={value === undefined || value === "" ? null : String(value)}
@@ -65,6 +65,8 @@ export function Select({ className, ...rest }: SelectProps) {
           "appearance-none pl-2.5",
           multiple ? "py-1.5 pr-2.5" : "h-8.5 truncate pr-8",
           entryClasses,
+          // Asks for a choice, and is none.
+          value === "" && empty && /(…|\.\.\.)$/.test(empty.label) && "text-muted! *:text-ink",
           className,
         )}
       />

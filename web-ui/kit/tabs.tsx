@@ -18,7 +18,7 @@ export interface TabsProps<Key extends string> {
 /** Plain buttons: each is a stop of the Tab key. */
 export function Tabs<Key extends string>({ tabs, active, onChange, className }: TabsProps<Key>) {
   return (
-    <div className={classNames("flex gap-5 overflow-x-auto border-b border-hairline", className)}>
+    <div className={classNames("fade-end flex gap-5 overflow-x-auto border-b border-hairline", className)}>
       {tabs.map(({ key, label, dataTour }) => (
         <button
           key={key}

@@ -9,6 +9,7 @@ import { Input } from "../kit/input.js";
 import { Spinner } from "../kit/loading.js";
 import { rpc } from "../kit/rpc.js";
 import { type FeatureGate, useFeatureGate } from "../shell/feature-gate.js";
+import { ReadState } from "../shell/read-state.js";
 import { useIsUnderWay } from "../shell/under-way.js";
 import { useTypedText } from "../shell/unsent-text.js";
 import { dismissEmail, recipientsOf, sendEmail, subjectPlace, workName } from "./client-emails.js";
@@ -35,32 +36,27 @@ export function ClientEmailsView() {
             {gate.reason}
           </p>
         )}
-        {queue.isPending && (
-          <p className="flex items-center gap-2 text-muted">
-            <Spinner /> Loading…
-          </p>
-        )}
-        {queue.isError && !queue.data && (
-          <p role="alert" className="text-blocked">
-            Could not load the email queue.
-          </p>
-        )}
-        {queue.data?.length === 0 && (
-          <p className="text-muted">
-            Nothing waiting. An email is composed here when you publish a version for a client whose reviewers
-            left an email address.
-          </p>
-        )}
-        {queue.data?.map((email) => (
-          <QueuedEmail
-            key={email.id}
-            email={email}
-            gate={gate}
-            isOpen={email.id === openId}
-            onToggle={() => setOpenId(email.id === openId ? null : email.id)}
-            onDone={() => setOpenId((now) => (now === email.id ? null : now))}
-          />
-        ))}
+        <ReadState query={queue} waiting="Loading…" failure={() => "Could not load the email queue."}>
+          {(emails) =>
+            emails.length === 0 ? (
+              <p className="text-muted">
+                Nothing waiting. An email is composed here when you publish a version for a client whose
+                reviewers left an email address.
+              </p>
+            ) : (
+              emails.map((email) => (
+                <QueuedEmail
+                  key={email.id}
+                  email={email}
+                  gate={gate}
+                  isOpen={email.id === openId}
+                  onToggle={() => setOpenId(email.id === openId ? null : email.id)}
+                  onDone={() => setOpenId((now) => (now === email.id ? null : now))}
+                />
+              ))
+            )
+          }
+        </ReadState>
       </div>
     </div>
   );
@@ -85,7 +81,7 @@ function QueuedEmail({ email, gate, isOpen, onToggle, onDone }: QueuedEmailProps
         data-help="emails#email"
         aria-expanded={isOpen}
         onClick={onToggle}
-        className="focus-inset flex w-full items-start gap-3 rounded-card px-4 py-3 text-left hover:bg-surface-2"
+        className="focus-inset flex w-full items-start gap-3 rounded-card px-4 py-3 text-left hover:bg-surface-2 aria-expanded:rounded-b-none"
       >
         <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="mt-1 size-3 shrink-0 text-muted" />
         <span className="min-w-0 flex-1">

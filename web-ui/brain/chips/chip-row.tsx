@@ -26,24 +26,26 @@ export function ChipRow({ chip, isAdmin, canManage, isFirst, isLast, onMove, onE
   const isDisabled = chip.enabled === false;
   return (
     <li className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-card border border-hairline bg-surface-1 px-3 py-2.5">
-      <span className="flex shrink-0 flex-col">
-        <Arrow label="Move up" isAtEnd={isFirst} isDisabled={!canManage} onPress={() => onMove(id, -1)} />
-        <Arrow label="Move down" isAtEnd={isLast} isDisabled={!canManage} onPress={() => onMove(id, 1)} />
-      </span>
-      <div className={classNames("flex min-w-0 flex-1 basis-72 flex-col", isDisabled && "opacity-60")}>
-        <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
-          <span className="min-w-0 font-medium wrap-anywhere">{label}</span>
-          <MonoText className="wrap-anywhere">{id}</MonoText>
-          {groupId && <Badge>{groupId}</Badge>}
-          {orgId === null && <Badge tone="accent">Every organization</Badge>}
-          {isDisabled && <Badge tone="warn">Disabled</Badge>}
-        </p>
-        {description && (
-          <p title={description} className="truncate text-muted">
-            {description}
+      <div className="flex min-w-0 flex-1 basis-80 items-center gap-4">
+        <span className="flex shrink-0 flex-col">
+          <Arrow label="Move up" isAtEnd={isFirst} isDisabled={!canManage} onPress={() => onMove(id, -1)} />
+          <Arrow label="Move down" isAtEnd={isLast} isDisabled={!canManage} onPress={() => onMove(id, 1)} />
+        </span>
+        <div className={classNames("flex min-w-0 flex-1 flex-col", isDisabled && "opacity-60")}>
+          <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
+            <span className="min-w-0 font-medium wrap-anywhere">{label}</span>
+            <MonoText className="wrap-anywhere">{id}</MonoText>
+            {groupId && <Badge>{groupId}</Badge>}
+            {orgId === null && <Badge tone="accent">Every organization</Badge>}
+            {isDisabled && <Badge tone="warn">Disabled</Badge>}
           </p>
-        )}
-        {sourceRepo && <p className="truncate text-label text-faint">from {sourceRepo}</p>}
+          {description && (
+            <p title={description} className="truncate text-muted">
+              {description}
+            </p>
+          )}
+          {sourceRepo && <p className="truncate text-label text-faint">from {sourceRepo}</p>}
+        </div>
       </div>
       <div className="flex flex-wrap items-center gap-2">
         {isAdmin && <EnabledButton id={id} isDisabled={isDisabled} />}

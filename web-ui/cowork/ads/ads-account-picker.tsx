@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { Spinner } from "../../kit/loading.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
@@ -112,26 +113,18 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
                 </Select>
               </span>
             )}
-            <Button
-              type="button"
-              size="sm"
-              variant="ghost"
-              disabled={signIn.isBusy}
-              onClick={() => signIn.run()}
-            >
+            <LinkButton disabled={signIn.isBusy} onClick={() => signIn.run()}>
               add another
-            </Button>
+            </LinkButton>
           </span>
         )}
-        <span className="flex min-w-0 items-center gap-1">
+        <span className="flex min-w-0 items-center gap-2">
           {accounts.length > 0 && (
             <span role="status" className={problem && "text-warn"}>
               {problem ?? (readAt && `Read ${new Date(readAt).toLocaleString()}.`)}
             </span>
           )}
-          <Button type="button" size="sm" variant="ghost" onClick={refresh}>
-            refresh
-          </Button>
+          <LinkButton onClick={refresh}>refresh</LinkButton>
         </span>
       </div>
     </div>

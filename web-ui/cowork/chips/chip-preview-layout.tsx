@@ -19,8 +19,15 @@ import {
 
 const POLL_MS = 15_000;
 
+interface ChipPreviewLayoutProps {
+  chipId: string;
+  /** The form fills a wide dialog by itself. */
+  isWide?: boolean;
+  children: ReactNode;
+}
+
 /** A chip's form beside what the chip makes, where there is something to see. */
-export function ChipPreviewLayout({ chipId, children }: { chipId: string; children: ReactNode }) {
+export function ChipPreviewLayout({ chipId, isWide, children }: ChipPreviewLayoutProps) {
   const preview = rpc.capabilities.preview.useQuery(
     { id: chipId },
     {
@@ -30,7 +37,13 @@ export function ChipPreviewLayout({ chipId, children }: { chipId: string; childr
     },
   ).data;
   const state = chipPreviewState(preview);
-  if (!preview || state === "empty") return <div className="min-w-0">{children}</div>;
+  if (!preview || state === "empty") {
+    return (
+      <div data-one-column={isWide ? undefined : ""} className="min-w-0">
+        {children}
+      </div>
+    );
+  }
   return (
     <div className="flex flex-wrap items-start gap-6">
       <div className="min-w-0 flex-1 basis-96">{children}</div>

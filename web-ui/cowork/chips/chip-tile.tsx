@@ -18,7 +18,7 @@ export function ChipTile({ label, description, meta, selected, onClick, trailing
       aria-pressed={selected}
       onClick={onClick}
       className={classNames(
-        "flex h-22 min-w-0 flex-col gap-1 rounded-card border p-3 text-start transition-colors hover:bg-accent-soft",
+        "flex min-h-16 min-w-0 flex-col gap-1 rounded-card border p-3 text-start transition-colors hover:bg-accent-soft",
         selected ? "border-accent" : "border-hairline",
       )}
     >

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { Button } from "../../kit/button.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { Modal } from "../../kit/modal.js";
 import { showToast } from "../../kit/toast-store.js";
 import { DialogFooter } from "../dialog-footer.js";
@@ -100,9 +100,7 @@ function Favourites({ categories, onOpen }: Pick<MarketingChipsDialogProps, "cat
         <h3 id="chips-favourites" className="font-semibold">
           Favourites
         </h3>
-        <Button type="button" size="sm" variant="ghost" onClick={() => setEditing(!isEditing)}>
-          {isEditing ? "done" : "edit"}
-        </Button>
+        <LinkButton onClick={() => setEditing(!isEditing)}>{isEditing ? "done" : "edit"}</LinkButton>
         <span className="ms-auto text-label text-faint">
           {pinned.length} of {MAX_FAVOURITE_CHIPS}
         </span>

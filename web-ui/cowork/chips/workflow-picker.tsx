@@ -18,7 +18,7 @@ export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
   const offer = useWorkflowOffer();
   const offered = workflows.filter(({ isOffered }) => isOffered(offer));
   return (
-    <div className={classNames("grid gap-2", className)}>
+    <div className={classNames("gap-2", className)}>
       {offered.map(({ key, label, icon }) => (
         <Button key={key} type="button" className="min-w-0" onClick={() => onPick(key)}>
           <Icon name={icon} />

@@ -170,12 +170,7 @@ function WaysOn({ item, output }: { item: CoworkItem; output: Output }) {
         </SafeLink>
       ))}
       {hasBody && (
-        <Button
-          type="button"
-          variant="ghost"
-          disabled={build.isBusy}
-          onClick={() => build.run({ id: item.id })}
-        >
+        <Button type="button" disabled={build.isBusy} onClick={() => build.run({ id: item.id })}>
           {build.isBusy ? "Preparing..." : "Download .docx"}
         </Button>
       )}

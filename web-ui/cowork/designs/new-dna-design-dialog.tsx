@@ -8,6 +8,7 @@ import { Modal } from "../../kit/modal.js";
 import { Select } from "../../kit/select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { ClientSlugPicker } from "../../shell/publish/client-slug-picker.js";
+import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import {
   changeDesign,
@@ -48,17 +49,12 @@ export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDia
       title="New design (DNA)"
       onClose={onClose}
       footer={
-        <>
-          <Button
-            type="button"
-            variant="ghost"
-            onClick={() => {
-              dropDesign();
-              onClose();
-            }}
-          >
-            Cancel
-          </Button>
+        <DialogFooter
+          onCancel={() => {
+            dropDesign();
+            onClose();
+          }}
+        >
           {onGenerateAsset && (
             <Button
               type="button"
@@ -76,7 +72,7 @@ export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDia
           >
             {isStarting ? "Starting..." : "Generate design"}
           </Button>
-        </>
+        </DialogFooter>
       }
     >
       <div className="flex flex-col gap-5 pb-2">

@@ -7,6 +7,7 @@ import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { useKeptState } from "../../shell/kept-state.js";
+import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import { CartridgeForm } from "./cartridge-form.js";
 import { GeneratedAsset } from "./generated-asset.js";
@@ -45,10 +46,7 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
       title="Studio"
       onClose={close}
       footer={
-        <>
-          <Button type="button" variant="ghost" onClick={close}>
-            Close
-          </Button>
+        <DialogFooter onCancel={close} cancelLabel="Close">
           {cartridges && at.stage === "form" && (
             <Button
               type="button"
@@ -65,7 +63,7 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
               Generate another
             </Button>
           )}
-        </>
+        </DialogFooter>
       }
     >
       {at.stage === "working" ? (

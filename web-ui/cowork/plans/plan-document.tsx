@@ -84,7 +84,7 @@ const Words = ({ children }: { children: ReactNode }) =>
 function Entry({ title, children }: { title: string; children: ReactNode }) {
   return (
     <div className="flex flex-col gap-1">
-      <h4 className="font-medium">{title}</h4>
+      <h4 className="font-semibold">{title}</h4>
       {children}
     </div>
   );

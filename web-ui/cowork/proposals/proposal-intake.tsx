@@ -79,7 +79,7 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
   return (
     <>
       <Modal open title="Proposal intake" size="xl" onClose={onClose} footer={footer}>
-        <ChipPreviewLayout chipId="proposal-wizard">
+        <ChipPreviewLayout chipId="proposal-wizard" isWide>
           <div className="flex flex-col gap-6">
             <p className="max-w-[80ch] text-muted">
               Fill in the facts. The AI polishes the wording without inventing anything; blanks show as [to

@@ -79,26 +79,19 @@ export function RecentWorkList({ scope, onScope, openItemId, onOpen }: RecentWor
               <p role="status" className="text-label text-muted">{`${work.count} of ${work.scopeCount}`}</p>
             )}
             {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would be drawn as one. */}
-            <div role="group" aria-label="Filter work" className="flex flex-wrap gap-1">
+            <div role="group" aria-label="Filter work" className="grid grid-cols-2 gap-1">
               {workFilters.map(({ key, label }) => (
                 <Button
                   key={key}
                   type="button"
                   size="sm"
-                  className="px-1.5!"
                   aria-pressed={filter === key && !isArchive}
                   onClick={() => choose(key)}
                 >
                   {label} <span className="digits text-muted">{counts[key]}</span>
                 </Button>
               ))}
-              <Button
-                type="button"
-                size="sm"
-                className="ml-auto px-2!"
-                aria-pressed={isArchive}
-                onClick={() => setArchive(!isArchive)}
-              >
+              <Button type="button" size="sm" aria-pressed={isArchive} onClick={() => setArchive(!isArchive)}>
                 Archived
               </Button>
             </div>

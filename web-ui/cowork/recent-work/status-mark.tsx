@@ -12,7 +12,7 @@ const tones: Record<CoworkStatus, Tone> = {
   failed: "blocked",
 };
 
-/** What an item waits for. The words show where somebody has to act. */
+/** What an item waits for. Words instead of a sign show where somebody has to act. */
 export function StatusMark({ status, className }: { status: CoworkStatus; className?: string }) {
   const label = coworkStatusLabels[status];
   const isTold = status === "needs-you" || status === "stalled";
@@ -25,7 +25,7 @@ export function StatusMark({ status, className }: { status: CoworkStatus; classN
         className,
       )}
     >
-      <StatusSign status={status} />
+      {!isTold && <StatusSign status={status} />}
       <span className={isTold ? undefined : "sr-only"}>{label}</span>
     </span>
   );

@@ -37,10 +37,7 @@ export function WorkflowsDrawer({ isSomethingOpen, isCovered, onPick }: Workflow
       )}
       {/* The dialog gives the focus back to the button that opened it, which therefore must not go. */}
       <div hidden={!isOpen && !isCovered} className={isOpen ? undefined : "sr-only"}>
-        <WorkflowPicker
-          onPick={onPick}
-          className="grid-cols-[repeat(auto-fill,minmax(min(9rem,100%),1fr))]"
-        />
+        <WorkflowPicker onPick={onPick} className="flex flex-wrap justify-center" />
       </div>
     </div>
   );

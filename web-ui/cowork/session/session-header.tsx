@@ -11,14 +11,17 @@ interface SessionHeaderProps {
 /** The way back, what is open, and what can be done with it. */
 export function SessionHeader({ title, onClose, children }: SessionHeaderProps) {
   return (
-    <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 gap-y-1 border-b border-hairline px-3 py-1.5">
-      <IconButton label="Back" onClick={onClose}>
-        <Icon name="chevron-left" />
-      </IconButton>
-      <h2 className="min-w-24 flex-1 truncate text-title" title={title}>
-        {title}
-      </h2>
-      {children}
+    <header className="@container shrink-0 border-b border-hairline">
+      <div className="flex min-h-12 flex-wrap items-center gap-x-2 gap-y-1 px-3 py-1.5">
+        <IconButton label="Back" onClick={onClose}>
+          <Icon name="chevron-left" />
+        </IconButton>
+        {/* With little room it has a line of its own, together with the way back. */}
+        <h2 className="min-w-24 flex-1 truncate text-title @max-xl:basis-3/4" title={title}>
+          {title}
+        </h2>
+        {children}
+      </div>
     </header>
   );
 }

@@ -28,10 +28,10 @@ export function SessionWorkflowsMenu({ onPick }: { onPick: (key: string) => void
           align="right"
           holdsTab
           onClose={() => setOpen(false)}
-          className="w-[min(34rem,calc(100vw-2rem))] p-3"
+          className="w-[min(38rem,calc(100vw-2rem))] p-3"
         >
           <WorkflowPicker
-            className="grid grid-cols-3 gap-2"
+            className="grid grid-cols-3"
             onPick={(key) => {
               returnFocus(button);
               setOpen(false);

@@ -1,5 +1,6 @@
 import { Button, type ButtonVariant } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { LONG_TEXT, Row } from "../row.js";
 
 export const title = "Buttons";
@@ -40,6 +41,10 @@ export default function Buttons() {
         <Button variant="icon" aria-label="Settings" title="Settings" disabled>
           <Icon name="gear" />
         </Button>
+      </Row>
+      <Row label="within a text">
+        <LinkButton>Show all</LinkButton>
+        <LinkButton disabled>Disabled</LinkButton>
       </Row>
       <Row label="with an obstacle">
         <Button obstacle="Give the task a title.">Create</Button>

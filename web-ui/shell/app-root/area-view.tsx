@@ -29,7 +29,7 @@ const tabs: { key: Area; label: string }[] = [
 export function AreaView({ area, go, canOpenAdmin, pendingCount }: AreaViewProps) {
   return (
     <>
-      <div className="flex shrink-0 items-center border-b border-hairline pr-3 pl-4">
+      <div className="flex shrink-0 items-center gap-3 border-b border-hairline pr-3 pl-4">
         <Tabs tabs={tabs} active={area} onChange={go.showArea} className="-mb-px flex-1 border-b-0" />
         <MemoryReviewButton count={pendingCount} />
       </div>

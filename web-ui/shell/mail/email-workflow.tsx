@@ -183,8 +183,8 @@ function PageFrame({ onClose, footer, children }: Omit<FrameProps, "asPage">) {
         <div className="mx-auto max-w-[42rem]">{children}</div>
       </div>
       {footer && (
-        <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-3">
-          {footer}
+        <footer className="shrink-0 border-t border-hairline px-4 py-3">
+          <div className="mx-auto flex max-w-[42rem] flex-wrap items-center justify-end gap-2">{footer}</div>
         </footer>
       )}
     </section>

@@ -33,7 +33,7 @@ export const DeployCell = memo(function DeployCell(props: DeployCellProps) {
     return (
       <button
         type="button"
-        className="min-h-8.5 text-left text-accent underline wrap-anywhere"
+        className="block pt-1.75 text-left text-accent wrap-anywhere hover:underline"
         onClick={() => onOpen(site.id, run.id)}
       >
         {runSummary(run)}

@@ -36,7 +36,7 @@ export function ViewsNav({ inbox }: { inbox: Inbox }) {
   return (
     <nav
       aria-label="Inbox views"
-      className="flex shrink-0 gap-0.5 overflow-auto border-hairline p-2 @max-5xl:border-b @5xl:w-46 @5xl:flex-col @5xl:border-r @5xl:p-3"
+      className="fade-end flex shrink-0 gap-0.5 overflow-auto border-hairline p-2 @max-5xl:border-b @5xl:w-46 @5xl:flex-col @5xl:border-r @5xl:p-3"
     >
       <Heading>Views</Heading>
       {views.map(([key, label]) => entry(label, key, countOf(key)))}

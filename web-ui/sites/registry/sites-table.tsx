@@ -11,10 +11,11 @@ import { useFilteredSites } from "./use-filtered-sites.js";
 
 /** Each cell is drawn again only when its site has changed: there may be hundreds. */
 const NameCell = memo(({ site: { name, clientSlug } }: { site: Site }) => (
-  <>
+  // On one line with the controls beside it.
+  <div className="pt-1.75">
     <span className="block font-medium wrap-anywhere">{name}</span>
     {clientSlug && <span className="block text-label text-muted wrap-anywhere">{clientSlug}</span>}
-  </>
+  </div>
 ));
 const Status = memo(StatusCell);
 const LiveUrl = memo(LiveUrlCell);

@@ -1,6 +1,7 @@
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Input } from "../../kit/input.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -17,18 +18,15 @@ export function SourceCell({ site }: { site: Site }) {
   const typed = useKeptState(edits, (open) => open[id]);
   if (typed) return <SourceEditor site={site} typed={typed} />;
   return (
-    <span className="flex min-h-8.5 items-center gap-2">
-      <span className="min-w-0 wrap-anywhere">{sourceLabel(site)}</span>
+    <span className="block pt-1.75 wrap-anywhere">
+      {sourceLabel(site)}{" "}
       {!isWordpress(site) && (
-        <Button
-          type="button"
-          size="sm"
-          variant="ghost"
+        <LinkButton
           aria-label={`edit the source of ${name}`}
           onClick={() => edits.change({ [id]: { repo: repo ?? "", path: repoPath ?? "" } })}
         >
           edit
-        </Button>
+        </LinkButton>
       )}
     </span>
   );

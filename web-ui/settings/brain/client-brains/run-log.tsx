@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { BrainRun, RunDetailGroup } from "../../../../common/records/brain-load.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { pageCache } from "../../../shell/page-cache.js";
@@ -10,7 +11,6 @@ import { formatRunTime, groupSkipped, type SkippedGroup } from "../labels.js";
 import { BrainLogEntryDetail } from "../log/entry-detail.js";
 import { BrainLogEventRow } from "../log/event-row.js";
 import { eventTitleLine } from "../log/event-texts.js";
-import { LinkButton } from "../log/link-button.js";
 import { SourceLabel } from "../log/source-label.js";
 import { useFactAllows } from "../log/use-fact-allows.js";
 import { scopeName } from "../scopes.js";
@@ -160,7 +160,7 @@ function SkippedGroupLine({ group: { count, why, titles } }: { group: SkippedGro
         {`${count.toLocaleString()} skipped: ${why} `}
         {titles.length > 0 && (
           <>
-            <LinkButton expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+            <LinkButton aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
               {isOpen ? "Hide" : "Show"}
             </LinkButton>{" "}
             <span className="text-label text-faint">(this computer only)</span>

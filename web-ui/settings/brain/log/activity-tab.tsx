@@ -1,6 +1,7 @@
 import { keepPreviousData } from "@tanstack/react-query";
 import { useState } from "react";
 import { type BrainLogEventFilter, brainLogActionSchema } from "../../../../common/records/brain-log.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { AllOptionSelect } from "../all-option-select.js";
@@ -11,7 +12,6 @@ import { OffPageAllowAnswers } from "./allow-fact.js";
 import { BrainLogEntryDetail } from "./entry-detail.js";
 import { BrainLogEventRow } from "./event-row.js";
 import { actorText, eventTitleLine } from "./event-texts.js";
-import { LinkButton } from "./link-button.js";
 import { BrainLogFilters, BrainLogPager } from "./log-filters.js";
 import { EventSourceLine } from "./source-label.js";
 import { useFactAllows } from "./use-fact-allows.js";

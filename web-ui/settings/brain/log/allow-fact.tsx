@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { invalidateBrainViews, mutationErrorText } from "../changes.js";
 import type { LogFact } from "./event-texts.js";
-import { LinkButton } from "./link-button.js";
 import { StatusBanner } from "./status-banner.js";
 import type { AllowAnswer, FactAllows } from "./use-fact-allows.js";
 

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { ownValue } from "../../../../common/json.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { brainActionLabels, isNotRecorded } from "../labels.js";
 import { AllowFactControl } from "./allow-fact.js";
 import {
@@ -10,7 +11,6 @@ import {
   isSourceBlocked,
   type LogFact,
 } from "./event-texts.js";
-import { LinkButton } from "./link-button.js";
 import type { FactAllows } from "./use-fact-allows.js";
 
 interface BrainLogEventRowProps {
@@ -53,7 +53,7 @@ export function BrainLogEventRow(props: BrainLogEventRowProps) {
             </LinkButton>
           ))}
         {fact.text !== null ? (
-          <LinkButton expanded={isTextOpen} onClick={() => setTextOpen(!isTextOpen)}>
+          <LinkButton aria-expanded={isTextOpen} onClick={() => setTextOpen(!isTextOpen)}>
             {isTextOpen ? "Hide" : "Show"} the {textName}
           </LinkButton>
         ) : (

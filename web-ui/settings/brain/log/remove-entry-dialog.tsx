@@ -6,11 +6,11 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { Field } from "../../../kit/field.js";
 import { Input } from "../../../kit/input.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { brainOriginLabels, formatShortDate } from "../labels.js";
 import { scopeName } from "../scopes.js";
 import { EraseFields } from "./erase-fields.js";
-import { LinkButton } from "./link-button.js";
 import { RemovalDialog } from "./removal-dialog.js";
 import { isEraseWord } from "./removal-texts.js";
 import { useEntryRemoval } from "./use-entry-removal.js";
@@ -201,7 +201,7 @@ function SourceChoice({ entry, source, others, isChosen, onChoose }: SourceChoic
       {others > 0 && (
         <p className="pl-6 text-label text-muted">
           {`${counted(others, "other entry", "other entries")} came from this ${kind}. ${others === 1 ? "It stays." : "They stay."} `}
-          <LinkButton expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          <LinkButton aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
             {isOpen ? "Hide them" : "See them"}
           </LinkButton>
         </p>

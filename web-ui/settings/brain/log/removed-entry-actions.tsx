@@ -3,12 +3,12 @@ import type { BlockedSource, BrainLogEntry } from "../../../../common/records/br
 import { Button } from "../../../kit/button.js";
 import { confirmDialog } from "../../../kit/dialog-queue.js";
 import { Failure } from "../../../kit/failure.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { Modal } from "../../../kit/modal.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { refusalCode } from "../../../shell/refusal.js";
 import { invalidateBrainViews, isOutcomeUnknown, mutationErrorText } from "../changes.js";
 import { EraseFields } from "./erase-fields.js";
-import { LinkButton } from "./link-button.js";
 import { goneSentence, isEraseWord, NOT_A_MEMBER, removalResultText } from "./removal-texts.js";
 
 interface RemovedEntryActionsProps {

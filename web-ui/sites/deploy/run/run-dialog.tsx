@@ -81,7 +81,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
             <Button
               type="button"
               variant="ghost"
-              className="mr-auto"
+              className="mr-auto -ml-3.5"
               disabled={!isPossible.cancel}
               onClick={() => ask("cancel")}
             >

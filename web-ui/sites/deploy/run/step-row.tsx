@@ -12,6 +12,11 @@ import { ManualStep } from "./manual-step.js";
 import type { RunCalls } from "./run-calls.js";
 import { SkipStepForm } from "./skip-step-form.js";
 
+const stateClasses: Partial<Record<DeployStep["status"], string>> = {
+  passed: "text-done",
+  failed: "text-blocked",
+};
+
 interface StepRowProps {
   run: DeployRun;
   step: DeployStep;
@@ -44,7 +49,7 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
       <div className="flex min-w-0 flex-1 flex-col gap-3">
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
           <span className="min-w-0 font-medium wrap-anywhere">{title}</span>
-          <span className={status === "failed" ? "text-blocked" : "text-muted"}>{label}</span>
+          <span className={stateClasses[status] ?? "text-muted"}>{label}</span>
           <StepFacts step={step} />
           {isActive && retry && !isManual && !isFinal(step) && (
             <Button

@@ -24,7 +24,7 @@ export function PreflightSection(props: PreflightSectionProps) {
   return (
     <section aria-label="Pre-flight" className="flex flex-col gap-2">
       <div className="flex items-center gap-3">
-        <h3 className="font-medium">Pre-flight</h3>
+        <h3 className="font-semibold">Pre-flight</h3>
         <Button type="button" size="sm" disabled={isChecking} onClick={onCheckAgain}>
           Check again
         </Button>
@@ -34,8 +34,9 @@ export function PreflightSection(props: PreflightSectionProps) {
       {checks && (
         <ul className="flex flex-col gap-1">
           {checks.map((check) => (
-            <li key={check.key} className="wrap-anywhere">
-              <span className={statusClasses[check.status]}>{check.status}</span> {checkText(check)}
+            <li key={check.key} className="flex gap-2">
+              <span className={`w-16 shrink-0 ${statusClasses[check.status]}`}>{check.status}</span>{" "}
+              <span className="min-w-0 wrap-anywhere">{checkText(check)}</span>
             </li>
           ))}
         </ul>

@@ -2,13 +2,13 @@ import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
 import { Input } from "../../../kit/input.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { longCall, type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../../kit/select.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
 import { type ConvertForm, withProject } from "./convert-form.js";
-import { LinkButton } from "./link-button.js";
 
 /** More than these are searched. */
 const MAX_PLAIN_PROJECTS = 5;

@@ -2,9 +2,9 @@ import type { TaskInference } from "../../../../common/mail/inbox.js";
 import { counted } from "../../../kit/counted.js";
 import { Field } from "../../../kit/field.js";
 import { Input } from "../../../kit/input.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import { Pills } from "../../../kit/pills.js";
 import type { ConvertForm } from "./convert-form.js";
-import { LinkButton } from "./link-button.js";
 
 const types: Record<TaskInference["type"], string> = { task: "Task", reply: "Reply", custom: "Custom" };
 

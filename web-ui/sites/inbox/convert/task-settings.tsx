@@ -2,10 +2,10 @@ import { useId, useState } from "react";
 import type { CompleteCardDefaults } from "../../../../common/card-defaults.js";
 import { Field } from "../../../kit/field.js";
 import { CardDefaultsFields } from "../../../kit/forms/card-defaults-fields.js";
+import { LinkButton } from "../../../kit/link-button.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import type { ConvertForm } from "./convert-form.js";
-import { LinkButton } from "./link-button.js";
 
 interface TaskSettingsProps {
   form: ConvertForm;

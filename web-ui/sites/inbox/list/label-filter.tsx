@@ -28,21 +28,22 @@ export function LabelFilter({ ids, value, onChange }: LabelFilterProps) {
     ...offered.map((id) => ({ value: id, label: names?.find((label) => label.id === id)?.name ?? id })),
   ];
   const choose = (id: string | null) => onChange(id || null);
-  if (ids.length > MAX_PLAIN_LABELS) {
-    return (
-      <SearchableSelect
-        aria-label="Label"
-        value={value ?? ""}
-        options={options}
-        placeholder="Filter by label…"
-        emptyLabel="No labels"
-        onChange={choose}
-      />
-    );
-  }
   return (
-    <Select aria-label="Label" value={value ?? ""} onChange={({ target }) => choose(target.value)}>
-      {optionsOf(options)}
-    </Select>
+    <div className="min-w-0 flex-1 basis-32">
+      {ids.length > MAX_PLAIN_LABELS ? (
+        <SearchableSelect
+          aria-label="Label"
+          value={value ?? ""}
+          options={options}
+          placeholder="Filter by label…"
+          emptyLabel="No labels"
+          onChange={choose}
+        />
+      ) : (
+        <Select aria-label="Label" value={value ?? ""} onChange={({ target }) => choose(target.value)}>
+          {optionsOf(options)}
+        </Select>
+      )}
+    </div>
   );
 }

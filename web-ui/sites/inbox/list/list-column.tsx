@@ -49,13 +49,20 @@ export function ListColumn({ inbox, isMarking, onMarkAll }: ListColumnProps) {
             {isFetching ? <Spinner /> : <Icon name="refresh" />}
           </IconButton>
         </div>
-        {view === "unread" && count > 0 && (
-          <Button type="button" size="sm" disabled={isMarking || isPlaceholderData} onClick={onMarkAll}>
-            {isMarking ? <Spinner /> : <Icon name="check" />}
-            {applied.trim() ? `Mark these read (${count})` : `Mark all read (${count})`}
-          </Button>
-        )}
-        <LabelFilter ids={inbox.labelIds} value={inbox.label} onChange={inbox.filterByLabel} />
+        <div className="flex flex-wrap gap-2 empty:hidden">
+          <LabelFilter ids={inbox.labelIds} value={inbox.label} onChange={inbox.filterByLabel} />
+          {view === "unread" && count > 0 && (
+            <Button
+              type="button"
+              className="grow"
+              disabled={isMarking || isPlaceholderData}
+              onClick={onMarkAll}
+            >
+              {isMarking ? <Spinner /> : <Icon name="check" />}
+              {applied.trim() ? `Mark these read (${count})` : `Mark all read (${count})`}
+            </Button>
+          )}
+        </div>
       </div>
       {/* What an earlier search has found is no answer to this one. */}
       <div className={classNames("min-h-0 flex-1 overflow-y-auto", isPlaceholderData && "opacity-60")}>

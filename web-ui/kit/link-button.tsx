@@ -1,0 +1,16 @@
+import type { ButtonHTMLAttributes } from "react";
+import { classNames } from "./class-names.js";
+
+/** A small action within a text, a row or beside a label. */
+export function LinkButton({ className, ...rest }: ButtonHTMLAttributes<HTMLButtonElement>) {
+  return (
+    <button
+      {...rest}
+      type="button"
+      className={classNames(
+        "rounded-control text-label font-medium text-accent hover:underline disabled:opacity-50",
+        className,
+      )}
+    />
+  );
+}
