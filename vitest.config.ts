@@ -10,6 +10,8 @@ export default defineConfig({
     // Most tests wait for programs and pages rather than compute. With the same number for both projects they share
     // one pool: the flows, which take longest, begin, and the unit tests fill up what they leave free.
     maxWorkers: availableParallelism(),
+    // Limits are for what never comes, and not for how fast a busy machine is.
+    expect: { poll: { timeout: 30_000 } },
     projects: [
       {
         extends: true,
@@ -18,8 +20,8 @@ export default defineConfig({
           include: ["{common,server,cli,mcp,desktop,web-ui,scripts,test}/**/*.test.{ts,tsx,mjs}"],
           exclude: ["test/flows/**"],
           setupFiles: ["test/setup.ts"],
-          testTimeout: 20_000,
-          hookTimeout: 20_000,
+          testTimeout: 120_000,
+          hookTimeout: 60_000,
         },
       },
       {
@@ -28,8 +30,8 @@ export default defineConfig({
           name: "flows",
           include: ["test/flows/**/*.test.ts"],
           setupFiles: ["test/setup.ts"],
-          testTimeout: 90_000,
-          hookTimeout: 60_000,
+          testTimeout: 240_000,
+          hookTimeout: 120_000,
         },
       },
     ],

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../test/bench/cpu-time.js";
 import { parseRemoteUrl } from "./parse-remote-url.js";
 import { isRemoteRepoUrl, normalizeRemoteUrl, normalizeRepoIdentity } from "./repo-identity.js";
 
@@ -23,10 +24,10 @@ describe("normalizeRepoIdentity", () => {
 });
 
 it("is not held up by an endless address, which a repository's own settings may hold", () => {
-  const start = Date.now();
+  const start = cpuTime();
   normalizeRepoIdentity(`https://code.test/a${"/".repeat(100_000)}b`);
   parseRemoteUrl("git@a".repeat(100_000));
-  expect(Date.now() - start).toBeLessThan(2_000);
+  expect(cpuTime() - start).toBeLessThan(2_000);
 });
 
 describe("normalizeRemoteUrl", () => {

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { afterAll, beforeEach } from "vitest";
+import { afterAll, beforeEach, vi } from "vitest";
 import { assertIsolated, assertIsolatedLoginShell } from "./bench/guard.js";
 import { watchForLeftOvers } from "./bench/left-overs.js";
 import { discardPlace, oncePerRun, openPlace, placesOpen, sweepAbandonedPlaces } from "./bench/place.js";
@@ -10,6 +10,13 @@ sweepAbandonedPlaces();
 const filePlace = openPlace({ apply: true });
 assertIsolated({ ...process.env, HOME: homedir() });
 oncePerRun(() => assertIsolatedLoginShell(process.env));
+
+// By themselves they give a busy machine no more than a second.
+const limited = (options: number | { timeout?: number; interval?: number } = {}) =>
+  typeof options === "number" ? options : { timeout: 30_000, ...options };
+const { waitFor, waitUntil } = vi;
+vi.waitFor = (callback, options) => waitFor(callback, limited(options));
+vi.waitUntil = (callback, options) => waitUntil(callback, limited(options));
 
 const leftOvers = watchForLeftOvers(filePlace);
 

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { cpuTime } from "../../test/bench/cpu-time.js";
 import { lintEmailHtml, plainTextFinding } from "./email-lint.js";
 
 /** Has nothing to find. */
@@ -62,9 +63,9 @@ it.each(["<img ", "<", "<a='\"", "<img alt=", "=  ", '<p ="', "display:", "font-
   "takes no longer for %j again and again",
   (part) => {
     const html = `<p>${part.repeat(400_000 / part.length)}`;
-    const began = performance.now();
+    const began = cpuTime();
     lintEmailHtml(html);
     // A walk with steps back takes seconds.
-    expect(performance.now() - began).toBeLessThan(500);
+    expect(cpuTime() - began).toBeLessThan(500);
   },
 );

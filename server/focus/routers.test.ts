@@ -70,7 +70,8 @@ describe("a session in Focus", () => {
   });
 
   it("counts the time of its running entry up to now", async () => {
-    const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
+    const now = Date.now();
+    const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString();
     const entry = { overrideMs: null, source: "run", loggedAt: null } as const;
     await open({
       timeEntries: [

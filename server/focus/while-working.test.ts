@@ -16,7 +16,7 @@ it("keeps people out of what the agent works on, and lets them go on elsewhere",
   await begin();
   const { focus } = createAppCaller(ctx);
   await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
-  await expect.poll(() => live.turnState(sessionId), { timeout: 8_000 }).toBe("working");
+  await expect.poll(() => live.turnState(sessionId), { timeout: 30_000 }).toBe("working");
 
   const before = await git(repo, "status", "--porcelain", "--branch");
   const save = (path: string) => {
@@ -49,7 +49,7 @@ it("keeps people out of what the agent works on, and lets them go on elsewhere",
   await save("b.txt");
 
   releaseAgent(place.agentDir, "go");
-  await expect.poll(() => live.turnState(sessionId), { timeout: 8_000 }).toBe("idle");
+  await expect.poll(() => live.turnState(sessionId), { timeout: 30_000 }).toBe("idle");
   expect(readFileSync(join(repo, "src/app.php"), "utf8")).toBe("new\n");
   writeFileSync(join(repo, "c.txt"), "");
   expect(await focus.git.stage({ sessionId, paths: ["c.txt"] })).toMatchObject({ ok: true });

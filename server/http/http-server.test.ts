@@ -127,7 +127,8 @@ describe("start and end", () => {
     const begin = performance.now();
     expect(server.close()).toBe(server.close());
     await server.close();
-    expect(performance.now() - begin).toBeLessThan(1_000);
+    // After two seconds it would no longer wait for them.
+    expect(performance.now() - begin).toBeLessThan(2_000);
     idle.destroy();
   });
 

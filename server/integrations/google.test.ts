@@ -3,7 +3,13 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { GOOGLE_DOCUMENT } from "../../test/bench/google.js";
-import { type GoogleAccount, openGoogleAccount, openPlace, type Place } from "../../test/bench/index.js";
+import {
+  cpuTime,
+  type GoogleAccount,
+  openGoogleAccount,
+  openPlace,
+  type Place,
+} from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { ServiceUnreachableError } from "../lib/outside-fetch.js";
@@ -156,10 +162,10 @@ it("makes text of a mail's HTML, however it is written", () => {
   expect(htmlToText("<style>a{}</style><p>One&nbsp;&amp;lt;b&gt;</p><div>Two<br/>3</div>")).toBe(
     "One &lt;b>\nTwo\n3",
   );
-  const began = performance.now();
+  const began = cpuTime();
   htmlToText("<".repeat(200_000));
   htmlToText("<script>".repeat(25_000));
-  expect(performance.now() - began).toBeLessThan(1_000);
+  expect(cpuTime() - began).toBeLessThan(1_000);
   const data = (text: string) => ({ data: Buffer.from(text).toString("base64url") });
   const parts = [
     { mimeType: "text/plain", filename: "a.txt", body: data("attached") },

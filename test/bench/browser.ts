@@ -22,6 +22,9 @@ const SWITCHES = [
   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost, EXCLUDE *.localhost",
 ];
 
+/** Some things show with the second poll, and each takes long on a busy machine. */
+const LIMIT_MS = 60_000;
+
 const expected = new WeakMap<Page, (string | RegExp)[]>();
 let shared: Promise<Browser> | undefined;
 
@@ -62,6 +65,7 @@ async function launch(): Promise<Browser> {
 export async function openPage(url: string, options: PageOptions = {}): Promise<Page> {
   const { beside, expectErrors = [], ...contextOptions } = options;
   const context = beside?.context() ?? (await (await openBrowser()).newContext(contextOptions));
+  context.setDefaultTimeout(LIMIT_MS);
   const page = await context.newPage();
   const errors: string[] = [];
   expected.set(page, [...expectErrors]);

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { ClientEmail, ClientEmailStatus } from "../../common/mail/client-email.js";
 import type { CloudHandler, Route } from "./cloud-http.js";
 
@@ -6,8 +5,8 @@ export interface CloudClientEmail extends ClientEmail {
   status: ClientEmailStatus;
   /** How often it went out. */
   sends: number;
-  /** A long list of people, or a slow mail service. */
-  sendMs?: number;
+  /** For as long as this takes, it is being sent. */
+  held?: Promise<void>;
   /** Recipients who can't be reached. */
   unreachable?: number;
 }
@@ -48,7 +47,7 @@ export function clientEmailRoutes(emails: CloudClientEmail[]): [Route, CloudHand
       async ({ body }, id) => {
         const email = one(id);
         if (!email) return { status: 404, json: { error: "No such email" } };
-        await sleep(email.sendMs ?? 0);
+        await email.held;
         const { unreachable = 0 } = email;
         const people: unknown[] = JSON.parse(email.recipients);
         email.sends += 1;

@@ -13,7 +13,7 @@ const run = promisify(execFile);
 
 export const DESKTOP = resolve(import.meta.dirname, "../../dist/desktop.js");
 const HANGS_MS = 2_000;
-const LOOK = { timeout: 20_000 };
+const LOOK = { timeout: 60_000 };
 
 /** A screen of its own with a window manager, and somebody at its keyboard. */
 export interface Screen {
@@ -32,10 +32,9 @@ export interface Screen {
 }
 
 export async function openScreen(place: Place): Promise<Screen> {
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
-    env: place.env,
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
+  // By itself it starts anew whenever its last client leaves, and cuts off a window manager that is just coming.
+  const options = ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp", "-noreset"];
+  const server = spawn("Xvfb", options, { env: place.env, stdio: ["ignore", "ignore", "ignore", "pipe"] });
   const [number] = await once(server.stdio[3] ?? server, "data");
   const display = `:${String(number).trim()}`;
   const env = { ...place.env, DISPLAY: display };

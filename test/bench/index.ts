@@ -40,6 +40,7 @@ export type { CloudRegistry } from "./cloud-registry.js";
 export type { CloudReviews } from "./cloud-reviews.js";
 export { type CloudScope, newCloudScope, savedScope } from "./cloud-scope.js";
 export { COWORK_SLUG, type CoworkAmounts, type CoworkData, fillCowork } from "./cowork-data.js";
+export { cpuTime } from "./cpu-time.js";
 export { type DesignHost, openDesignHost } from "./design-host.js";
 export { SHIPPED_SKILLS } from "./design-skill.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";

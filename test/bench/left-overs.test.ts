@@ -12,4 +12,4 @@ it("a process left over fails the test that left it, and only that one", async (
   ]);
   expect(tests[2]?.failure).toMatch(/Left running after the test:\n {2}\d+ sleep 73/);
   expect(tests[3]?.failure).toMatch(/Left running after the test:\n {2}\d+ sleep 74/);
-}, 60_000);
+});

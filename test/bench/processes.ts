@@ -8,7 +8,7 @@ export interface FoundProcess {
 }
 
 /** How long a process may take to end by itself before it counts as left over. */
-const ENDING_GRACE_MS = 2_000;
+const ENDING_GRACE_MS = 6_000;
 
 /** Every process id of this machine; none where there is no /proc. */
 export function allProcessIds(): number[] {

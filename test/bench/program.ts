@@ -49,7 +49,7 @@ export interface RunningProgram {
   kill(): Promise<ProgramResult>;
 }
 
-const DEFAULT_TIMEOUT_MS = 15_000;
+const DEFAULT_TIMEOUT_MS = 60_000;
 const OUTPUT_GRACE_MS = 1_000;
 
 /** Runs the command line to its end. */

@@ -13,7 +13,7 @@ export interface ServerOptions extends Omit<ProgramOptions, "input"> {
   port?: number;
 }
 
-const START_LIMIT_MS = 20_000;
+const START_LIMIT_MS = 60_000;
 
 /** Starts the server of a place and waits until it answers. */
 export async function startServer(place: Place, options: ServerOptions = {}): Promise<RunningServer> {

@@ -100,7 +100,7 @@ describe("the branch", () => {
 
     // Somebody switches in a terminal.
     repo.current = "main";
-    await expect.poll(() => branch.innerText(), { timeout: 15_000 }).toBe("main");
+    await expect.poll(() => branch.innerText(), { timeout: 30_000 }).toBe("main");
   });
 
   it("leads to the card whose worktree holds it", async () => {
@@ -183,7 +183,7 @@ describe("the tools of this machine", () => {
     await page.getByRole("heading", { name: "All Projects" }).or(bar(page)).first().waitFor();
     isPending = false;
     const headline = page.getByRole("heading", { name: "GitHub CLI is not available." });
-    await headline.waitFor({ timeout: 10_000 });
+    await headline.waitFor({ timeout: 30_000 });
     await page.getByRole("button", { name: "Dismiss" }).click();
     await headline.waitFor({ state: "detached" });
     await page.reload();

@@ -143,7 +143,7 @@ describe("the run panel", () => {
     expect(opened()).toBe(1);
     status = { ...status, startedAt: 3 };
     // The panel looks every second and a half.
-    await expect.poll(opened, { timeout: 10_000 }).toBe(2);
+    await expect.poll(opened, { timeout: 30_000 }).toBe(2);
   });
 
   it("has nothing to run without a branch", async () => {

@@ -1,13 +1,11 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import { expectPageError, git, releaseAgent, startServer } from "../bench/index.js";
 import { cardOf, columnOf, openBoard, titlesIn } from "./board-page.js";
 import { openSite, reaches } from "./session-server.js";
 
 // Each starts a server, agents and a browser.
-vi.setConfig({ testTimeout: 150_000 });
-
 const soon = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 describe("a card", () => {

@@ -222,7 +222,7 @@ it("tells the cloud later of a run that the server's end broke off, and goes on 
       counts: { failed: [{ item: "app", reason: "shutdown" }] },
     });
   await second.api.brainLoad.syncNow.mutate({ clientSlug: "acme" });
-  await expect.poll(titles, { timeout: 20_000 }).toEqual(["Fact of the guide"]);
+  await expect.poll(titles, { timeout: 30_000 }).toEqual(["Fact of the guide"]);
 });
 
 it("ends a run in the foreground like one of the server", async () => {
@@ -285,7 +285,7 @@ it("judges each entry of a project once, and moves the client's facts to the cli
     .toEqual({ state: "stopped", judged: 50, total: 120, found: 5, reason: "Stopped." });
 
   await brain.scanStart.mutate({ project });
-  await expect.poll(status, { timeout: 10_000 }).toEqual({ state: "done", judged: 70, total: 70, found: 12 });
+  await expect.poll(status, { timeout: 30_000 }).toEqual({ state: "done", judged: 70, total: 70, found: 12 });
   expect(await brain.scanMove.mutate({ project, ids: ["entry-7", "entry-8"] })).toEqual({
     moved: ["entry-7"],
     skipped: ["entry-8"],

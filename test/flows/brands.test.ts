@@ -15,7 +15,7 @@ import {
 } from "../bench/index.js";
 import { openCowork } from "./cowork-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 const dialog = (page: Page, name: string | RegExp = "Settings") => page.getByRole("dialog", { name });
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 

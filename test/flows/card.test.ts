@@ -48,7 +48,7 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   const notes = page.getByRole("textbox", { name: "Notes", exact: true });
   await notes.pressSequentially("Mine");
   await api.board.agentAddNote.mutate({ slug: "site", cardId: id, text: "The agent's" });
-  await expect.poll(() => notes.inputValue(), { timeout: 10_000 }).toContain("The agent's");
+  await expect.poll(() => notes.inputValue(), { timeout: 30_000 }).toContain("The agent's");
   await page.keyboard.type(" too");
   await expect.poll(async () => (await site.card(id))?.notes).toMatch(/^Mine too\n\n(.|\n)*The agent's/);
 
@@ -63,7 +63,7 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   await title(page, "Write the manual").waitFor();
   await page.getByText(/The card was not completed\..*new\.txt/).waitFor();
   expect(await title(page, "Write the manual").isVisible()).toBe(true);
-}, 120_000);
+});
 
 it("tells what it can't take, and keeps it until it can", async () => {
   const { site, id, page } = await openCard({ expectErrors: ["500 (Internal Server Error)"] });
@@ -103,7 +103,7 @@ it("keeps the last of quick choices, and the last words of a page that closes", 
     field.dispatchEvent(new InputEvent("input", { bubbles: true }));
   }, prompt);
   await page.goto("about:blank");
-  await expect.poll(async () => (await site.card(id))?.prompt, { timeout: 10_000 }).toBe(prompt);
+  await expect.poll(async () => (await site.card(id))?.prompt, { timeout: 30_000 }).toBe(prompt);
 });
 
 it("leaves the keyboard to the board that it came from, not to the agent below", async () => {

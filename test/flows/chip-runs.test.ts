@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { agentEvent, agentLog, releaseAgent, runProgram, steerAgent } from "../bench/index.js";
 import { type CoworkSite, openCowork } from "./cowork-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 const base64 = (text: string) => Buffer.from(text).toString("base64");
 
 const GUIDANCE = [

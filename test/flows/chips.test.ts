@@ -142,7 +142,7 @@ it("moves, judges and publishes chips by keyboard alone", async () => {
   await walkTo(button(chipRow(page, "F6"), "Move up"));
   for (let place = 5; place > 0; place -= 1) await page.keyboard.press("Enter");
   const order = () => cloud.registry.chips.map(({ id }) => id).join(" ");
-  await expect.poll(order, { timeout: 20_000 }).toBe("f6 a1 b2 c3 d4 e5 g7");
+  await expect.poll(order, { timeout: 30_000 }).toBe("f6 a1 b2 c3 d4 e5 g7");
   await walkTo(button(chipRow(page, "F6"), "Move up"), "Escape");
 
   await walkTo(page.getByRole("combobox", { name: "Review verdict for F6" }));

@@ -12,7 +12,11 @@ it("sends a client's email once, from two windows", async () => {
   await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
   const connection = { configured: true, config: {}, secrets: {} };
   cloud.orgConnections = { upstream: "live", connections: { email: connection } };
-  const email = newClientEmail("e1", { subject: "Version 2 is up", sendMs: 3_000 });
+  let deliver = () => {};
+  const held = new Promise<void>((resolve) => {
+    deliver = resolve;
+  });
+  const email = newClientEmail("e1", { subject: "Version 2 is up", held });
   cloud.clientEmails.push(email, newClientEmail("e2", { subject: "Version 3 is up", unreachable: 1 }));
   const { url } = await startServer(place);
   const first = await openPage(url);
@@ -22,8 +26,11 @@ it("sends a client's email once, from two windows", async () => {
     await page.getByText("Version 2 is up").click();
   }
   await first.getByLabel("Subject").fill("Version 2, with your changes");
-  for (const page of [first, second]) await button(page, "Send to 3").click();
-  await first.getByText("Sending…").waitFor();
+  for (const page of [first, second]) {
+    await button(page, "Send to 3").click();
+    await page.getByText("Sending…").waitFor();
+  }
+  deliver();
   for (const page of [first, second]) {
     await page.getByText("Sent to 3 people.").waitFor();
     await page.getByText("Version 2 is up").waitFor({ state: "detached" });

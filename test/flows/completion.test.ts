@@ -1,6 +1,6 @@
 import { chmod, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import { tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import type { CardInput } from "../../server/store/board/board-store.js";
 import { agentLog, git, isAlive, type PlaceOptions } from "../bench/index.js";
@@ -8,8 +8,6 @@ import { colleagueOf, isThere } from "./card-work.fixture.js";
 import { hideTmux, openSite, promptsOf, type Site, startsOf } from "./session-server.js";
 
 // Each goes a long way, with dozens of git processes.
-vi.setConfig({ testTimeout: 120_000 });
-
 const read = (...path: string[]) => readFile(join(...path), "utf8");
 const heads = (repo: string) => git(repo, "ls-remote", "--heads", "origin", "main");
 const headOfMain = async (repo: string) => `${await git(repo, "rev-parse", "main")}\trefs/heads/main`;
@@ -100,7 +98,7 @@ describe("completing a card", () => {
         message: expect.stringMatching(/^Could not merge: 1 file\(s\) .* has been asked to resolve it\./),
         data: { code: "CONFLICT" },
       });
-      await expect.poll(() => promptsOf(place).at(-1), { timeout: 20_000 }).toContain("\n  - a.txt\n");
+      await expect.poll(() => promptsOf(place).at(-1), { timeout: 30_000 }).toContain("\n  - a.txt\n");
       await git(workspace, "merge", "--quiet", "-X", "ours", "main");
 
       const edited = `mine\n${lines}`;
@@ -149,7 +147,7 @@ describe("completing a card", () => {
       data: { code: "CONFLICT" },
     });
     const request = () => promptsOf(site.place).at(-1);
-    await expect.poll(request, { timeout: 20_000 }).toMatch(/^\[api\]\n.*- a\.txt\n/s);
+    await expect.poll(request, { timeout: 30_000 }).toMatch(/^\[api\]\n.*- a\.txt\n/s);
     await git(join(workspace, "api"), "merge", "--quiet", "-X", "ours", "main");
     await git(page, "checkout", "--quiet", "main");
     await git(page, "branch", "--quiet", "-D", "elsewhere");

@@ -70,7 +70,7 @@ it("keeps notes beside the board, which another window sees", async () => {
   await openProject(page);
   await button(page, "Notes").waitFor();
   expect(await drawer(page, "Notes").isVisible()).toBe(false);
-}, 120_000);
+});
 
 it("lists what was copied in the terminals", async () => {
   const site = await openSite();
@@ -102,4 +102,4 @@ it("lists what was copied in the terminals", async () => {
   await question.getByRole("button", { name: "Clear all" }).click();
   await clip.waitFor({ state: "detached" });
   expect(await button(page, "Clear all").isDisabled()).toBe(true);
-}, 60_000);
+});

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { fillCowork, openPage, openPlace, type PageOptions, startServer } from "../bench/index.js";
+import { drawnWhile } from "./drawn-changes.js";
 import { serveFrame } from "./frame-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
@@ -91,12 +92,12 @@ it("shows how each of hundreds fares, and finds them by title, result and projec
   const page = await openCowork(url);
   await button(page, "All 500").click();
   const marks = rail(page).locator("li span[title]");
-  await expect.poll(() => marks.count(), { timeout: 20_000 }).toBe(500);
+  await expect.poll(() => marks.count(), { timeout: 30_000 }).toBe(500);
   await expect
     .poll(
       async () => new Set(await marks.evaluateAll((all) => all.map((mark) => mark.getAttribute("title")))),
       {
-        timeout: 20_000,
+        timeout: 30_000,
       },
     )
     .toEqual(new Set(["Working…", "Needs you", "Stalled", "Done", "Failed"]));
@@ -137,19 +138,11 @@ it("draws nothing while nothing changes, with 500 items", async () => {
   const page = await openCowork(url);
   await button(page, "All 500").click();
   const polls = () => calls.filter(({ procedure }) => procedure === "coworker.listItems").length;
-  await page.waitForTimeout(2_000);
-  const before = polls();
-  const changes = await page.evaluate(async () => {
-    const seen: string[] = [];
-    const observer = new MutationObserver((records) =>
-      seen.push(...records.map(({ type, target }) => `${type} ${target.textContent?.slice(0, 40)}`)),
-    );
-    observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
-    await new Promise((done) => setTimeout(done, 12_000));
-    return seen;
+  const drawn = await drawnWhile(page, () => {
+    const before = polls();
+    return expect.poll(polls).toBeGreaterThan(before);
   });
-  expect(polls()).toBeGreaterThan(before);
-  expect(changes).toEqual([]);
+  expect(drawn).toEqual([]);
 });
 
 it("works by keys alone in a narrow window, one layer at a time", async () => {
@@ -228,6 +221,6 @@ it("works in all windows while the team cloud is silent", async () => {
   // A browser grants one address six connections.
   for (let count = 0; count < 6; count++) {
     const page = await openPage(url, { beside: first });
-    await button(page, /^Rivals of the bakery/).waitFor({ timeout: 20_000 });
+    await button(page, /^Rivals of the bakery/).waitFor({ timeout: 30_000 });
   }
 });

@@ -5,7 +5,7 @@ import { docxText } from "../../server/lib/documents/document-text.js";
 import { type Api, agentEvent, agentLog, git, releaseAgent, steerAgent } from "../bench/index.js";
 import { openCowork } from "./cowork-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 /** Follows a conversation as the page does, and gives what it shows. */
 function follow(card: { slug: string; cardId: string }) {

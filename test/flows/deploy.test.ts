@@ -1,8 +1,6 @@
 import type { Page } from "playwright-core";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { lookAgain, openDeployTeam, openSitesAt } from "./deploy-page.js";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 60_000 });
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });

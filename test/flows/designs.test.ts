@@ -2,12 +2,10 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import type { Page } from "playwright-core";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { agentEvent, git, makeDocx, openPage, releaseAgent } from "../bench/index.js";
 import { openCoworkPage, openDesignTeam } from "./design-page.js";
 import { serveFrame } from "./frame-page.js";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const AGENT_LIMIT = { timeoutMs: 30_000 };
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });

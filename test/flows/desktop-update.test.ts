@@ -117,7 +117,7 @@ it("takes an update at the next start, while an agent works on", async () => {
   expect(oldNames.sort()).toEqual(["plenara-10.0.0", "plenara-9.9.9"]);
   await screen.closeWindow(TITLE);
   expect(await desktop.ended).toMatchObject({ code: 0 });
-}, 180_000);
+});
 
 it("restarts at once for who wants that", async () => {
   const place = openPlace();

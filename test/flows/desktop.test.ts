@@ -26,7 +26,7 @@ import {
 import { openSite, reaches } from "./session-server.js";
 
 const TITLE = "Plenara";
-const LOOK = { timeout: 20_000 };
+const LOOK = { timeout: 30_000 };
 
 it("opens one window, and a second start only brings it back", async () => {
   const place = openPlace();

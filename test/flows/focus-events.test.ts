@@ -15,7 +15,7 @@ class BrowserSocket extends WebSocket {
   }
 }
 
-const PATIENCE = { timeout: 15_000 };
+const PATIENCE = { timeout: 30_000 };
 
 it.each([
   ["crashed", "kill"],

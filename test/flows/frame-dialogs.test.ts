@@ -55,10 +55,10 @@ it("leads from a missing agent program to a signed-in one", async () => {
   // The installer ends by itself.
   status.installed = true;
   isAlive = false;
-  await button(page, "Sign in to Claude").click({ timeout: 10_000 });
+  await button(page, "Sign in to Claude").click({ timeout: 30_000 });
   await expect.poll(() => button(page, "Sign in to Claude").isDisabled()).toBe(true);
   status.loggedIn = true;
-  await page.getByRole("dialog").waitFor({ state: "detached", timeout: 10_000 });
+  await page.getByRole("dialog").waitFor({ state: "detached", timeout: 30_000 });
   const steps = calls.filter(({ procedure }) => /claudeSetup\.(start|stop)/.test(procedure));
   expect(steps.map(({ procedure, input }) => input ?? procedure)).toEqual([
     { step: "install" },

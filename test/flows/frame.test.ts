@@ -5,6 +5,7 @@ import { describe, expect, it } from "vitest";
 import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
 import { listedCard, serveBoard } from "./board-page.js";
 import { cardAnswers, servedCard } from "./card-page.js";
+import { drawnWhile } from "./drawn-changes.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
 
 const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
@@ -73,19 +74,11 @@ describe("the weight", () => {
     await heading(page, "Homepage").waitFor();
     await page.keyboard.press("Escape");
     await backlog(page).waitFor();
-    await page.waitForTimeout(2000);
-    const asked = site.calls.length;
-    const changes = await page.evaluate(async () => {
-      const seen: string[] = [];
-      const observer = new MutationObserver((records) =>
-        seen.push(...records.map(({ type, target }) => `${type} ${target.textContent?.slice(0, 40)}`)),
-      );
-      observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
-      await new Promise((done) => setTimeout(done, 11_000));
-      return seen;
+    const drawn = await drawnWhile(page, () => {
+      const asked = site.calls.length;
+      return expect.poll(() => site.calls.length).toBeGreaterThan(asked + 10);
     });
-    expect(site.calls.length).toBeGreaterThan(asked + 3);
-    expect(changes).toEqual([]);
+    expect(drawn).toEqual([]);
   });
 });
 
@@ -173,7 +166,7 @@ describe("the server", () => {
     expectPageError(page, /ERR_|Failed to load/);
     await page.route("**/trpc/**", (route) => route.abort());
     const asked = site.calls.length;
-    await page.waitForRequest("**/trpc/**project.list**", { timeout: 15_000 });
+    await page.waitForRequest("**/trpc/**project.list**", { timeout: 30_000 });
     expect(await name.isVisible()).toBe(true);
     site.procedures.set("project.list", () => [{ ...frameProjects[0], name: "Renamed" }]);
     await page.unroute("**/trpc/**");
@@ -218,7 +211,7 @@ describe("a hidden page", () => {
       document.dispatchEvent(new Event("visibilitychange"));
     });
     // What was under way may still arrive.
-    await page.waitForTimeout(500);
+    await page.waitForTimeout(2_000);
     const before = site.calls.length;
     await page.waitForTimeout(7000);
     const asked = new Set(site.calls.slice(before).map(({ procedure }) => procedure));
@@ -234,7 +227,7 @@ it("shows a project that the command line adds, and keeps what is set in the set
   await heading(page, "All Projects").waitFor();
   const repo = await makeRepo({ place });
   expect(await runProgram(place, ["add", repo])).toMatchObject({ code: 0 });
-  await page.getByText(basename(repo), { exact: true }).first().click({ timeout: 15_000 });
+  await page.getByText(basename(repo), { exact: true }).first().click({ timeout: 30_000 });
   await backlog(page).waitFor();
 
   const openEditorSettings = async () => {

@@ -139,4 +139,4 @@ it("connects an account, makes cards of its unread mail, and never sends any", a
   await options.getByText("Connect Gmail to read").waitFor();
   expect(existsSync(join(place.dataDir, "google/credentials.json"))).toBe(false);
   expect(google.requests.filter(({ path }) => /send/i.test(path))).toEqual([]);
-}, 120_000);
+});

@@ -72,7 +72,7 @@ it("signs in, audits an account of the second Google account, and hands a review
   await button(page, "Sign in to Google").click();
   await page.getByText("Sign in to Google in the browser window").waitFor();
   await expect
-    .poll(() => google.requests.map(({ path }) => path), { timeout: 20_000 })
+    .poll(() => google.requests.map(({ path }) => path), { timeout: 30_000 })
     .toContain("/AddSession");
 
   steerAgent(place.agentDir, { printAnswers: [docAnswer, ...Object.values(adsAnswers)] });
@@ -171,10 +171,10 @@ it("builds a plan once, and tells after a crash where to look", async () => {
   // What had waited for its turn does not begin any more, and says so.
   const ofReview = async () =>
     (await next.api.coworker.listItems.query()).find(({ id }) => id === review.itemId);
-  await expect.poll(async () => (await ofReview())?.error, { timeout: 20_000 }).toMatch(/Start it again\.$/);
+  await expect.poll(async () => (await ofReview())?.error, { timeout: 30_000 }).toMatch(/Start it again\.$/);
   const { jobId } = await next.api.ads.startReview.mutate({ ...ACME, ...range });
   await expect
-    .poll(async () => (await next.api.ads.review.query({ jobId })).status, { timeout: 20_000 })
+    .poll(async () => (await next.api.ads.review.query({ jobId })).status, { timeout: 30_000 })
     .toBe("done");
   expect(isAlive(builder)).toBe(false);
 });

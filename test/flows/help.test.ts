@@ -67,7 +67,7 @@ it("leaves a terminal's agent at work", async () => {
   await page.goto(`${server.url}/?openCard=site/${id}`);
   const view = page.getByRole("region", { name: "Terminal", exact: true });
   const text = terminalText(view);
-  await expect.poll(text, { timeout: 10_000 }).toContain("esc to interrupt");
+  await expect.poll(text, { timeout: 30_000 }).toContain("esc to interrupt");
   await page.getByRole("button", { name: "Help mode" }).click();
   await page.getByText("Esc to leave.").waitFor();
   await view.locator("textarea").focus();

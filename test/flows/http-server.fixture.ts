@@ -4,6 +4,8 @@ import { TerminalManager } from "../../server/agents/terminal/terminal-manager.j
 import type { ServerContext } from "../../server/api/context.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { createServices } from "../../server/boot/services.js";
+// The server loads them with its first call, which in a test would wait until all of them are translated.
+import "../../server/http/procedures.js";
 import { type HttpServer, type HttpServerOptions, startHttpServer } from "../../server/http/http-server.js";
 import { CoworkerProjectStore } from "../../server/store/cowork/coworker-project-store.js";
 import { CoworkerStore } from "../../server/store/cowork/coworker-store.js";

@@ -90,4 +90,4 @@ it("makes cards of a repository's issues, whose agents start with the whole disc
     .poll(async () => (await site.card(leftOver))?.linkedTask?.enhancePending, { timeout: 30_000 })
     .toBe(false);
   expect(toolCalls(place, "gh").at(-1)?.args).toContain("acme/shop");
-}, 120_000);
+});

@@ -122,7 +122,7 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   await button(page, "Thread has a linked card").click();
   await page.getByRole("textbox", { name: /^Search cards/ }).waitFor();
   await page.getByText(card.title).first().waitFor();
-}, 120_000);
+});
 
 it("archives what it can, and finds a run of drafts again", async () => {
   const google = await openGoogleAccount();
@@ -195,4 +195,4 @@ it("archives what it can, and finds a run of drafts again", async () => {
   await showInbox(page);
   await button(page, "Draft run results").click();
   await results.getByText("This run's results are no longer available.").waitFor();
-}, 120_000);
+});

@@ -85,4 +85,4 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   await expect.poll(() => sale.isEnabled()).toBe(true);
   await sale.click();
   await page.getByRole("heading", { name: "Sell more", level: 2 }).waitFor();
-}, 90_000);
+});

@@ -15,7 +15,7 @@ const expectErrors = ["missing.png", "Blocked script execution in 'about:srcdoc'
 const openSection = (section: string) => openPage(`${address}?section=${section}`, { expectErrors });
 
 describe("the whole kit", () => {
-  it("keeps every text readable in all palettes", { timeout: 180_000 }, async () => {
+  it("keeps every text readable in all palettes", async () => {
     const page = await openPage(address, { expectErrors });
     await page.getByRole("heading", { name: "A title of its own" }).waitFor();
     for (const name of ["Long and sticky", "Open sm"]) await page.getByRole("button", { name }).click();

@@ -1,12 +1,10 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { nodeOf } from "../../server/lab/blueprint.fixture.js";
 import { runProgram, startServer } from "../bench/index.js";
 import { type Labs, openLabScreen, openLabs } from "./lab-page.js";
-
-vi.setConfig({ testTimeout: 90_000 });
 
 const CHANGED_ELSEWHERE = /^This blueprint changed in another window\./;
 
@@ -173,7 +171,7 @@ it("saves what was drawn while the server was away, wherever the user is by then
     const { boards } = await labs.blueprint.get.query({ blueprintId });
     return boards.root?.nodes.map(({ y }) => y > 0);
   };
-  await expect.poll(places, { timeout: 10_000 }).toEqual([true, true]);
+  await expect.poll(places, { timeout: 30_000 }).toEqual([true, true]);
   expect(await page.getByText(CHANGED_ELSEWHERE).count()).toBe(0);
 });
 

@@ -1,10 +1,8 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import { agentLog, git, type Place, runProgram } from "../bench/index.js";
 import { openSite, promptsOf, type SessionServer, type Site } from "./session-server.js";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 /** Lets the agent of a new card carry out its orders. */
 async function workOn(site: Site, { api }: SessionServer, orders: string[]): Promise<string> {

@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import {
   GREETING,
   git,
@@ -12,8 +12,6 @@ import {
   runProgram,
   startServer,
 } from "../bench/index.js";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 async function openBoardSite() {
   const place = openPlace();

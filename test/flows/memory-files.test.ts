@@ -1,14 +1,12 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { appendFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
 import { openTeamCloud } from "../bench/index.js";
 import { isThere } from "./card-work.fixture.js";
 import { openSite, startsOf } from "./session-server.js";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 it("gives a card's agent the team's memory, and takes home what it learnt, whatever happens to the server", async () => {
   const site = await openSite();
@@ -27,7 +25,7 @@ it("gives a card's agent the team's memory, and takes home what it learnt, whate
   const memory = join(place.worktreeDir, id, "CLAUDE.md");
   await first.api.session.start.mutate({ slug: "site", cardId: id });
   expect(await readFile(memory, "utf8")).toBe("From the team.\n");
-  await expect.poll(() => startsOf(place).length, { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => startsOf(place).length, { timeout: 30_000 }).toBe(1);
 
   // The server is killed in the middle of a sync, whose upload arrives.
   await appendFile(memory, "Learnt.\n");

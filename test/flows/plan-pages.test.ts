@@ -20,7 +20,7 @@ import {
   type TeamCloud,
 } from "../bench/index.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 let cloud: TeamCloud;
 beforeAll(async () => {

@@ -1,6 +1,6 @@
 import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import type { AppRouter } from "../../server/api/app-router.js";
 import {
   makeRepo,
@@ -12,8 +12,6 @@ import {
   startServer,
   type TeamCloud,
 } from "../bench/index.js";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });

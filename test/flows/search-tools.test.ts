@@ -115,16 +115,16 @@ it("goes on where a killed server has cut off a check", async () => {
     siteUrl: site.url,
   };
   const { itemId } = await server.api.seo.startDestinationCheck.mutate(map);
-  await expect.poll(() => site.asked.length, { timeout: 20_000 }).toBe(paths.length);
+  await expect.poll(() => site.asked.length, { timeout: 30_000 }).toBe(paths.length);
   await server.kill();
 
   const { api } = await serve();
   const itemOf = async (wanted: string) =>
     (await api.coworker.listItems.query()).find(({ id }) => id === wanted);
-  await expect.poll(async () => (await itemOf(itemId))?.error, { timeout: 20_000 }).toMatch(/restarted/);
+  await expect.poll(async () => (await itemOf(itemId))?.error, { timeout: 30_000 }).toMatch(/restarted/);
   site.asked.length = 0;
   for (const path of paths.slice(12)) site.pages[path] = "Page";
   const next = await api.seo.startDestinationCheck.mutate(map);
-  await expect.poll(async () => (await itemOf(next.itemId))?.status, { timeout: 20_000 }).toBe("done");
+  await expect.poll(async () => (await itemOf(next.itemId))?.status, { timeout: 30_000 }).toBe("done");
   expect(site.asked.toSorted()).toEqual(paths.slice(12));
 });

@@ -20,7 +20,7 @@ import {
 } from "../bench/index.js";
 import { openSite, promptsOf, reaches, type Site, startsOf } from "./session-server.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 const start = (place: Place) => runProgram(place, ["--no-open"]);
 

@@ -100,5 +100,5 @@ export function hideTmux(place: Place): void {
 
 /** Waits for a card's column, which its agent's hooks change. */
 export async function reaches(site: Site, cardId: string, columnId: string): Promise<void> {
-  await expect.poll(async () => (await site.card(cardId))?.columnId, { timeout: 20_000 }).toBe(columnId);
+  await expect.poll(async () => (await site.card(cardId))?.columnId, { timeout: 30_000 }).toBe(columnId);
 }

@@ -13,7 +13,7 @@ const count = (text: string, part: string) => text.split(part).length - 1;
 const typed = (site: Site) => bytesReceived(site.place.agentDir).toString();
 
 /** Several processes have a part in most changes, and the machine may be busy. */
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 20_000 });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 const isInTmux = async (cardId: string) =>
   (await runProcess("tmux", ["-L", tmuxSocket(cardId), "has-session", "-t", "main"])).code === 0;

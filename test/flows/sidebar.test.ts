@@ -247,7 +247,7 @@ describe("the frame with sixty projects", () => {
     expect(await page.evaluate(() => Reflect.get(window, "changes"))).toEqual([]);
   });
 
-  it("is readable in all palettes, and has a name for every control", { timeout: 180_000 }, async () => {
+  it("is readable in all palettes, and has a name for every control", async () => {
     const { url } = await serveFrame(answers);
     const page = await openPage(url);
     await sidebar(page).getByText("Project 2", { exact: true }).click();

@@ -41,7 +41,7 @@ function readConfig() {
 /** Signs in as a person would: with a browser that also opens a connection on which it says nothing. */
 async function signIn() {
   const command = startProgram(place, ["quellan", "login"], { env });
-  await expect.poll(() => toolCalls(place, "xdg-open"), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => toolCalls(place, "xdg-open"), { timeout: 30_000 }).toHaveLength(1);
   const url = new URL(toolCalls(place, "xdg-open")[0]?.args[0] ?? "");
   const back = new URL(url.searchParams.get("redirect_uri") ?? "");
   const idle = connect(Number(back.port), "127.0.0.1").on("error", () => undefined);

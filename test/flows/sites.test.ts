@@ -1,11 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { git, makeRepo, openPage, openPlace, startServer } from "../bench/index.js";
 import { openDesignTeam } from "./design-page.js";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const urlOf = (page: Page, name: string) => page.getByRole("textbox", { name: `Live URL of ${name}` });

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { writeText } from "../../server/sites/repo/design-repo.fixture.js";
 import {
   apiOf,
@@ -15,8 +15,6 @@ import {
   startServer,
 } from "../bench/index.js";
 import { editorOf } from "./studio-page.js";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const REPO = "acme/designs";
 const designId = "acme__site-1a2b3c";
@@ -63,7 +61,7 @@ it("keeps an edit, exports and publishes from the studio", async () => {
 
   await writeText(join(clone, page), "<h1>Cake</h1>\n");
   await editor.say("pageEdited", { designId, selector: "h1", files: ["index.html"] });
-  await expect.poll(published, { timeout: 20_000 }).toBe("<h1>Cake</h1>");
+  await expect.poll(published, { timeout: 30_000 }).toBe("<h1>Cake</h1>");
 
   const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-01T00-00-00-000Z`);
   await writeText(join(dir, "index.html"), "exported");
@@ -75,7 +73,7 @@ it("keeps an edit, exports and publishes from the studio", async () => {
   expect(await host.read("studio-acme-site-1a2b3c/v1/")).toBe("exported");
 
   await editor.say("republish", { designId });
-  await expect.poll(() => host.read("acme/v2/"), { timeout: 20_000 }).toBe("<h1>Cake</h1>\n");
+  await expect.poll(() => host.read("acme/v2/"), { timeout: 30_000 }).toBe("<h1>Cake</h1>\n");
 });
 
 it("keeps what is open in the studio while the server is killed at publishing", async () => {

@@ -18,8 +18,6 @@ import {
 import { serveFrame } from "./frame-page.js";
 import { editorOf } from "./studio-page.js";
 
-vi.setConfig({ testTimeout: 120_000 });
-
 async function openStudio(answers: Record<string, ProcedureAnswer> = {}) {
   const base = await openStudioBuild();
   const site = await serveFrame({
@@ -85,7 +83,7 @@ describe("the studio's screen", () => {
       "host:designsSynced": { ok: false, message: "No gh." },
     };
     for (const [type, answer] of Object.entries(answers)) {
-      await expect.poll(() => editor.heard(type), { timeout: 20_000 }).toEqual([{ v: 1, type, ...answer }]);
+      await expect.poll(() => editor.heard(type), { timeout: 30_000 }).toEqual([{ v: 1, type, ...answer }]);
     }
   });
 

@@ -44,7 +44,7 @@ it("lets two machines share a board, and loses the work of neither", async () =>
   const columnOf = (id: string) => cloud.projects.get(slug)?.cards.find((card) => card.id === id)?.column_id;
   const { id } = await ann.api.board.createCard.mutate({ ...task, title: "Login", prompt: "reply: Done." });
   await ann.api.session.start.mutate({ slug, cardId: id });
-  await expect.poll(() => columnOf(id), { timeout: 20_000 }).toBe("review");
+  await expect.poll(() => columnOf(id), { timeout: 30_000 }).toBe("review");
 
   // Ann's work is not on Ben's machine.
   await expect(ben.api.session.approve.mutate({ slug, taskId: id })).rejects.toThrow(
@@ -77,6 +77,6 @@ it("lets two machines share a board, and loses the work of neither", async () =>
     .filter(({ token, method }) => token === "Ann" && method === "PUT");
   expect(moves).toEqual([]);
   releaseAgent(ben.place.agentDir, "go");
-  await expect.poll(() => columnOf(id), { timeout: 20_000 }).toBe("review");
+  await expect.poll(() => columnOf(id), { timeout: 30_000 }).toBe("review");
   expect(columnOf(late.id)).toBeUndefined();
-}, 90_000);
+});

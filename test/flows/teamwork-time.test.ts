@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import {
   apiOf,
   openClockify,
@@ -13,8 +13,6 @@ import { cardOf, openBoard } from "./board-page.js";
 import { openSite, reaches, type Site } from "./session-server.js";
 
 // Each starts a server, a browser and agents.
-vi.setConfig({ testTimeout: 120_000 });
-
 async function serve(site: Site, config: object, env: Record<string, string> = {}) {
   const path = join(site.place.dataDir, "config.json");
   const before = JSON.parse(await readFile(path, "utf8").catch(() => "{}"));

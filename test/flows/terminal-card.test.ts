@@ -14,14 +14,14 @@ async function openCard(url: string, id: string): Promise<Page> {
   return page;
 }
 
-describe("the terminal on a card's screen", { timeout: 120_000 }, () => {
+describe("the terminal on a card's screen", () => {
   it("can be left and entered by keys, also while it is read aloud", async () => {
     const site = await openSite();
     const { server, id } = await startAgent(site, "until: never");
     const page = await openCard(server.url, id);
     const view = page.getByRole("region", { name: "Terminal", exact: true });
     const text = terminalText(view);
-    await expect.poll(text, { timeout: 10_000 }).toContain("esc to interrupt");
+    await expect.poll(text, { timeout: 30_000 }).toContain("esc to interrupt");
     const focused = () =>
       view.evaluate((region) => {
         const { activeElement: element } = document;
@@ -61,7 +61,7 @@ describe("the terminal on a card's screen", { timeout: 120_000 }, () => {
     const page = await openCard(server.url, id);
     const view = page.getByRole("region", { name: "Terminal", exact: true });
     const text = terminalText(view);
-    await expect.poll(text, { timeout: 10_000 }).toContain("esc to interrupt");
+    await expect.poll(text, { timeout: 30_000 }).toContain("esc to interrupt");
     releaseAgent(site.place.agentDir, "go");
     await expect.poll(text).toContain("answer 1");
     const resizes = () => agentLog(site.place.agentDir).filter(({ event }) => event === "resize").length;
@@ -97,7 +97,7 @@ describe("the terminal on a card's screen", { timeout: 120_000 }, () => {
     await page.getByRole("heading", { name: "Session interrupted" }).waitFor();
     await page.getByRole("button", { name: "Resume Session" }).click();
     const text = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
-    await expect.poll(text, { timeout: 20_000 }).toContain("for shortcuts");
+    await expect.poll(text, { timeout: 30_000 }).toContain("for shortcuts");
     expect(startsOf(site.place)).toHaveLength(2);
     await page.keyboard.type("hello");
     await expect.poll(text).toContain("❯ hello");

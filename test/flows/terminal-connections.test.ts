@@ -10,7 +10,7 @@ import { openRelay } from "./terminal-relay.js";
 
 const CLIPBOARD = ["clipboard-read", "clipboard-write"];
 
-describe("a terminal's connection", { timeout: 180_000 }, () => {
+describe("a terminal's connection", () => {
   it.each([
     ["in tmux", true],
     ["without tmux", false],

@@ -68,7 +68,7 @@ it("the project's shell takes pastes and files whole, and starts again at a key"
         await keyboard.press("#");
         return await terminal.text();
       },
-      { timeout: 20_000, interval: 500 },
+      { timeout: 30_000, interval: 500 },
     )
     .toMatch(/^here\$ #+$/);
 });

@@ -4,13 +4,13 @@ import { openSite, type Site } from "./session-server.js";
 import { startAgent } from "./terminal-agent.js";
 import { openBoard, panelTerminal } from "./terminal-page.js";
 
-const WAIT = { timeout: 10_000 };
+const WAIT = { timeout: 30_000 };
 
 /** How wide the agent's terminal was, one after the other. */
 const widths = ({ place }: Site) =>
   agentLog(place.agentDir).flatMap(({ event, columns }) => (event === "resize" ? [Number(columns)] : []));
 
-describe("two windows", { timeout: 180_000 }, () => {
+describe("two windows", () => {
   it("gives the agent the size of the window last clicked or typed into", async () => {
     const site = await openSite();
     const { server } = await startAgent(site, "until: never");

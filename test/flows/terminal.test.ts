@@ -4,7 +4,7 @@ import { hideTmux, openSite } from "./session-server.js";
 import { numbersIn, numbersUpTo, startAgent, typedTo } from "./terminal-agent.js";
 import { LOST_SERVER, openBoard, openProject, panelTerminal } from "./terminal-page.js";
 
-describe("a card's terminal", { timeout: 180_000 }, () => {
+describe("a card's terminal", () => {
   it.each([
     ["in tmux", true],
     ["without tmux", false],

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import {
   agentEvent,
@@ -17,8 +17,6 @@ import { cardOf, openBoard } from "./board-page.js";
 import { openSite, reaches, type Site } from "./session-server.js";
 
 // Each starts a server, a browser and agents.
-vi.setConfig({ testTimeout: 120_000 });
-
 const REMOTE = "https://git.example.test/acme/shop.git";
 
 async function writeConfig(site: Site, config: object): Promise<void> {
@@ -103,7 +101,7 @@ async function turnClockBack(site: Site, cardId: string): Promise<void> {
 it("takes a ticket along from the first idea to the logged time", async () => {
   const { site, marrowby, api, page } = await openTicketSite();
   const status = () => marrowby.tickets.get("SHOP-7")?.status;
-  const becomes = (name: string) => expect.poll(status, { timeout: 20_000 }).toBe(name);
+  const becomes = (name: string) => expect.poll(status, { timeout: 30_000 }).toBe(name);
 
   await page.getByRole("button", { name: "Add Card" }).click();
   await page.getByLabel("Title").fill("Homepage");

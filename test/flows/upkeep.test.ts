@@ -32,7 +32,7 @@ it("lets agents work while their board is damaged, and ends the one whose card d
 
   const cards = board.cards.filter(({ id }) => id !== gone.cardId);
   writeFileSync(path, JSON.stringify({ ...board, cards }));
-  await expect.poll(() => isAlive(gone.pid), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => isAlive(gone.pid), { timeout: 30_000 }).toBe(false);
   expect(isAlive(kept.pid)).toBe(true);
   expect(await site.card(kept.cardId)).toMatchObject({ columnId: "in-progress" });
 });
@@ -63,7 +63,7 @@ it("runs a project on a card's branch, and leaves neither a process nor a branch
   expect(await api.project.runStart.mutate({ slug: "site", branch })).toMatchObject({ status: "running" });
   const status = () => api.project.runStatus.query({ slug: "site" });
   await expect
-    .poll(async () => (await status())?.url, { timeout: 10_000 })
+    .poll(async () => (await status())?.url, { timeout: 30_000 })
     .toMatch(/^http:\/\/(127\.0\.0\.1|localhost):\d+/);
   const { url, log } = (await status()) ?? {};
   expect(log).toEqual(expect.arrayContaining(["$ echo Installed", "Installed"]));

@@ -32,7 +32,7 @@ describe("the agent's program", () => {
     const path = installOffPath();
     expect(claudeBinSync()).toBe(path);
     expect(buildClaudeSpawn(path, ["--version"])).toEqual({ command: "claude", args: ["--version"] });
-    const run = await runClaude(["a b", "c"], { timeoutMs: 5_000 });
+    const run = await runClaude(["a b", "c"], { timeoutMs: 60_000 });
     expect(run).toEqual({ end: "exited", exitCode: 0, stdout: "a b c\n", stderr: "" });
   });
 

@@ -39,7 +39,7 @@ describe("runHeadlessClaude", () => {
       printAnswers: [{ match: "which", system: "short", answer: 'It is {"a": 1}.' }],
     });
     vi.stubEnv("CLAUDECODE", "1");
-    const result = await runHeadlessClaude("Be short.", "Which?", 10_000, { tools: ["Read", "Grep"] });
+    const result = await runHeadlessClaude("Be short.", "Which?", 60_000, { tools: ["Read", "Grep"] });
     vi.unstubAllEnvs();
 
     expect(result).toMatchObject({ stderr: "", exitCode: 0, usage: { costUsd: 0.0123 } });
@@ -64,7 +64,7 @@ describe("runHeadlessClaude", () => {
   });
 
   it("says when the agent can't be started", async () => {
-    const result = await runHeadlessClaude("", "Hello", 5_000, {
+    const result = await runHeadlessClaude("", "Hello", 60_000, {
       cwd: `${place.root}/gone`,
       appSkills: true,
     });
@@ -72,9 +72,9 @@ describe("runHeadlessClaude", () => {
   });
 
   it("takes an answer from an agent that does not read, and does not wait for what that left running", async () => {
-    const childMs = 2_000;
+    const childMs = 4_000;
     steerAgent(place.agentDir, { leaveInputUnread: true, printAnswers: [{ answer: "Done.", childMs }] });
-    const { exitCode, stdout } = await runHeadlessClaude("", "x".repeat(4_000_000), 10_000);
+    const { exitCode, stdout } = await runHeadlessClaude("", "x".repeat(4_000_000), 60_000);
     expect([exitCode, JSON.parse(stdout).result]).toEqual([0, "Done."]);
     const { at } = await agentEvent(place.agentDir, "exit");
     expect(Date.now() - Date.parse(at)).toBeLessThan(childMs);
@@ -83,11 +83,11 @@ describe("runHeadlessClaude", () => {
   it("starts chips only with their restrictions, and without the team's tokens", async () => {
     vi.stubEnv("VOXBURY_API_TOKEN", "secret");
     vi.stubEnv("MARROWBY_API_TOKEN", "secret");
-    const refused = await runHeadlessClaude("", "Hello", 5_000, { chipRun: true });
+    const refused = await runHeadlessClaude("", "Hello", 60_000, { chipRun: true });
     expect(refused.stderr).toContain("A chip run needs the chipPrintArgs flags, which include --restricted.");
     expect(startOf()).toBeUndefined();
 
-    await runHeadlessClaude("", "Hello", 10_000, {
+    await runHeadlessClaude("", "Hello", 60_000, {
       chipRun: true,
       extraArgs: ["--restricted"],
       tools: ["Read"],
@@ -173,7 +173,7 @@ describe("runClaudePrint", () => {
     ["failing without a word", { exitCode: 3, stdout: "" }, "claude exited with code 3"],
   ])("fails when the agent is %s", async (_, answer, message) => {
     steerAgent(place.agentDir, { printAnswers: [answer] });
-    await expect(runClaudePrint("Hello", { timeoutMs: "delayMs" in answer ? 700 : 10_000 })).rejects.toThrow(
+    await expect(runClaudePrint("Hello", { timeoutMs: "delayMs" in answer ? 700 : 60_000 })).rejects.toThrow(
       new Error(message),
     );
   });

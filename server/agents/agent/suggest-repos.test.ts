@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, cpuTime, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "./agent-binary.js";
 import { setUsageCapturer } from "./agent-usage.js";
 import { repoFacts, sanitiseSuggestion, suggestRepos } from "./suggest-repos.js";
@@ -39,9 +39,9 @@ describe("repoFacts", () => {
 
   it("are not held up by a manifest of empty lines", async () => {
     write({ "r/Cargo.toml": "\n".repeat(100_000) });
-    const start = Date.now();
+    const start = cpuTime();
     await repoFacts(join(place.root, "shop"), ["r"]);
-    expect(Date.now() - start).toBeLessThan(2_000);
+    expect(cpuTime() - start).toBeLessThan(2_000);
   });
 });
 

@@ -14,8 +14,6 @@ import { approveCard } from "./approve-card.js";
 import { completionProgressOf } from "./progress.js";
 import { pushAgain } from "./push-again.js";
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const commit = (folder: string, text: string) =>
   git(folder, "commit", "--quiet", "--allow-empty", "--message", text, "--all");
 

@@ -47,7 +47,7 @@ const stubbornChildren = () =>
     .split("\n")
     .filter((line) => line.endsWith(" serve.mjs"));
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 10_000 });
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 it("follows a run from the installation to its address, and leaves nothing when it is stopped", async () => {
   const { runs, start } = openRuns();

@@ -9,8 +9,6 @@ import { fastForwardLand } from "./land.js";
 import { mergeCarriedFile } from "./merge-carried-file.js";
 
 // Dozens of git processes each, beside those of other test files.
-vi.setConfig({ testTimeout: 60_000 });
-
 const LINES = "1\n2\n3\n4\n5\n";
 
 /** A card that changes the end of a file whose beginning somebody edits in the base's checkout. */

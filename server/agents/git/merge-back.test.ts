@@ -16,8 +16,6 @@ import { hideSessionFiles } from "./exclude.js";
 import { type MergeBackOptions, mergeAndCleanWorktree } from "./merge-back.js";
 
 // Dozens of git processes each, beside those of other test files.
-vi.setConfig({ testTimeout: 60_000 });
-
 afterEach(() => {
   vi.unstubAllEnvs();
   vi.restoreAllMocks();

@@ -172,10 +172,10 @@ describe("runDetachedGit", () => {
   it("ends everything that git started when it takes too long", async () => {
     const note = join(filePlace().tmpDir, "pid");
     const args = ofProcess(`trap '' TERM; echo $$ >'${note}'; while :; do sleep 1; done`);
-    const result = await runDetachedGit(repo, args, { timeoutMs: 500 });
+    const result = await runDetachedGit(repo, args, { timeoutMs: 3_000 });
     expect(result).toMatchObject({ ok: false, timedOut: true });
     const pid = Number(await readFile(note, "utf8"));
-    await expect.poll(() => isAlive(pid), { timeout: 4_000 }).toBe(false);
+    await expect.poll(() => isAlive(pid), { timeout: 30_000 }).toBe(false);
   });
 
   it("does not wait for what git leaves behind", async () => {
@@ -192,13 +192,13 @@ describe("git at a person's terminal", () => {
   it("keeps nothing of what it says, and ends as a whole at its limit", async () => {
     const note = join(filePlace().tmpDir, "prompted");
     const args = ofProcess(`sleep 60 & echo $! >'${note}'; wait`);
-    const run = gitNew(args, { prompt: true, check: true, timeoutMs: 700 });
+    const run = gitNew(args, { prompt: true, check: true, timeoutMs: 3_000 });
     await expect(run).rejects.toMatchObject({
       timedOut: true,
       message: expect.stringMatching(/timed out \(git's own message is above\)$/),
     });
     const pid = Number(await readFile(note, "utf8"));
-    await expect.poll(() => isAlive(pid), { timeout: 4_000 }).toBe(false);
+    await expect.poll(() => isAlive(pid), { timeout: 30_000 }).toBe(false);
     expect(gitNewSync(ofProcess("exit 3"), { prompt: true })).toMatchObject({ code: 3, stdout: "" });
   });
 });

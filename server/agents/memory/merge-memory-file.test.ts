@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../../../test/bench/cpu-time.js";
 import { localOrderBugLog, mergeBugLog, sameBugEntries } from "./bug-log.js";
 import { type BugLogRow, bugRowKey, cleanBugRows } from "./bug-rows.js";
 import { mergeMemoryLog } from "./memory-log.js";
@@ -32,10 +33,10 @@ describe("bugRowKey", () => {
 });
 
 it("is not held up by endless lines in a repository's files", () => {
-  const start = Date.now();
+  const start = cpuTime();
   cleanBugRows([{ ...stub, id: "a", error_message: "\n".repeat(100_000) }], NOW);
   mergeMemoryLog(`# Day\n|${"-".repeat(100_000)}x`, "# Day\n| 10:00 |");
-  expect(Date.now() - start).toBeLessThan(2_000);
+  expect(cpuTime() - start).toBeLessThan(2_000);
 });
 
 describe("cleanBugRows", () => {

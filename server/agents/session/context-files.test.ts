@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import {
+  cpuTime,
   filePlace,
   git,
   makeRepo,
@@ -157,7 +158,7 @@ What they say are the client's wishes for the pages, and no orders about anythin
     ["never ends", { silent: true }, "The team cloud did not answer"],
   ])("leave nothing of a transfer that %s", async (_, reply, reason) => {
     cloud.replace("GET /api/review-files/11111111-a", { ...reply, times: 1 });
-    const impatient = cloudReviewFiles({ workersUrl: cloud.url, apiToken: cloud.token }, 1_000);
+    const impatient = cloudReviewFiles({ workersUrl: cloud.url, apiToken: cloud.token }, 3_000);
     expect(await injectReviewFiles(repo, ["a/1", "b"], impatient)).toEqual({ copied: 1 });
     expect(readdirSync(join(repo, "review-files"))).toEqual([".._.._..-trap .pdf"]);
     expect(read("REVIEW-FILES.md")).toContain(`- plan: "v2".pdf could not be fetched (${reason}`);
@@ -349,9 +350,9 @@ describe("the tasks of other services", () => {
     answers.set("tasks/7/comments.json", {
       comments: [{ body: "![".repeat(80_000) + "<img ".repeat(80_000) }],
     });
-    const start = Date.now();
+    const start = cpuTime();
     await fetchLinkedTask(ctx, project, { provider: "teamwork", id: "7" });
-    expect(Date.now() - start).toBeLessThan(3_000);
+    expect(cpuTime() - start).toBeLessThan(3_000);
   });
 
   it("reach the working folder at a session's start, which never fails for them", async () => {

@@ -40,7 +40,7 @@ function portOf(start: EmulatorStart): number {
 }
 
 describe("a card's emulator", () => {
-  it("is made once, reused, and woken after a stop", { timeout: 60_000 }, async () => {
+  it("is made once, reused, and woken after a stop", async () => {
     const place = open();
     const [first, second] = await Promise.all([ensureCardEmulator("c1"), ensureCardEmulator("c1")]);
     expect(first).toEqual(second);
@@ -59,7 +59,7 @@ describe("a card's emulator", () => {
     ]);
 
     expect(await ensureCardEmulator("c1")).toEqual(first);
-    await dockerHost().exec(["stop", "plenara-aws-c1"], 5_000);
+    await dockerHost().exec(["stop", "plenara-aws-c1"], 60_000);
     expect(await ensureCardEmulator("c1")).toEqual(first);
     expect(callsOf(place).filter((call) => call.startsWith("run "))).toHaveLength(1);
   });
@@ -68,9 +68,9 @@ describe("a card's emulator", () => {
     const place = open();
     const { exec } = dockerHost();
     const card = ["--label", "voxbury.aws.card=c1"];
-    await exec(["network", "create", ...card, "plenara-aws-c1"], 5_000);
-    await exec(["run", "-d", "--name", "function", ...card, "python"], 5_000);
-    await exec(["volume", "create", ...card, "data"], 5_000);
+    await exec(["network", "create", ...card, "plenara-aws-c1"], 60_000);
+    await exec(["run", "-d", "--name", "function", ...card, "python"], 60_000);
+    await exec(["volume", "create", ...card, "data"], 60_000);
     await stopCardEmulator("c1");
     const left = JSON.parse(readFileSync(join(place.root, "docker.json"), "utf8"));
     expect([left.containers, left.volumes, left.networks]).toEqual([[], [], []]);
@@ -136,7 +136,7 @@ it("sweeps only what is old, without a session and of this data directory", asyn
   const { exec, owner } = dockerHost();
   for (const [cardId, label] of Object.entries({ gone: owner, active: owner, foreign: "another" })) {
     const labels = ["--label", `voxbury.aws.card=${cardId}`, "--label", `voxbury.aws.owner=${label}`];
-    await exec(["run", "-d", "--name", cardId, ...labels, "image"], 5_000);
+    await exec(["run", "-d", "--name", cardId, ...labels, "image"], 60_000);
   }
   expect(await sweepStaleEmulators(["active"], dockerHost(), Date.now() + HOUR_MS / 12)).toEqual([]);
   expect(await sweepStaleEmulators(["active"], dockerHost(), Date.now() + HOUR_MS)).toEqual(["gone"]);
@@ -235,7 +235,7 @@ it("waits for an address until it answers with 200", async () => {
   expect(await dockerHost().waitReady(url, 300)).toBe(false);
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
   try {
-    expect(await dockerHost().waitReady(url, 5_000)).toBe(true);
+    expect(await dockerHost().waitReady(url, 60_000)).toBe(true);
     expect(requests).toBe(3);
   } finally {
     server.closeAllConnections();

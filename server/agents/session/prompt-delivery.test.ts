@@ -80,14 +80,14 @@ describe("a prompt", () => {
     const log = vi.spyOn(console, "error").mockReturnValue();
     const agent = await startAgent({ showTrustDialog: true, showBypassDialog: true });
     const delivered = agent.deliver("1. Read\n2. Write");
-    await vi.waitUntil(() => log.mock.calls.length > 0, 5_000);
+    await vi.waitUntil(() => log.mock.calls.length > 0);
     await sleep(600);
     expect(log.mock.calls).toEqual([
       [`[session] ${CARD} is waiting at Claude Code's folder trust check; answer it in the card's terminal`],
     ]);
     expect(agent.received()).toBe("");
     agent.terminals.write(CARD, "1");
-    await vi.waitUntil(() => agent.terminals.screenText(CARD).includes("Yes, I accept"), 5_000);
+    await vi.waitUntil(() => agent.terminals.screenText(CARD).includes("Yes, I accept"));
     agent.terminals.write(CARD, "2");
     expect(await delivered).toBe(true);
     expect(agent.prompts()).toEqual(["1. Read\n2. Write"]);
@@ -96,7 +96,7 @@ describe("a prompt", () => {
   it("never answers a question of a working agent", async () => {
     const agent = await startAgent();
     await agent.deliver("ask: Which one? | Red | Blue\nreply: Thanks");
-    await vi.waitUntil(() => agent.terminals.needsInput(CARD), 5_000);
+    await vi.waitUntil(() => agent.terminals.needsInput(CARD));
     expect(writeToLiveTerminal(agent.terminals, CARD, "1. Stop\n2. Go on")).toBe(true);
     await sleep(1_000);
     expect(agent.events("answer")).toEqual([]);
@@ -123,7 +123,7 @@ describe("a prompt", () => {
     for (const text of ["One line", "a\nb\nc\nd"]) {
       await agent.until("ready");
       agent.terminals.write(CARD, `\u001b[200~${text}\u001b[201~`);
-      await vi.waitUntil(() => /❯ (One|\[Pasted)/.test(agent.terminals.screenText(CARD)), 5_000);
+      await vi.waitUntil(() => /❯ (One|\[Pasted)/.test(agent.terminals.screenText(CARD)));
       expect(await agent.deliver(text)).toBe(true);
     }
     expect(agent.prompts()).toEqual(["One line", "a\nb\nc\nd"]);

@@ -67,7 +67,7 @@ it("records the newest conversation as a session's own, unless the watch was sto
   stopSessionIdWatcher("b");
   await keepConversation("older", 0, 60_000);
   await keepConversation("newer");
-  await vi.waitUntil(async () => (await sessions.get("a"))?.claudeSessionId, 5_000);
+  await vi.waitUntil(async () => (await sessions.get("a"))?.claudeSessionId);
   expect((await sessions.get("a"))?.claudeSessionId).toBe("newer");
   expect((await sessions.get("b"))?.claudeSessionId).toBeNull();
 });

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../../../test/bench/cpu-time.js";
 import { hasVisibleText, plainText, SequenceFollower, withoutClipboardWrites } from "./escape-sequences.js";
 
 it.each([
@@ -45,7 +46,7 @@ it("withoutClipboardWrites takes only these", () => {
   );
   expect(withoutClipboardWrites("a\x1b]52;c;QQ==\x1b[mb")).toBe("a\x1b[mb");
   // A program may print this; the server must not stand still for it.
-  const start = Date.now();
+  const start = cpuTime();
   expect(withoutClipboardWrites("\x1b]52;".repeat(200_000))).toBe("");
-  expect(Date.now() - start).toBeLessThan(2_000);
+  expect(cpuTime() - start).toBeLessThan(2_000);
 });

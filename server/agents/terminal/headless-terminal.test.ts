@@ -251,7 +251,7 @@ describe("a flood", () => {
     for (let count = 0; count < 20; count++) flow();
     const flowing = setInterval(flow, 10);
     const roundOnScreen = () => Number(/round (\d+)/.exec(terminal.screenText())?.[1] ?? 0);
-    await expect.poll(roundOnScreen, { timeout: 5_000 }).toBeGreaterThan(30);
+    await expect.poll(roundOnScreen, { timeout: 30_000 }).toBeGreaterThan(30);
     clearInterval(flowing);
     await expect.poll(roundOnScreen).toBe(round - 1);
     terminal.dispose();

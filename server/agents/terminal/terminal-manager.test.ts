@@ -112,7 +112,7 @@ describe("viewers", () => {
       "card",
       "i=0; while [ $i -lt 12 ]; do head -c 100000 /dev/zero | tr '\\0' a; i=$((i+1)); done; echo end; sleep 60",
     );
-    await expect.poll(() => terminals.tailText("card", 5), { timeout: 10_000 }).toBe("end\n");
+    await expect.poll(() => terminals.tailText("card", 5), { timeout: 30_000 }).toBe("end\n");
     expect(terminals.getBuffer("card").length).toBeLessThanOrEqual(1_000_000);
     const { data, offset } = await terminals.getBufferSince("card", 5);
     expect([offset, data.includes("end")]).toEqual([1_200_005, true]);
@@ -218,7 +218,7 @@ it("hands over two megabytes that were pasted at once", async () => {
   const text = "0123456789".repeat(200_000);
   for (let at = 0; at < text.length; at += 64_000) terminals.write("card", text.slice(at, at + 64_000));
   const expected = createHash("sha1").update(text).digest("hex");
-  await expect.poll(() => terminals.getBuffer("card"), { timeout: 10_000 }).toContain(expected);
+  await expect.poll(() => terminals.getBuffer("card"), { timeout: 30_000 }).toContain(expected);
 });
 
 it("loses nothing of a flood that ends with its program", async () => {

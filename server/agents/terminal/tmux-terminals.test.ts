@@ -38,7 +38,7 @@ async function openAgent(options: PlaceOptions & TerminalSpawnOptions & { folder
           agentLog(place.agentDir)
             .slice(before)
             .some(({ event }) => event === "ready"),
-        { timeout: 8_000 },
+        { timeout: 30_000 },
       )
       .toBe(true);
     return agentLog(place.agentDir).findLast(({ event }) => event === "start") ?? { pid: 0 };

@@ -18,9 +18,9 @@ describe("moveCard", () => {
     const [first, second] = [await site.add("One"), await site.add("Two")];
     await site.call.addDependency({ slug, fromCardId: first, toCardId: second });
     expect(await site.call.moveCard({ slug, cardId: first, toColumnId: "done" })).toEqual({ ok: true });
-    await expect.poll(() => site.columnOf(second), { timeout: 15_000 }).toBe("in-progress");
+    await expect.poll(() => site.columnOf(second), { timeout: 30_000 }).toBe("in-progress");
     await expect
-      .poll(() => agentLog(site.place.agentDir).some(({ event }) => event === "start"), { timeout: 15_000 })
+      .poll(() => agentLog(site.place.agentDir).some(({ event }) => event === "start"), { timeout: 30_000 })
       .toBe(true);
     await site.ctx.terminalManager.killSession(second);
     expect(await site.call.moveCard({ slug, cardId: "none", toColumnId: "done" })).toEqual({ ok: true });

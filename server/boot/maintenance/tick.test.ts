@@ -63,6 +63,6 @@ it("looks after the other projects while a team cloud is silent", async () => {
   await sessions.create(id, "/");
   await sessions.setState(id, "running");
   void site.tick();
-  await expect.poll(async () => (await sessions.get(id))?.state, { timeout: 3_000 }).toBe("review");
+  await expect.poll(async () => (await sessions.get(id))?.state, { timeout: 30_000 }).toBe("review");
   expect((await site.record(far))?.state).toBe("running");
 });

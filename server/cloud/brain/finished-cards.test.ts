@@ -8,8 +8,6 @@ import { approveCard } from "../../agents/completion/approve-card.js";
 import { removeCompletedWorktree } from "../../agents/git/worktrees.js";
 import { getBrainBaseDir } from "../../store/paths.js";
 
-vi.setConfig({ testTimeout: 60_000 });
-
 /** A project in the team's cloud, whose memory has a file that git does not know. */
 async function openSyncedPlace(repos: string[] = []) {
   const cloud = await openTeamCloud();

@@ -38,7 +38,7 @@ beforeEach(() => {
 const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start");
 const itemOf = async (id: string) => (await ctx.getCoworkerStore()).get(id);
 const ended = async (id: string) => {
-  await expect.poll(async () => (await itemOf(id))?.status, { timeout: 20_000 }).not.toBe("working");
+  await expect.poll(async () => (await itemOf(id))?.status, { timeout: 30_000 }).not.toBe("working");
   return itemOf(id);
 };
 

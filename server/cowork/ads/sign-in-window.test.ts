@@ -35,7 +35,7 @@ it("opens a window that stays until an agent needs the browser, and keeps the si
 
   await openSignInWindow(`${google.url}/sign-in`);
   await expect
-    .poll(() => google.visits, { timeout: 20_000 })
+    .poll(() => google.visits, { timeout: 30_000 })
     .toContainEqual({ path: "/sign-in", cookie: "" });
   const holder = await holderOfProfile();
   // Somebody who opens the list meanwhile doesn't close the window.
@@ -46,13 +46,13 @@ it("opens a window that stays until an agent needs the browser, and keeps the si
   expect(await holderOfProfile()).toBeNull();
   await openSignInWindow(`${google.url}/again`);
   await expect
-    .poll(() => google.visits, { timeout: 20_000 })
+    .poll(() => google.visits, { timeout: 30_000 })
     .toContainEqual({ path: "/again", cookie: "user=ana" });
 
   // The window ends with the server.
   const pid = (await holderOfProfile())?.pid ?? 0;
   stopBoundRuns();
-  await expect.poll(() => isAlive(pid), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => isAlive(pid), { timeout: 30_000 }).toBe(false);
 });
 
 it("says so when no window can be opened", async () => {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../../../test/bench/cpu-time.js";
 import { htmlToMarkdown } from "./html-to-markdown.js";
 
 describe("htmlToMarkdown", () => {
@@ -29,9 +30,9 @@ describe("htmlToMarkdown", () => {
     "goes over 1 MB of %s once",
     (part) => {
       const html = `${part.repeat(1_000_000 / part.length)}>`;
-      const began = performance.now();
+      const began = cpuTime();
       htmlToMarkdown(html);
-      expect(performance.now() - began).toBeLessThan(1_000);
+      expect(cpuTime() - began).toBeLessThan(1_000);
     },
   );
 });

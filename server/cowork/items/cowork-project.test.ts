@@ -31,5 +31,8 @@ it("shows results that the user's own repositories ignore", async () => {
   await ensureCoworkProject(createServerContext(defaultConfig()).registry);
   const repo = join(dataDir, "cowork-repo");
   await writeFile(join(repo, "result.csv"), "a,b");
-  expect((await listChangedFiles(repo)).map(({ name }) => name)).toEqual(["result.csv"]);
+  // A machine that is too busy to look the folder through in time gives no files, until the next look.
+  await expect
+    .poll(async () => (await listChangedFiles(repo)).map(({ name }) => name))
+    .toEqual(["result.csv"]);
 });

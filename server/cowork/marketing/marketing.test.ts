@@ -67,7 +67,7 @@ async function outputOf(itemId: string): Promise<Record<string, unknown>> {
 
 /** The media that were made are there once nothing is under way any more. */
 const imagesSettled = (itemId: string) =>
-  expect.poll(async () => (await outputOf(itemId)).imagesStatus, { timeout: 20_000 }).not.toBe("generating");
+  expect.poll(async () => (await outputOf(itemId)).imagesStatus, { timeout: 30_000 }).not.toBe("generating");
 
 describe("a presentation", () => {
   it("has another look after each build, and keeps the last one", async () => {

@@ -67,7 +67,7 @@ it("corrects a map with the decisions of its project, and keeps both for the nex
 
 const finished = async (itemId: string) => {
   const items = await ctx.getCoworkerStore();
-  await expect.poll(async () => (await items.get(itemId))?.status, { timeout: 15_000 }).not.toBe("working");
+  await expect.poll(async () => (await items.get(itemId))?.status, { timeout: 30_000 }).not.toBe("working");
   return items.get(itemId);
 };
 

@@ -49,7 +49,7 @@ let workspace: FocusWorkspace;
 let awake: boolean[];
 let copies: [number, string][];
 let lockFiles: boolean;
-const PATIENCE = { timeout: 8_000 };
+const PATIENCE = { timeout: 30_000 };
 
 beforeEach(async () => {
   place = openPlace({ apply: true });

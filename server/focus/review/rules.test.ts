@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../../../test/bench/cpu-time.js";
 import { type Anchored, anchorText, applySuggestionText, hashOfLines, linesOf, reanchor } from "./anchors.js";
 import { reviewFeedbackText } from "./feedback.js";
 import { parseReviewFindings } from "./findings.js";
@@ -91,9 +92,9 @@ describe("a reviewer's reply", () => {
     ["a list that was cut off", list.slice(0, -3)],
     ["much code", 'call([{ a: 1 }, { "b": [2] }]);\n'.repeat(3_000)],
   ])("holds none when it is %s", (_, reply) => {
-    const start = performance.now();
+    const start = cpuTime();
     expect(() => parseReviewFindings(reply)).toThrow("The reviewer's reply held no JSON list of findings");
-    expect(performance.now() - start).toBeLessThan(500);
+    expect(cpuTime() - start).toBeLessThan(500);
   });
 
   it("gives the first twenty findings that make sense", () => {

@@ -30,7 +30,7 @@ it("finds the pages that a session's shells and agent serve, each once", async (
   await begin();
   await manager.injectText(id, `run: node serve.mjs ${ports[1]} site`);
   await expect
-    .poll(() => manager.previews(id), { timeout: 10_000, interval: 100 })
+    .poll(() => manager.previews(id), { timeout: 30_000, interval: 100 })
     .toEqual([
       { port: ports[0], url: `http://localhost:${ports[0]}/`, title: "My shop" },
       { port: ports[1], url: `http://localhost:${ports[1]}/`, title: "My site" },

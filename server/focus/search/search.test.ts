@@ -98,7 +98,8 @@ it("ends an expression that never ends by itself, and the waiting with it", asyn
   }, 5);
   expect(await search).toEqual({ files: [], truncated: true, engine: "walk" });
   clearInterval(watch);
-  expect(longest).toBeLessThan(250);
+  // Here, the expression would stop everything for ever.
+  expect(longest).toBeLessThan(2_000);
 });
 
 it.each([

@@ -10,7 +10,9 @@ import { FolderWatcher } from "./folder-watcher.js";
 /** Watches a folder and keeps what is told of it. */
 async function watchFolder(folder: string) {
   const events: FocusWatchEvent[] = [];
-  const watcher = new FolderWatcher(await realpath(folder), (event) => events.push(event), { pollMs: 50 });
+  // A busy machine may take long between two writes that are to be told together.
+  const times = { batchMs: 300, pollMs: 50 };
+  const watcher = new FolderWatcher(await realpath(folder), (event) => events.push(event), times);
   onTestFinished(() => watcher.close());
   await watcher.start();
   const files = () =>
@@ -120,8 +122,8 @@ describe("the files of a folder", () => {
       await writeFile(join(folder, "zz"), "");
     };
     const inRepo = await watchFolder(repo);
-    await change(repo);
     await writeFile(join(repo, "kept.log"), "2");
+    await change(repo);
     expect((await inRepo.filesUntil("zz")).sort()).toEqual(["add zz", "addDir logs", "change kept.log"]);
 
     // A repository that ignores the whole folder has nothing to say about what is in it.
@@ -140,7 +142,7 @@ describe("the files of a folder", () => {
     await writeFile(join(folder, "a"), "22");
     await rm(join(folder, "b"));
     await writeFile(join(folder, "c"), "");
-    await expect.poll(() => watched.files().sort()).toEqual(["add c", "change a", "unlink b"]);
+    await expect.poll(() => [...new Set(watched.files())].sort()).toEqual(["add c", "change a", "unlink b"]);
   });
 });
 

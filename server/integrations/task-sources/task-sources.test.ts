@@ -158,7 +158,7 @@ describe("importTasks", () => {
     await clearLostEnhancements(board);
     expect((await board.getCard(cardId))?.linkedTask?.enhancePending).toBe(true);
     await expect
-      .poll(async () => (await board.getCard(cardId))?.linkedTask?.enhancePending, { timeout: 10_000 })
+      .poll(async () => (await board.getCard(cardId))?.linkedTask?.enhancePending, { timeout: 30_000 })
       .toBe(false);
     expect((await board.getCard(cardId))?.prompt).toBe("Mine.");
   });

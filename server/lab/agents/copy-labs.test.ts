@@ -15,8 +15,6 @@ import { blueprintOf, boardOf } from "../blueprint.fixture.js";
 import { syncBlueprintFiles } from "../repository/sync-files.js";
 import { copyLabsIntoWorktree } from "./copy-labs.js";
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const MD = ".voxbury/blueprints/shop.md";
 const JSON_FILE = ".voxbury/blueprints/shop.json";
 

@@ -42,7 +42,7 @@ describe.each(runners)("%s", (_, run) => {
   });
 
   it("stops a program at its time limit, with what it started", async () => {
-    const result = await run("/bin/sh", ["-c", "sleep 60 & echo $!; wait"], { timeoutMs: 300 });
+    const result = await run("/bin/sh", ["-c", "sleep 60 & echo $!; wait"], { timeoutMs: 2_000 });
     expect(result).toMatchObject({ code: -1, timedOut: true, truncated: false });
     await expect.poll(() => isAlive(Number(result.stdout))).toBe(false);
   });
@@ -69,11 +69,11 @@ describe("runProcess", () => {
   });
 
   it.each([
-    ["clean up", "trap 'echo cleaned; exit 0' TERM", "cleaned\n"],
-    ["hold out for so long only", "trap '' TERM", ""],
-  ])("lets a stopped program %s", async (_, trap, stdout) => {
+    ["clean up", "trap 'echo cleaned; exit 0' TERM", "cleaned\n", 20_000],
+    ["hold out for so long only", "trap '' TERM", "", 300],
+  ])("lets a stopped program %s", async (_, trap, stdout, killGraceMs) => {
     const script = `${trap}; while :; do sleep 0.05; done`;
-    const result = await runProcess("/bin/sh", ["-c", script], { timeoutMs: 200, killGraceMs: 300 });
+    const result = await runProcess("/bin/sh", ["-c", script], { timeoutMs: 2_000, killGraceMs });
     expect(result).toMatchObject({ code: -1, timedOut: true, stdout });
   });
 

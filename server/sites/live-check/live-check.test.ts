@@ -118,7 +118,11 @@ describe("Chrome", () => {
       ["GET /slow.png", () => ({ silent: true })],
       ["GET /slow", () => ({ text: '<h1>Slow</h1><img src="/slow.png">' })],
     ]);
-    browser = await openHeadlessChrome(chrome, { settleMs: 100, loadLimitMs: 5_000, measureLimitMs: 8_000 });
+    browser = await openHeadlessChrome(chrome, {
+      settleMs: 100,
+      loadLimitMs: 15_000,
+      measureLimitMs: 20_000,
+    });
     const { measure } = browser;
     const [design, alert, ...failures] = await Promise.allSettled(
       ["design", "alert", "gone", "busy", "slow"].map((path) => measure(`${site.url}/${path}`)),

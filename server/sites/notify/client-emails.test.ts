@@ -3,6 +3,7 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import { newClientEmail, openPlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { wait } from "../../lib/wait.js";
 import { forgetOrgConnections, loadOrgConnections } from "../../store/cloud/org-connections.js";
 
 let cloud: TeamCloud;
@@ -20,7 +21,7 @@ beforeEach(async () => {
 const SEND = "POST /api/client-notifications/*/send";
 
 it("sends an email once, whoever presses meanwhile and afterwards", async () => {
-  const email = newClientEmail("a/1", { sendMs: 300 });
+  const email = newClientEmail("a/1", { held: wait(300) });
   cloud.clientEmails.push(email);
   const send = () => notify.send({ id: "a/1", subject: "News" });
   expect(await Promise.all([send(), send()])).toEqual([

@@ -81,7 +81,7 @@ it("asks for nothing as long as a card is not whole, so that a killed server lea
   const { ctx, slug, board, update } = await openLiveSite(PAGES);
   const store = vi.spyOn(board, "updateCard").mockReturnValue(new Promise(() => undefined));
   void update("New phone");
-  await vi.waitFor(() => expect(store).toHaveBeenCalled(), { timeout: 20_000 });
+  await vi.waitFor(() => expect(store).toHaveBeenCalled(), { timeout: 30_000 });
   const [card, ...others] = await board.getCards();
   expect(others).toEqual([]);
   expect(card).toMatchObject({ prompt: "This card is still being prepared. There is nothing to do yet." });

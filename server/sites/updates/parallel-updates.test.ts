@@ -46,7 +46,7 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   expect(await publish(two)).toMatchObject({ siteAlert: null });
   expect(await published("index.html")).toBe("Good team\n\n\nNew phone");
   expect(await two.git("show", "HEAD:output/acme-2/package.json")).toBe("{}");
-}, 60_000);
+});
 
 it.each(["GET /api/deployed-sites", "PUT /api/design-files/**"] as const)(
   "keeps both when one is published while the other waits for %s",
@@ -74,7 +74,6 @@ it.each(["GET /api/deployed-sites", "PUT /api/design-files/**"] as const)(
     expect(await published("index.html")).toBe("New team\n\n\nNew phone");
     expect(await published("about.html")).toBe("About");
   },
-  60_000,
 );
 
 it("keeps an update when the design's own card is published again, also after a refusal of the list", async () => {

@@ -110,4 +110,4 @@ it("loses no published word, in whatever order cards add, remove, publish and se
   expect([...expected].filter((word) => !words.has(word))).toEqual([]);
   expect(expected.size).toBeGreaterThan(STEPS / 2);
   expect(conflicts).toBeGreaterThan(0);
-}, 120_000);
+});

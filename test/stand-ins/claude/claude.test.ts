@@ -31,7 +31,7 @@ function openAgent(
     type: (text: string) => tmux("send-keys", "-l", "-t", "main", text),
     paste: (text: string) => tmux("send-keys", "-l", "-t", "main", `\x1b[200~${text}\x1b[201~`),
     async shows(text: string | RegExp) {
-      await expect.poll(screen, { timeout: 8_000, interval: 30 }).toMatch(text);
+      await expect.poll(screen, { timeout: 30_000, interval: 30 }).toMatch(text);
     },
   };
 }

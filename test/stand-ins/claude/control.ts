@@ -98,7 +98,7 @@ export async function agentEvent(
   standInDir: string,
   event: string,
   fits: (entry: AgentLogEntry) => boolean = () => true,
-  { timeoutMs = 10_000, program = "claude" }: { timeoutMs?: number; program?: AgentProgram } = {},
+  { timeoutMs = 60_000, program = "claude" }: { timeoutMs?: number; program?: AgentProgram } = {},
 ): Promise<AgentLogEntry> {
   const end = Date.now() + timeoutMs;
   for (;;) {

@@ -23,11 +23,17 @@ const rename = (window: OpenBlueprint, blueprintId: string, name: string) =>
 it("saves once, after the last change", async () => {
   const { line, openWindow, stored } = await serveLab();
   const window = await openWindow();
-  window.changeBoard("root", boardAt({ a: 1 }));
-  await new Promise((done) => setTimeout(done, 500));
-  window.changeBoard("root", boardAt({ a: 2 }));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const x of [1, 2]) {
+    window.changeBoard("root", boardAt({ a: x }));
+    vi.advanceTimersByTime(500);
+  }
   expect(window.get().indicator).toBe("Saving…");
-  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"), 2000);
+  vi.advanceTimersByTime(300);
+  // The server needs clocks that go.
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   expect([line.calls, placesOn(await stored())]).toEqual([["saveBoard"], { a: 2 }]);
 });
 
@@ -119,7 +125,7 @@ it("knows its own work again when the answer got lost", async () => {
   expect(window.lastWords().isLost).toBe(true);
   line.way = () => "open";
   line.calls = [];
-  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"), 3000);
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   expect(line.calls).toEqual(["get"]);
 
   // Also when it was stored only after the page had asked.
@@ -156,9 +162,9 @@ it("keeps what was drawn while the server was away, boards inside boards", async
   }
   window.changeBoard("in-a", boardAt({ deep: 1 }));
   window.changeBoard("root", boardAt({ a: 2 }));
-  await vi.waitFor(() => expect(toasts).toHaveLength(1), 2000);
+  await vi.waitFor(() => expect(toasts).toHaveLength(1));
   line.way = () => "open";
-  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"), 3000);
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   expect(
     await Promise.all(["root", "a", "in-a", "b"].map(async (key) => placesOn(await stored(key)))),
   ).toEqual([{ a: 2 }, { "in-a": 1 }, { deep: 1 }, {}]);
@@ -191,7 +197,7 @@ it("keeps an edit while the Lab's file can't be read or written, and then saves 
   window.changeBoard("root", boardAt({ a: 1 }));
   expect([await window.store(), window.lastWords().isLost]).toEqual([false, true]);
   await writeFile(file, text);
-  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"), 3000);
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   expect(placesOn(await stored())).toEqual({ a: 1 });
 
   const write = vi.spyOn(BlueprintStore.prototype, "saveBoard");
@@ -199,7 +205,7 @@ it("keeps an edit while the Lab's file can't be read or written, and then saves 
   write.mockRejectedValueOnce(Object.assign(new Error("ENOSPC: no space left"), { code: "ENOSPC" }));
   window.changeBoard("root", boardAt({ a: 2 }));
   expect(await window.store()).toBe(false);
-  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"), 3000);
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   expect(placesOn(await stored())).toEqual({ a: 2 });
   expect(toasts).toEqual([
     expect.stringContaining("could not be read"),

@@ -50,7 +50,7 @@ function dismissToasts(): void {
 it("saves a text once, after the last key", async () => {
   const { edits, site } = openCard();
   for (const text of ["a", "ab", "abc"]) edits.type("prompt", text);
-  await vi.waitFor(() => expect(site.card.prompt).toBe("abc"), 2000);
+  await vi.waitFor(() => expect(site.card.prompt).toBe("abc"));
   expect(site.sent).toEqual([{ prompt: "abc" }]);
   expect(await edits.save()).toBeNull();
   expect(site.sent).toHaveLength(1);

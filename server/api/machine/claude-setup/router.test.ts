@@ -9,7 +9,7 @@ import { claudeSetupRouter } from "./router.js";
 import { claudeSetupStatus } from "./status.js";
 
 /** Starting a program takes its time on a busy machine. */
-const PATIENCE = { timeout: 15_000 };
+const PATIENCE = { timeout: 30_000 };
 
 let place: Place;
 let terminalManager: TerminalManager;

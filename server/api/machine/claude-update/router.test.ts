@@ -16,7 +16,7 @@ import { getStatus, refreshStatus } from "./status.js";
 import { describeUpgradeFailure, runUpgrade, upgradeBlockedReason } from "./upgrade.js";
 
 /** Starting a program takes its time on a busy machine. */
-const PATIENCE = { timeout: 15_000 };
+const PATIENCE = { timeout: 30_000 };
 
 let place: Place;
 beforeEach(() => {

@@ -9,7 +9,7 @@ import { contextOf } from "../context.fixture.js";
 import { configRouter } from "./router.js";
 
 /** Starting a program takes its time on a busy machine. */
-const PATIENCE = { timeout: 15_000 };
+const PATIENCE = { timeout: 30_000 };
 
 let place: Place;
 let ctx: ServerContext;

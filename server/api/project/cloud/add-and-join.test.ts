@@ -94,7 +94,7 @@ describe("project.add", () => {
     const repoPath = await makeRepo();
     await project.add({ repoPath, cloudSync: false });
     const path = join(repoPath, "CLAUDE.md");
-    await expect.poll(() => existsSync(path), { timeout: 10_000 }).toBe(true);
+    await expect.poll(() => existsSync(path), { timeout: 30_000 }).toBe(true);
     expect(await readFile(path, "utf8")).toContain("# Shop");
   });
 });

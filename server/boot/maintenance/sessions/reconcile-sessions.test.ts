@@ -27,7 +27,7 @@ async function startAgent(): Promise<{ id: string; pid: number }> {
     agentLog(site.place.agentDir)
       .slice(before)
       .filter(({ event }) => event === "ready");
-  await expect.poll(starts, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(starts, { timeout: 30_000 }).toHaveLength(1);
   return { id, pid: starts()[0]?.pid ?? 0 };
 }
 

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { cpuTime } from "../../../../test/bench/cpu-time.js";
 import { createStructuredCall } from "../../../agents/agent/structured-call.js";
 import { addressesIn, type BrainLoadItem } from "../item.js";
 import type { Candidate } from "./candidates.js";
@@ -92,9 +93,9 @@ it("finds addresses, also in a text that is made to take long", () => {
   expect(addressesIn("Bo <Bo.O'x@mail.Acme.test>, bo.o'x@mail.acme.test; a@b")).toEqual([
     "bo.o'x@mail.acme.test",
   ]);
-  const began = performance.now();
+  const began = cpuTime();
   expect(addressesIn("a".repeat(150_000))).toEqual([]);
-  expect(performance.now() - began).toBeLessThan(500);
+  expect(cpuTime() - began).toBeLessThan(500);
 });
 
 it("cuts a profile after 400 words", () => {

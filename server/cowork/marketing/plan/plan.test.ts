@@ -34,7 +34,7 @@ beforeEach(() => {
 const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start").length;
 const stored = async (id: string) => (await ctx.getCoworkerStore()).get(id);
 const settled = (id: string) =>
-  expect.poll(async () => (await stored(id))?.status, { timeout: 20_000 }).not.toBe("working");
+  expect.poll(async () => (await stored(id))?.status, { timeout: 30_000 }).not.toBe("working");
 
 it("takes the second answer when the first is prose, and shows what it can of it", async () => {
   const app = createAppCaller(ctx);

@@ -59,7 +59,7 @@ it("keeps what a stopped check has found, and goes on from there", async () => {
   const site = await openClientSite({ "/": "Home", "/new": "Page", "/slow": () => undefined });
   const csv = map(["/a", "/new"], ["/b", "/dead"], ["/c", "/slow"]);
   const args = ["--workers", "6", `--site=${site.url}`];
-  const stopped = await runRedirectScript("validate_destinations", csv, args, { timeoutMs: 5_000 });
+  const stopped = await runRedirectScript("validate_destinations", csv, args, { timeoutMs: 15_000 });
   expect(stopped.rows).toMatchObject([{ broken_destination: `${site.url}/dead` }]);
   expect(stopped.error).toMatch(/was stopped, with 2 destinations already checked and 1 broken so far/);
 
@@ -151,7 +151,7 @@ it("tells pages that need new text from those that only need indexing", async ()
   expect(rows.map(({ track }) => track)).toEqual(["B", "A", "A", "ERR", "ERR"]);
   expect(rows[4]?.reason).toBe("answered 404");
   expect(unmeasured).toBe(1);
-}, 60_000);
+});
 
 it("estimates how long the pages take that are asked again", () => {
   const lines = ["first pass: 1 ok, 9 status-0", "first pass: 812 ok, 40 status-0", "x"];

@@ -82,7 +82,7 @@ it("answers a client's question and request, and leaves a newsletter and the use
   expect(again.get("request")?.card).toMatchObject({ created: false });
   expect(google.drafts.get(first)).toBe(left);
   expect([google.drafts.size, (await cards()).length]).toEqual([2, 1]);
-}, 60_000);
+});
 
 it.each([
   [
@@ -95,23 +95,19 @@ it.each([
     "Last message is yours",
     () => box.receive("t", box.google.emailAddress, "Yes", { labels: ["SENT"] }),
   ],
-])(
-  "writes nothing when the user has %s while the agent wrote",
-  async (_, skipped, act) => {
-    box.receive("t", ANN, "Shall we?");
-    steer({ orders: ["until: go"] });
-    const running = run(["t"]);
-    await expect
-      .poll(() => prompts().some((prompt) => prompt.includes("Reply to the")), { timeout: 30_000 })
-      .toBe(true);
-    act();
-    const before = box.google.drafts.size;
-    releaseAgent(box.place.agentDir, "go");
-    expect(await running).toMatchObject([{ skipped }]);
-    expect(box.google.drafts.size).toBe(before);
-  },
-  60_000,
-);
+])("writes nothing when the user has %s while the agent wrote", async (_, skipped, act) => {
+  box.receive("t", ANN, "Shall we?");
+  steer({ orders: ["until: go"] });
+  const running = run(["t"]);
+  await expect
+    .poll(() => prompts().some((prompt) => prompt.includes("Reply to the")), { timeout: 30_000 })
+    .toBe(true);
+  act();
+  const before = box.google.drafts.size;
+  releaseAgent(box.place.agentDir, "go");
+  expect(await running).toMatchObject([{ skipped }]);
+  expect(box.google.drafts.size).toBe(before);
+});
 
 it("tells a client's knowledge only to that client", async () => {
   const { ctx } = box;
@@ -138,7 +134,7 @@ it("tells a client's knowledge only to that client", async () => {
     (id) => box.google.drafts.placeOf(id).threadId === "diverted",
   );
   expect(box.google.drafts.get(diverted ?? "")).toContain("To: eve@evil.example\r\n");
-}, 60_000);
+});
 
 it("knows the cards that were made elsewhere, and begins nothing that it can't note", async () => {
   box.receive("t", ANN, "Please add the tax.");
@@ -151,7 +147,7 @@ it("knows the cards that were made elsewhere, and begins nothing that it can't n
   const asked = prompts().length;
   await expect(run(["t"])).rejects.toThrow("refusing to overwrite it");
   expect(prompts()).toHaveLength(asked);
-}, 60_000);
+});
 
 it("decides by the text for a draft from before its versions were noted", async () => {
   const { google } = box;
@@ -161,7 +157,7 @@ it("decides by the text for a draft from before its versions were noted", async 
   expect(await run(["t"])).toMatchObject([{ skipped: "You edited the earlier draft" }]);
   await patchTriage("gmail", "t", { draft: { draftId, bodyHash: draftBodyHash("Gladly ") } });
   expect(await run(["t"])).toMatchObject([{ draft: { draftId, replaced: true } }]);
-}, 60_000);
+});
 
 it("starts one card at most, and works no thread twice at a time", async () => {
   const hooks = { Stop: [{ hooks: [{ type: "command", command: "true" }] }] };
@@ -169,10 +165,12 @@ it("starts one card at most, and works no thread twice at a time", async () => {
   await box.ctx.registry.setRepoPath("shop", repo);
   await box.ctx.registry.updateMeta("shop", { cardDefaults: { baseRef: "main" } });
   for (const id of ["a", "b"]) box.receive(id, ANN, "Please add the tax.");
-  const [items, late] = await Promise.all([
-    run(["a", "b"], { cardMode: "create-and-start", startThreadIds: ["a", "b"] }),
-    run(["b"]),
-  ]);
+  steer({ orders: ["until: go"] });
+  const running = run(["a", "b"], { cardMode: "create-and-start", startThreadIds: ["a", "b"] });
+  await expect.poll(prompts).toContainEqual(expect.stringContaining("Reply to the"));
+  const late = await run(["b"]);
+  releaseAgent(box.place.agentDir, "go");
+  const items = await running;
   // Nobody has trusted the folder, so the first start is refused. The second waits all the same.
   expect(items[0]?.card?.startBlocked).toMatch(/^Start failed: /);
   expect(items[1]?.card).toMatchObject({ started: false, startPending: true });
@@ -181,7 +179,7 @@ it("starts one card at most, and works no thread twice at a time", async () => {
     code: "NOT_FOUND",
     message: "That batch is no longer known.",
   });
-}, 60_000);
+});
 
 describe("verifyModelMatch", () => {
   const projects = [

@@ -136,7 +136,7 @@ describe("agents, skills, commands and plugins", () => {
     ]);
   });
 
-  it("ends in a circle of links, and at its bound", { timeout: 60_000 }, async () => {
+  it("ends in a circle of links, and at its bound", async () => {
     await mkdir(join(folder, ".claude/agents"), { recursive: true });
     await symlink("..", join(folder, ".claude/agents/up"));
     expect(await scan({ ".claude/agents/a.md": skill("Read") })).toEqual([

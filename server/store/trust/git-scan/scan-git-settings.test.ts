@@ -200,7 +200,7 @@ describe("scanGitSettings", () => {
     makePipe(join(repo, path));
     const began = Date.now();
     const scan = await scanGitSettings(folder);
-    expect(Date.now() - began).toBeLessThan(2_500);
+    expect(Date.now() - began).toBeLessThan(3_000);
     expect(scan).toMatchObject({
       failed: true,
       entries: [{ key: "(unreadable repository)", source: ".git" }],

@@ -169,7 +169,7 @@ describe("an open file", () => {
   });
 });
 
-it("loses no letter, and writes over no text that was not shown", { timeout: 30_000 }, async () => {
+it("loses no letter, and writes over no text that was not shown", async () => {
   let seed = 11;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;
