@@ -1,7 +1,11 @@
 import { access, constants, stat } from "node:fs/promises";
 
-/** Whether a path leads to something that may be used so. A link that leads nowhere is nothing. */
-export function isThere(path: string, mode = constants.F_OK): Promise<boolean> {
+/** Whether a path leads to something. A link that leads nowhere is nothing. It takes a path alone, so that lists can be mapped. */
+export const isThere = (path: string): Promise<boolean> => may(path, constants.F_OK);
+
+export const isExecutable = (path: string): Promise<boolean> => may(path, constants.X_OK);
+
+function may(path: string, mode: number): Promise<boolean> {
   return access(path, mode).then(
     () => true,
     () => false,

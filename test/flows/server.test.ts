@@ -7,6 +7,7 @@ import { createServerContext } from "../../server/boot/create-server-context.js"
 import { loadConfig } from "../../server/store/config.js";
 import {
   agentEvent,
+  agentLog,
   apiOf,
   freePort,
   isAlive,
@@ -142,6 +143,9 @@ describe("when the server stops while an agent works", () => {
     for (const cardId of cards) {
       await eventually(async () => (await site.record(cardId))?.pendingPrompt).toBeUndefined();
     }
+    // Only then is there a conversation to go on with: an agent writes it down after its hooks.
+    const atWork = () => agentLog(site.place.agentDir).filter(({ event }) => event === "order");
+    await eventually(atWork).toHaveLength(cards.length);
     await first.server.stop();
     for (const cardId of cards) await killTmuxServer(tmuxSocket(cardId));
     const { getBoardManager } = createServerContext(await loadConfig());

@@ -1,5 +1,5 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { openPlace, type Place } from "../../../test/bench/index.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
@@ -58,6 +58,14 @@ describe("conversations", () => {
     expect(await find("unknown")).toBe(newest);
     expect(await find(null)).toBe(newest);
     expect(await findTranscriptById("../first")).toBeNull();
+    const others = ["a", "b", "c"].map((name) =>
+      join(place.claudeConfigDir, "projects", name, `${name}.jsonl`),
+    );
+    for (const path of others) {
+      mkdirSync(dirname(path));
+      writeFileSync(path, "");
+    }
+    expect(await Promise.all(["a", "b", "c"].map((id) => findTranscriptById(id)))).toEqual(others);
   });
 
   it("belong to a session only when no other began since its start", async () => {

@@ -1,7 +1,6 @@
-import { constants } from "node:fs";
 import { delimiter, dirname, extname, isAbsolute, join } from "node:path";
 import { isObject, parseJson } from "../../../../common/json.js";
-import { isThere } from "../../../lib/file-there.js";
+import { isExecutable, isThere } from "../../../lib/file-there.js";
 import { isInside } from "../../../store/trust/git-scan/git-folders.js";
 import { isRegular, readRegularFile } from "../../../store/trust/regular-file.js";
 
@@ -173,7 +172,7 @@ async function installed(
 }
 
 async function firstProgram(paths: readonly string[]): Promise<string | null> {
-  for (const path of paths) if ((await isThere(path, constants.X_OK)) && (await isRegular(path))) return path;
+  for (const path of paths) if ((await isExecutable(path)) && (await isRegular(path))) return path;
   return null;
 }
 
