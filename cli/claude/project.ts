@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { isInside } from "../../server/store/trust/git-scan/git-folders.js";
+import { isInside } from "../../server/lib/paths-inside.js";
 import { ClaudeCommandError } from "./command-error.js";
 
 export interface ProjectEntry {

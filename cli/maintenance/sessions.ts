@@ -1,10 +1,10 @@
 import type { SessionRecord } from "../../common/records/session.js";
 import { findLivingSessions } from "../../server/agents/terminal/living-sessions.js";
 import type { ServerContext } from "../../server/api/context.js";
+import { entryExists } from "../../server/lib/file-there.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { readOwnCards } from "../../server/store/board/read-own-cards.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
-import { exists } from "../../server/store/trust/git-scan/git-folders.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
 import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
@@ -55,7 +55,7 @@ async function auditSessions(context: ServerContext): Promise<AuditedSession[]> 
       columnId: card?.columnId,
       boardLoaded: cards !== null,
       terminalAlive: state !== "completed" && living.has(tmuxSocket),
-      workspaceExists: Boolean(workspacePath) && (await exists(workspacePath)),
+      workspaceExists: Boolean(workspacePath) && (await entryExists(workspacePath)),
       updatedAt,
     });
   });

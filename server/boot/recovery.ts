@@ -6,9 +6,9 @@ import { withCard } from "../agents/session/card-queue.js";
 import { sessionPlace } from "../agents/session/card-session.js";
 import { resumeSession } from "../agents/session/resume-session.js";
 import type { ServerContext } from "../api/context.js";
+import { entryExists } from "../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../lib/log.js";
 import type { SessionManager } from "../store/sessions/session-manager.js";
-import { exists } from "../store/trust/git-scan/git-folders.js";
 import { mapSideBySide } from "../store/trust/side-by-side.js";
 import { type FoundSession, findSessions } from "./checkpoint.js";
 
@@ -47,7 +47,7 @@ async function reattach(ctx: ServerContext, { project, record }: FoundSession): 
 }
 
 async function firstThatExists(folders: readonly string[]): Promise<string | null> {
-  for (const folder of folders) if (folder && (await exists(folder))) return folder;
+  for (const folder of folders) if (folder && (await entryExists(folder))) return folder;
   return null;
 }
 

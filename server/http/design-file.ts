@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { cardDesignOutputPath } from "../agents/designs/design-output.js";
-import { isInside } from "../store/trust/git-scan/git-folders.js";
+import { isInside } from "../lib/paths-inside.js";
 import { findFileIn } from "./send-file.js";
 
 export const PREVIEW_BASE = "/dna-preview/";

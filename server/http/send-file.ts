@@ -2,7 +2,7 @@ import { open, realpath, stat } from "node:fs/promises";
 import type { OutgoingHttpHeaders, ServerResponse } from "node:http";
 import { extname } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { isInside } from "../store/trust/git-scan/git-folders.js";
+import { isInside } from "../lib/paths-inside.js";
 
 const TYPES: Record<string, string> = {
   ".html": "text/html",

@@ -1,7 +1,7 @@
 import type { Blueprint } from "../../common/records/blueprint.js";
 import { mainCheckoutOf } from "../agents/git/main-checkout.js";
 import { realPathOf } from "../agents/git/refs.js";
-import { isInside } from "../store/trust/git-scan/git-folders.js";
+import { isInside } from "../lib/paths-inside.js";
 import type { LabContext } from "./context.js";
 
 export interface BlueprintSummary

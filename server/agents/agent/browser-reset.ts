@@ -1,10 +1,10 @@
 import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { signal } from "../terminal/process-tree.js";
 
 export interface BrowserCleanupOptions {
@@ -56,12 +56,12 @@ export async function resetChromeDevtoolsMcp(
   const killed = isAvailable(options) ? await killProfileBrowsers(exec, dryRun, warnings) : 0;
 
   const profile = join(homedir(), ".cache", PROFILE);
-  const profileExists = await exists(profile);
+  const profileExists = await entryExists(profile);
   let locksRemoved = 0;
   for (const lock of LOCKS) {
     const path = join(profile, lock);
     // They are links that lead nowhere once their browser is gone.
-    if ((await exists(path)) && (dryRun || (await remove(path)))) locksRemoved++;
+    if ((await entryExists(path)) && (dryRun || (await remove(path)))) locksRemoved++;
   }
   return { killed, locksRemoved, profileExists, warnings, dryRun };
 }

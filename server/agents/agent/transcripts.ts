@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
 import { isPlainName } from "../../../common/plain-name.js";
-import { isThere } from "../../lib/file-there.js";
+import { targetExists } from "../../lib/file-there.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 
 /** The agent's own folder: its conversations, settings, commands and skills. */
@@ -29,10 +29,10 @@ export async function findTranscriptById(sessionId: string | null | undefined): 
   const projects = projectsDir();
   const key = join(projects, sessionId);
   const known = knownFiles.get(key);
-  if (known && (await isThere(known))) return known;
+  if (known && (await targetExists(known))) return known;
   const folders = await readdir(projects).catch(() => []);
   const files = folders.map((folder) => join(projects, folder, `${sessionId}.jsonl`));
-  const found = await Promise.all(files.map(isThere));
+  const found = await Promise.all(files.map(targetExists));
   const file = files.find((_, at) => found[at]);
   if (file) knownFiles.set(key, file);
   else knownFiles.delete(key);
@@ -43,7 +43,7 @@ export async function findTranscriptById(sessionId: string | null | undefined): 
 async function findIn(workspace: string, sessionId: string | null | undefined): Promise<string | null> {
   if (!isPlainName(sessionId)) return null;
   const file = join(await agentProjectDir(workspace), `${sessionId}.jsonl`);
-  return (await isThere(file)) ? file : null;
+  return (await targetExists(file)) ? file : null;
 }
 
 /** The conversation of a session; where its id is unknown or leads nowhere, the newest of its workspace. */

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { branchForWorktree } from "../../../common/worktree-label.js";
+import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { repoBranches, resolveRepoBaseRefs } from "../git/multi-repo.js";
 import { worktreeExists } from "../git/worktrees.js";
 
@@ -60,7 +60,7 @@ export async function withWorktree({ repositories }: CardWork): Promise<CardRepo
 
 /** What lies in the place of a repository's worktree that is gone: git looks after none of it. */
 export async function strayFiles({ worktree }: CardRepository): Promise<string[]> {
-  return (await exists(worktree)) && !(await worktreeExists(worktree)) ? filesBelow(worktree) : [];
+  return (await entryExists(worktree)) && !(await worktreeExists(worktree)) ? filesBelow(worktree) : [];
 }
 
 async function filesBelow(folder: string, prefix = ""): Promise<string[]> {

@@ -1,8 +1,8 @@
 import { realpath } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import { leaveOutForeignBugRows, reconcileBrainLogsWithHead, type SyncedBugKeys } from "./brain-logs.js";
 import { unmergedPaths } from "./porcelain.js";
 import { GitCommandError, gitRead, gitRun } from "./run-git.js";

@@ -3,9 +3,10 @@ import { dirname, join, parse } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import { replaceFile, replaceForeignFile } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
+import { entryExists } from "../../lib/file-there.js";
 import { readPinnedFile } from "../../lib/pinned-file.js";
 import { getBundledSkillsDir } from "../../store/paths.js";
-import { exists, resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
+import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
 
@@ -37,7 +38,7 @@ export async function hideSessionFiles(folder: string): Promise<void> {
 async function shippedSkills(): Promise<ExcludeChange> {
   const bundled = getBundledSkillsDir();
   const names = (await readdir(bundled).catch(() => [])).sort();
-  const areSkills = await Promise.all(names.map((name) => exists(join(bundled, name, "SKILL.md"))));
+  const areSkills = await Promise.all(names.map((name) => entryExists(join(bundled, name, "SKILL.md"))));
   const skills = names.filter((_, index) => areSkills[index]);
   return { add: [...skills, `*${HALF_MADE}`].map((name) => `${SKILLS}${name}/`), drop: SKILLS };
 }
@@ -73,7 +74,7 @@ export async function hideLabCopies(worktree: string, files: readonly string[]):
   const folders = [...new Set(files.map((file) => dirname(file)))];
   const paths = [...files, ...folders.map((folder) => join(folder, IGNORE_FILE))];
   // In a new worktree only what the repository holds is there. Mostly that is nothing, and git need not be asked.
-  const areThere = await Promise.all(paths.map((path) => exists(join(worktree, path))));
+  const areThere = await Promise.all(paths.map((path) => entryExists(join(worktree, path))));
   const present = paths.filter((_, index) => areThere[index]);
   if (present.length > 0) await overlookChanges(worktree, present);
   for (const folder of folders) {

@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { isAbsolute, join, resolve, sep } from "node:path";
+import { foldersUpwards } from "../../lib/paths-inside.js";
 import { getDataDir } from "../../store/paths.js";
-import { foldersUpwards } from "../../store/trust/git-scan/git-folders.js";
 
 export const GIT_LINK_REFUSAL = "This workspace's git link was changed. Git won't run here.";
 

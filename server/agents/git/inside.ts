@@ -1,4 +1,4 @@
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { realPathOf } from "./refs.js";
 
 /** Whether a path of a workspace leads to a place in it: a repository may hold links to anywhere. */

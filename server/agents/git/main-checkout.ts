@@ -1,5 +1,6 @@
 import { join, relative, resolve, sep } from "node:path";
-import { exists, foldersUpwards } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
+import { foldersUpwards } from "../../lib/paths-inside.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 
 /**
@@ -10,7 +11,7 @@ export async function mainCheckoutOf(path: string): Promise<string | null> {
   const wanted = resolve(path);
   for (const top of foldersUpwards(wanted)) {
     const entry = join(top, ".git");
-    if (!(await exists(entry))) continue;
+    if (!(await entryExists(entry))) continue;
     const link = await readRegularFile(entry).catch(() => "");
     const gitDir = /^gitdir: (.+)$/m.exec(link.toString())?.[1] ?? "";
     const [checkout, inside] = resolve(top, gitDir).split(join(sep, ".git", "worktrees", sep));

@@ -1,4 +1,4 @@
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { gitRead } from "./run-git.js";
 
 export interface RefState {
@@ -17,7 +17,7 @@ export async function readRefs(repo: string, refs: readonly string[]): Promise<M
     const [ref = "", commit = "", tree = "", checkout = ""] = line.split("\0");
     if (!refs.includes(ref)) continue;
     // Git also remembers checkouts whose folder was deleted.
-    states.set(ref, { commit, tree, checkout: checkout && (await exists(checkout)) ? checkout : null });
+    states.set(ref, { commit, tree, checkout: checkout && (await entryExists(checkout)) ? checkout : null });
   }
   return states;
 }

@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { listWorktrees, localBranchName, realPathOf, refExists } from "./refs.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { whatHolds } from "./unfinished.js";
@@ -69,7 +69,7 @@ async function isRebasing(worktree: string): Promise<boolean> {
     stdout
       .split("\n")
       .filter(Boolean)
-      .map((path) => exists(resolve(worktree, path))),
+      .map((path) => entryExists(resolve(worktree, path))),
   );
   return found.includes(true);
 }

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { DESIGN_DOC_FOLDERS, isSyncedBrainPath } from "./synced-paths.js";
 
@@ -24,7 +24,7 @@ export async function discoverExtraBrainFiles(
 /** Those that the project names itself. */
 async function discoverSkerrowFiles(workspace: string, extraPaths: readonly string[]): Promise<string[]> {
   const paths = extraPaths.map((path) => path.replaceAll("\\", "/"));
-  const areThere = await Promise.all(paths.map((path) => exists(join(workspace, path))));
+  const areThere = await Promise.all(paths.map((path) => entryExists(join(workspace, path))));
   return paths.filter((_, index) => areThere[index]);
 }
 

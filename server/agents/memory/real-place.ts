@@ -2,7 +2,8 @@ import type { BigIntStats } from "node:fs";
 import { lstat, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isMissing } from "../../lib/file-error.js";
-import { exists, isInside } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
+import { isInside } from "../../lib/paths-inside.js";
 
 /**
  * Where a path of a workspace leads, be the file there or not; null when that is outside or can't be told. A
@@ -12,7 +13,7 @@ export async function realPlaceIn(workspace: string, path: string): Promise<stri
   try {
     const missing: string[] = [];
     let known = join(workspace, path);
-    while (!(await exists(known))) {
+    while (!(await entryExists(known))) {
       missing.unshift(basename(known));
       known = dirname(known);
     }

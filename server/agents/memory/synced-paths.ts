@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isInside } from "../../lib/paths-inside.js";
 
 /** Synced for every project, whether they exist or not. */
 export const CORE_BRAIN_FILES = [

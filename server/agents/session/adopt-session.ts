@@ -1,9 +1,9 @@
 import { homedir } from "node:os";
 import { isInProgress } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
+import { entryExists } from "../../lib/file-there.js";
 import { log } from "../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { AgentsContext } from "../context.js";
 import { readAgentEnd } from "../terminal/agent-shell.js";
 import { agentEndPath } from "../terminal/buffer-file.js";
@@ -58,7 +58,7 @@ export async function adoptSession(
   const { cardId, card, project, board, sessions } = session;
   if (!(await hasLivingAgent(ctx, session))) return null;
   const folder = (await sessions.get(cardId))?.workspacePath;
-  const workspace = folder && (await exists(folder)) ? folder : await prepareWorkspace(ctx, session);
+  const workspace = folder && (await entryExists(folder)) ? folder : await prepareWorkspace(ctx, session);
   if (!folder) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
   await sessions.setTmuxSocket(cardId, tmuxSocket(cardId));
 

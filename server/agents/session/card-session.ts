@@ -1,9 +1,9 @@
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { AgentsContext } from "../context.js";
 
 /** Where a card's session is kept. */
@@ -42,7 +42,7 @@ export async function assertWorkingFolder(
   { repoPath }: Pick<ProjectMeta, "repoPath">,
   verb: "start" | "resume",
 ): Promise<void> {
-  if (repoPath && (await exists(repoPath))) return;
+  if (repoPath && (await entryExists(repoPath))) return;
   if (repoPath) {
     throw new RpcError(
       "PRECONDITION_FAILED",

@@ -1,7 +1,7 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { entryExists } from "../../lib/file-there.js";
 import { log, logFailure, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { AgentsContext, BrainSyncResult } from "../context.js";
 import type { CardSession, SessionPlace } from "./card-session.js";
 
@@ -57,7 +57,7 @@ export async function syncBrainAtCompletion(
   place: SessionPlace,
   workspace: string,
 ): Promise<void> {
-  if (await exists(workspace)) await syncAndWait(ctx, place, workspace, "end");
+  if (await entryExists(workspace)) await syncAndWait(ctx, place, workspace, "end");
 }
 
 async function syncAndWait(

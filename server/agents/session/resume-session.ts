@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import type { SessionRecord } from "../../../common/records/session.js";
+import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import { conversationsOf, findTranscriptById } from "../agent/transcripts.js";
 import type { AgentsContext } from "../context.js";
@@ -129,7 +129,7 @@ async function findWorkspace(
 ): Promise<string | null> {
   const isSingleWorktree = card.isolation === "worktree" && !card.repos?.length;
   for (const folder of [workspacePath, await cardWorktreeDir(cardId)]) {
-    if (await exists(isSingleWorktree ? join(folder, ".git") : folder)) return folder;
+    if (await entryExists(isSingleWorktree ? join(folder, ".git") : folder)) return folder;
   }
   return null;
 }

@@ -2,7 +2,7 @@ import { constants } from "node:fs";
 import { mkdir, open, realpath, rm, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { addExcludeEntries } from "../git/exclude.js";
 
 /** Keeps files that the system puts into a folder out of the card's commits. Never fails. */

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { isThere } from "../../lib/file-there.js";
+import { targetExists } from "../../lib/file-there.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { writeJsonFile } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
@@ -11,7 +11,7 @@ const LIST_LIMIT_MS = 10_000;
 /** Sends the times of activity of past sessions, once in the life of a data directory. */
 export async function runActivityBackfill(): Promise<"skipped" | "failed" | "done"> {
   const marker = join(getDataDir(), "usage-activity-backfill.json");
-  const isDone = await isThere(marker);
+  const isDone = await targetExists(marker);
   const cloud = isDone ? null : await teamCloud();
   if (!cloud) return "skipped";
   const sessionIds = await knownSessions(cloud.workersUrl, cloud.apiToken);

@@ -5,9 +5,9 @@ import { isPlainName } from "../../../common/plain-name.js";
 import { remoteOriginUrl } from "../../agents/git/repo-identity.js";
 import { gitNew } from "../../agents/git/run-git.js";
 import { errorCode, isMissing } from "../../lib/file-error.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { listVolumes, type NamedFolder } from "./list-volumes.js";
 
 export interface DirectoryListing {
@@ -96,6 +96,6 @@ export async function checkLocalRepo({
     );
   }
   const folder = resolve(path);
-  if (!(await exists(folder))) return { exists: false, origin: null };
+  if (!(await entryExists(folder))) return { exists: false, origin: null };
   return { exists: true, origin: await remoteOriginUrl(folder) };
 }

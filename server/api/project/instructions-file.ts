@@ -7,9 +7,9 @@ import {
 import { realPathOf } from "../../agents/git/refs.js";
 import { replaceForeignFile } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireProject } from "../../store/projects/require-project.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import type { ServerContext } from "../context.js";
 
 type Context = Pick<ServerContext, "registry">;

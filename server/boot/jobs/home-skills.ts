@@ -4,9 +4,9 @@ import { dirname, join, resolve } from "node:path";
 import { claudeConfigDir } from "../../agents/agent/transcripts.js";
 import { copyDirRecursive } from "../../agents/git/copy-files.js";
 import { harnessHome } from "../../api/machine/harness/index.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { isPackagedBuild } from "../../lib/program.js";
 import { getBundledSkillsDir } from "../../store/paths.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
 
 /** Marks a skill of the user's agent that this program put there and may replace. */
 const MARKER = ".plenara-managed";

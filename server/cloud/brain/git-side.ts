@@ -1,7 +1,7 @@
 import { dirname, join, relative, sep } from "node:path";
 import { ignoredAmong } from "../../agents/git/ignored.js";
 import { gitRead } from "../../agents/git/run-git.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 
 /** A file as the repository in which it lies knows it. */
 export interface GitFile {
@@ -29,7 +29,7 @@ export function repositoryFinder(): (place: string) => Promise<GitFile | null> {
     return found;
   };
   const look = async (folder: string) => {
-    if (await exists(join(folder, ".git"))) return folder;
+    if (await entryExists(join(folder, ".git"))) return folder;
     const above = dirname(folder);
     return above === folder ? null : find(above);
   };

@@ -6,8 +6,8 @@ import {
   isSyncedBrainPath,
   mayMaterializeRemoteOnly,
 } from "../../agents/memory/synced-paths.js";
+import { entryExists } from "../../lib/file-there.js";
 import type { CloudAccess } from "../../store/context.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import { download, toText } from "./brain-files.js";
 import { isBlankBrainContent } from "./decide.js";
@@ -47,7 +47,7 @@ export function pullBrain(
 async function openWanted(sync: OpenSync): Promise<OpenFile[]> {
   const { workspace } = sync;
   // The folder of the old memory tool comes with its files.
-  const rules = { skerrowDirExists: true, buglogDirExists: await exists(join(workspace, BUGLOG_DIR)) };
+  const rules = { skerrowDirExists: true, buglogDirExists: await entryExists(join(workspace, BUGLOG_DIR)) };
   const keys = [...new Set([...CORE_BRAIN_FILES, ...listedKeys(sync)])].filter(
     (key) => isSyncedBrainPath(key, []) && mayMaterializeRemoteOnly(key, rules),
   );

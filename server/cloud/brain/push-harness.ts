@@ -1,8 +1,8 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { getBundledSkillsDir, getHarnessPushedVersionPath, getPkgVersion } from "../../store/paths.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { toText, upload } from "./brain-files.js";
 import type { SyncJob } from "./sync-job.js";
 
@@ -44,6 +44,6 @@ export async function pushHarness({ slug, cloud, signal, result }: SyncJob): Pro
 }
 
 async function harnessBrainFiles(root: string): Promise<string[]> {
-  const areThere = await Promise.all(HARNESS_BRAIN_PATHS.map((path) => exists(join(root, path))));
+  const areThere = await Promise.all(HARNESS_BRAIN_PATHS.map((path) => entryExists(join(root, path))));
   return HARNESS_BRAIN_PATHS.filter((_, index) => areThere[index]);
 }

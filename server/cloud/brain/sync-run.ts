@@ -1,8 +1,8 @@
 import { discoverExtraBrainFiles } from "../../agents/memory/find-synced-files.js";
 import { CORE_BRAIN_FILES, isRepoContainedKey, isSyncedBrainPath } from "../../agents/memory/synced-paths.js";
 import { openSyncedWorkspace, WorkspaceClosedError } from "../../agents/memory/synced-workspace.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import { BaseCache } from "./base-cache.js";
 import { GitSide } from "./git-side.js";
@@ -21,7 +21,7 @@ export const FILES_IN_FLIGHT = 8;
  */
 export async function runSync(job: SyncJob): Promise<string | null> {
   const { slug, workspace, syncExtra, result } = job;
-  if (!(await exists(workspace))) {
+  if (!(await entryExists(workspace))) {
     result.errors.push(`repoPath does not exist: ${workspace}`);
     return null;
   }

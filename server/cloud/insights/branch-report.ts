@@ -1,4 +1,4 @@
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { readGit } from "./read-git.js";
 
@@ -23,7 +23,7 @@ export async function branchDetail({
   dir: string;
   names: string[];
 }): Promise<BranchReport[]> {
-  if (!(await exists(dir))) return [];
+  if (!(await entryExists(dir))) return [];
   const base = await baseOf(dir);
   const merged = await readGit(dir, [
     "for-each-ref",

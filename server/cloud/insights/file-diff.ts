@@ -1,6 +1,7 @@
 import { join, resolve } from "node:path";
 import { resolvesInside } from "../../agents/git/inside.js";
-import { exists, isInside } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 import { readGit } from "./read-git.js";
 
@@ -17,7 +18,7 @@ const MAX_LINES = 600;
 export async function fileDiff({ dir, file }: { dir: string; file: string }): Promise<FileDiffReport> {
   const nothing = { file, patch: null, truncated: false, binary: false, untracked: false };
   const path = resolve(dir, file);
-  if (!(await exists(dir)) || path === resolve(dir) || !isInside(path, resolve(dir))) return nothing;
+  if (!(await entryExists(dir)) || path === resolve(dir) || !isInside(path, resolve(dir))) return nothing;
   const literal = (...args: string[]) => readGit(dir, ["--literal-pathspecs", ...args, "--", file]);
   if (await literal("ls-files", "--error-unmatch"))
     return { ...nothing, ...shown(await literal("diff", "--no-ext-diff", "--no-textconv", "HEAD")) };

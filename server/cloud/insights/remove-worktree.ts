@@ -6,17 +6,17 @@ import { findWorktree, listWorktrees } from "../../agents/git/refs.js";
 import { gitRun, withRepoLock } from "../../agents/git/run-git.js";
 import { clearSyncedFiles, filesOfSync } from "../../agents/memory/clear-synced-files.js";
 import { withCard } from "../../agents/session/card-queue.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { changedFiles, isSkerrowNoise, worktreeDetail } from "./worktree-report.js";
 
 type Removal = { ok: boolean; message: string };
 
 /** Removes a worktree that holds nothing of anybody's. */
 export async function removeWorktree(ctx: AgentsContext, { path }: { path: string }): Promise<Removal> {
-  const { exists: isThere, cardId } = await worktreeDetail({ path });
+  const { exists: targetExists, cardId } = await worktreeDetail({ path });
   const repo = await repositoryOf(ctx, path);
-  if (!isThere) return forget(repo, path);
+  if (!targetExists) return forget(repo, path);
   if (!repo) return { ok: false, message: "Refused: no registered project has a worktree there." };
   const remove = () => withRepoLock(repo, () => removeFrom(repo, path));
   if (!cardId) return remove();
@@ -33,7 +33,7 @@ async function removeFrom(repo: string, path: string): Promise<Removal> {
   await clearSyncedFiles(path, taskIdFromLabel(path));
   const args = ["worktree", "remove", "--force", "--end-of-options", path];
   const { stdout, stderr } = await gitRun(repo, args);
-  if (await exists(path)) {
+  if (await entryExists(path)) {
     const said = `${stdout}${stderr}`.trim();
     return { ok: false, message: `git would not remove it${said ? `: ${said}` : "."}` };
   }

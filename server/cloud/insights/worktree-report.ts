@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import { gitRead } from "../../agents/git/run-git.js";
 import { besides } from "../../agents/memory/clear-synced-files.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { readGit } from "./read-git.js";
 
 export interface ChangedFile {
@@ -33,7 +33,7 @@ export async function worktreeDetail({ path }: { path: string }): Promise<Worktr
   const name = basename(path);
   const cardId = /^[0-9a-f]{5}$/.test(name) ? name : null;
   const nothing = { branch: null, changed: [], changedCount: 0, recentCommits: [], onlySkerrowNoise: false };
-  if (!path || !(await exists(path))) return { path, exists: false, cardId, ...nothing };
+  if (!path || !(await entryExists(path))) return { path, exists: false, cardId, ...nothing };
   const [files, counts, branch, log] = await Promise.all([
     changedFiles(path).catch(() => []),
     readGit(path, ["diff", "--numstat", "-z", "--no-renames", "--no-ext-diff", "--no-textconv", "HEAD"]),

@@ -6,12 +6,12 @@ import { slugify } from "../../../common/slug.js";
 import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { buildWordDocument } from "../../lib/documents/word-document.js";
+import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { log } from "../../lib/log.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getDocumentExportsDir } from "../../store/paths.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { type DocumentToExport, documentPrompt, sheetPrompt } from "./export-prompts.js";
 
 export type ExportedDocument =
@@ -83,7 +83,7 @@ async function saveWordFile({ title, body }: DocumentToExport): Promise<string> 
     await ensureDir(folder);
     const name = fileNameOf(title, "document");
     let path = join(folder, `${name}.docx`);
-    for (let count = 2; await exists(path); count++) path = join(folder, `${name}-${count}.docx`);
+    for (let count = 2; await entryExists(path); count++) path = join(folder, `${name}-${count}.docx`);
     await replaceFile(path, bytes);
     return path;
   });

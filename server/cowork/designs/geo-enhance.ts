@@ -2,8 +2,8 @@ import { join } from "node:path";
 import { type GeoResult, geoEditorPrompt, meetsGeoGrade } from "../../../common/designs/geo.js";
 import { runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
+import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { CoworkContext } from "../context.js";
 
 const EDITOR_LIMIT_MS = 180_000;
@@ -43,5 +43,5 @@ async function siteOf(ctx: CoworkContext, cardId: string): Promise<string | null
   const folder = await cardDesignOutputPath(cardId, slug).catch(() => null);
   if (!folder) return null;
   const site = await ctx.geo.siteFolder(folder, slug);
-  return (await exists(join(site, "index.html"))) ? site : null;
+  return (await entryExists(join(site, "index.html"))) ? site : null;
 }

@@ -1,9 +1,9 @@
 import { realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { PinnedFileError, type PinnedFileProblem, readPinnedFile } from "../../lib/pinned-file.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
 
 /** Gives a path of a workspace in its full form. Where links lead is for the one who opens it to see. */
 export function guardWorkspacePath(workspace: string, path: string): string {

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
+import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import type { FocusContext } from "../context.js";
 import { edited, focusSession, withFileErrors } from "../guards.js";
 import { onSession, procedure } from "../input.js";
@@ -34,7 +34,7 @@ export const cardProcedures = {
 async function listBoardProjects({ registry }: FocusContext) {
   const projects = await registry.list();
   const hasRepo = await Promise.all(
-    projects.map(({ repoPath }) => repoPath !== "" && exists(join(repoPath, ".git"))),
+    projects.map(({ repoPath }) => repoPath !== "" && entryExists(join(repoPath, ".git"))),
   );
   return projects
     .filter((_, at) => hasRepo[at])

@@ -1,8 +1,8 @@
 import type { FocusChild, FocusSession, LocalChatMessage } from "../../../common/records/focus-session.js";
+import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { getFocusMcpConfigPath } from "../../store/paths.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { requireWorkingFolder } from "../manager/working-folder.js";
 import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { runChildTurn } from "./child-turn.js";
@@ -47,7 +47,7 @@ export function createChats(store: FocusSessionStore): Chats {
       model: child.model,
       resumeSessionId: child.claudeSessionId,
       skipPermissions: session.dangerouslySkipPermissions,
-      mcpConfigPath: (await exists(config)) ? config : null,
+      mcpConfigPath: (await entryExists(config)) ? config : null,
       signal,
     });
     if (!result.ok) return { text: "", error: result.error };

@@ -5,7 +5,7 @@ import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { foldersOf } from "../../lib/folders-of.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { toFileOpError } from "./read-file.js";
 import { gitStatusLetters, type StatusLetter } from "./status-letters.js";
 import { resolveInWorkspace } from "./workspace-path.js";

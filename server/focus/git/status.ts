@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { GitStatus } from "../../../common/focus/git.js";
 import { gitRead } from "../../agents/git/run-git.js";
+import { entryExists } from "../../lib/file-there.js";
 import { SharedRuns } from "../../lib/shared-runs.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { EMPTY_STATUS, parseNumstat, parseStatus } from "./parse-status.js";
 import { type RepoLocation, repoLocation } from "./repo-location.js";
 
@@ -35,7 +35,7 @@ async function readStatus({ realRoot, prefix, gitDir }: RepoLocation): Promise<G
     read(STATUS),
     read([...COUNTS, "--cached", "-M"]),
     read(COUNTS),
-    exists(join(gitDir, "index.lock")),
+    entryExists(join(gitDir, "index.lock")),
   ]);
   if (status.code !== 0) {
     // An empty answer would look like a folder without changes.

@@ -4,8 +4,8 @@ import { readAgentEnd } from "../../agents/terminal/agent-shell.js";
 import { agentEndPath } from "../../agents/terminal/buffer-file.js";
 import { findLivingSessions } from "../../agents/terminal/living-sessions.js";
 import { tmuxHasSession, tmuxSocket } from "../../agents/terminal/tmux.js";
+import { entryExists } from "../../lib/file-there.js";
 import { logFailure } from "../../lib/log.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import type { ManagerParts } from "./needs.js";
 import { focusTerminalId } from "./terminal-ids.js";
@@ -54,7 +54,7 @@ async function attachAgent(
   if (!(await tmuxHasSession(socketOf(session)))) return false;
   const folder = session.workingProjectDir;
   await terminal.attachExisting(terminalId, socketOf(session), {
-    cwd: (await exists(folder)) ? folder : homedir(),
+    cwd: (await entryExists(folder)) ? folder : homedir(),
   });
   await live.afterSpawn(session, terminalId);
   return true;

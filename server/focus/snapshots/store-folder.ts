@@ -2,8 +2,8 @@ import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 import { isMissing } from "../../lib/file-error.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { getDataDir } from "../../store/paths.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
 import type { StoreGit } from "./store-git.js";
 

@@ -1,8 +1,8 @@
 import { realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { mainCheckoutOf } from "../../agents/git/main-checkout.js";
+import { entryExists } from "../../lib/file-there.js";
 import type { ProjectRegistry, ProjectWithSlug } from "../../store/projects/project-registry.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { projectAround } from "../focus-session-project.js";
 import type { TemplateProject } from "./share-template.js";
 
@@ -13,7 +13,7 @@ export async function gitProjects(registry: Registry): Promise<ProjectWithSlug[]
   const projects = await registry.listWithSlugs();
   const found = await Promise.all(
     projects.map(async (project) => {
-      if (!project.repoPath || !(await exists(join(project.repoPath, ".git")))) return [];
+      if (!project.repoPath || !(await entryExists(join(project.repoPath, ".git")))) return [];
       const repoPath = await realpath(project.repoPath).catch(() => null);
       return repoPath === null ? [] : [{ ...project, repoPath }];
     }),

@@ -1,7 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { parse, resolve } from "node:path";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isInside } from "../../lib/paths-inside.js";
 
 /** Whole home folders and disks are neither watched nor recorded: an agent there does without. */
 export async function isTooBroadToWatch(folder: string): Promise<boolean> {

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { type Answer, sendNotFound } from "../exchange.js";
 import { contentTypeOf, findFileIn, sendFile } from "../send-file.js";
 

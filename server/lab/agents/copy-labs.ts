@@ -4,7 +4,7 @@ import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import type { Blueprint } from "../../../common/records/blueprint.js";
 import { hideLabCopies } from "../../agents/git/exclude.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { isInside } from "../../store/trust/git-scan/git-folders.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { type Refusal, refuse } from "../repository/blueprints-folder.js";
 import { type BlueprintCopy, prepareCopy } from "../repository/sync-files.js";
 import type { BlueprintStore } from "../store/blueprint-store.js";

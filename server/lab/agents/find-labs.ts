@@ -4,7 +4,8 @@ import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import type { Blueprint } from "../../../common/records/blueprint.js";
 import { mainCheckoutOf } from "../../agents/git/main-checkout.js";
 import { realPathOf } from "../../agents/git/refs.js";
-import { exists, foldersUpwards, isInside } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
+import { foldersUpwards, isInside } from "../../lib/paths-inside.js";
 import { blueprintNames, legacyNames } from "../repository/layout.js";
 import { hasGeneratedMarker } from "../repository/ownership.js";
 import type { LabInfo } from "./lab-texts.js";
@@ -115,7 +116,7 @@ export async function findLabsForWorktree(
   const found = labs.map(async ({ lab: { id, name, stack, syncSlug }, rel }) => {
     const { md, json } = blueprintNames(syncSlug ?? "");
     const [mdRelPath, jsonRelPath] = [join(rel, BLUEPRINTS_SUBDIR, md), join(rel, BLUEPRINTS_SUBDIR, json)];
-    return (await exists(join(folder, mdRelPath))) ? [{ id, name, mdRelPath, jsonRelPath, stack }] : [];
+    return (await entryExists(join(folder, mdRelPath))) ? [{ id, name, mdRelPath, jsonRelPath, stack }] : [];
   });
   return (await Promise.all(found)).flat();
 }

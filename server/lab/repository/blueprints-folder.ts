@@ -2,7 +2,8 @@ import { lstat, mkdir, readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import { realPathOf } from "../../agents/git/refs.js";
-import { exists, isInside } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { blueprintNames } from "./layout.js";
 import { jsonOwnership, markdownOwnership } from "./ownership.js";
 
@@ -38,7 +39,7 @@ export async function checkBlueprintDir(root: string, dir: string): Promise<stri
 /** Makes the folder for blueprints below another one. Gives the reason where that must not be, or `failure`. */
 export async function makeBlueprintsDir(target: string, failure: string): Promise<string | null> {
   const dir = join(target, BLUEPRINTS_SUBDIR);
-  if (!(await exists(dir))) {
+  if (!(await entryExists(dir))) {
     const [top, real] = await Promise.all([realPathOf(target), realPathOf(dir)]);
     if (!isInside(real, top)) return `${dir} resolves outside the linked directory`;
     try {

@@ -5,8 +5,9 @@ import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import { uniqueBlueprintSlug } from "../../../common/lab/slug.js";
 import { type Blueprint, blueprintSchema } from "../../../common/records/blueprint.js";
 import { realPathOf } from "../../agents/git/refs.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
-import { exists, findRepository } from "../../store/trust/git-scan/git-folders.js";
+import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import { assertBoardFits } from "../boards/check-board.js";
 import type { BlueprintStore } from "../store/blueprint-store.js";
 import { makeBlueprintsDir } from "./blueprints-folder.js";
@@ -78,7 +79,7 @@ async function convertSet(
 
   const names = blueprintNames(slug);
   const moves = files.map(({ from, kind }) => ({ from, to: join(BLUEPRINTS_SUBDIR, names[kind]) }));
-  const areTaken = await Promise.all(moves.map(({ to }) => exists(join(dir, to))));
+  const areTaken = await Promise.all(moves.map(({ to }) => entryExists(join(dir, to))));
   if (areTaken.includes(true)) {
     for (const { from, to } of moves.filter((_, index) => areTaken[index])) {
       skip(from, `${to} already exists; left in place rather than overwriting it`);

@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { type BlueprintNames, legacyNames, UNNAMED_LEGACY_SET } from "./layout.js";
 import { markdownOwnership, readGeneratedDesign } from "./ownership.js";
 
@@ -48,7 +48,7 @@ export async function readLegacySet(
 ): Promise<LegacyBlueprint | null> {
   const { md, json, assetsDir } = names;
   const skip = (file: string, reason: string) => void skipped.push({ file, reason });
-  const [hasJson, hasMd] = await Promise.all([json, md].map((name) => exists(join(dir, name))));
+  const [hasJson, hasMd] = await Promise.all([json, md].map((name) => entryExists(join(dir, name))));
   if (slug !== null && !SOUND_SLUG.test(slug)) {
     const first = hasJson ? json : hasMd ? md : (assetsDir ?? md);
     skip(first, "Its name does not match a blueprint the designer would have written");

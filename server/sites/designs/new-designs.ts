@@ -3,10 +3,10 @@ import type { DesignBrief } from "../../../common/designs/brief.js";
 import { designSlug, uniqueDesignSlug } from "../../../common/designs/slugs.js";
 import type { Card } from "../../../common/records/board.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { cloudGet, requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { getDesignDnaRepoDir, getDesignRepoDir } from "../../store/paths.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { mergedDesigns } from "./design-dna-repo.js";
 import { ensureDesignDnaProject } from "./design-project.js";
 import { recentDnaCombinations } from "./recent-selections.js";
@@ -49,7 +49,7 @@ export function createNewDesignServices(context: () => AgentsContext) {
       ),
     async sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string> {
       const index = join(getDesignRepoDir(), "mutations", "INDEX.md");
-      const revisionLibrary = (await exists(index)) ? index : null;
+      const revisionLibrary = (await entryExists(index)) ? index : null;
       return buildDnaSessionPrompt({ ...brief, outputSlug, revisionLibrary });
     },
   };

@@ -4,8 +4,8 @@ import { basename, extname, join } from "node:path";
 import type { DesignServices } from "../../agents/context.js";
 import { workspaceFolder, writeWorkspaceFile } from "../../agents/session/workspace-files.js";
 import { docxText } from "../../lib/documents/document-text.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { extractArchiveSafely } from "./extract-archive.js";
 
 const AS_THEY_ARE = new Set([".png", ".jpg", ".jpeg", ".webp", ".gif", ".svg", ".pdf", ".docx"]);
@@ -49,7 +49,7 @@ async function unpackDocxExample(document: string, example: string): Promise<voi
       logWarning("dna-example", `docx not unpacked: ${"reason" in refused ? refused.reason : ""}`);
       return;
     }
-    if (await exists(join(unpacked, "word", "document.xml"))) {
+    if (await entryExists(join(unpacked, "word", "document.xml"))) {
       const text = await docxText(await readFile(document));
       await writeWorkspaceFile(join(example, `${basename(document, extname(document))}.txt`), text);
     }

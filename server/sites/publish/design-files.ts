@@ -10,7 +10,7 @@ import {
   PUBLISHABLE_EXTENSIONS,
 } from "../../../common/designs/file-rules.js";
 import { isObject, parseJson } from "../../../common/json.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 
 export interface DesignFiles {
@@ -122,7 +122,7 @@ async function namedInTexts(
 }
 
 export async function repoRootRefusal(root: string): Promise<string | null> {
-  if (!(await exists(join(root, ".git")))) return null;
+  if (!(await entryExists(join(root, ".git")))) return null;
   return `Refusing to publish ${root}: it is the top of a git repository, so publishing it would put the repository on the public designs host. Publish its build or output folder instead.`;
 }
 

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isClientSlug } from "../../../common/designs/slugs.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { isLeftOut } from "./design-files.js";
 
 const MAX_LEVELS = 6;
@@ -23,10 +23,10 @@ export interface DesignIndex {
 export async function resolveDesignIndex(folder: string, slug?: string | null): Promise<DesignIndex> {
   if (slug && isClientSlug(slug)) {
     for (const dir of [join(folder, "output", slug), join(folder, slug)]) {
-      if (await exists(join(dir, "index.html"))) return { dir, strategy: "client-folder" };
+      if (await entryExists(join(dir, "index.html"))) return { dir, strategy: "client-folder" };
     }
   }
-  if (await exists(join(folder, "index.html"))) return { dir: folder, strategy: "root-index" };
+  if (await entryExists(join(folder, "index.html"))) return { dir: folder, strategy: "root-index" };
   const candidates = (await findIndexes(folder, "", 0)).sort(nearestFirst);
   const [nearest] = candidates;
   if (nearest === undefined) return { dir: folder, strategy: "no-index-fallback" };

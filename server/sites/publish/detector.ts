@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { entryExists } from "../../lib/file-there.js";
 import { type ProcessResult, runProcess } from "../../lib/process/run-process.js";
 import { getBundledSkillsDir, getCoworkerSkillsDir } from "../../store/paths.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 
 const BELOW_A_HOME = [".claude", "skills", "dna", "detector"];
 
@@ -14,7 +14,7 @@ export async function findDetector(...files: readonly string[]): Promise<string 
     join(getBundledSkillsDir(), "dna", "detector"),
   ];
   for (const place of places) {
-    const found = await Promise.all(files.map((file) => exists(join(place, file))));
+    const found = await Promise.all(files.map((file) => entryExists(join(place, file))));
     if (found.every(Boolean)) return place;
   }
   return null;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { extensionOf } from "../../../common/designs/file-rules.js";
 import { decodeReferences, eachAttribute, scanHtml } from "../../../common/html/scan-html.js";
 import { threadSlices } from "../../agents/git/thread-time.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { pathFrom } from "./design-files.js";
 
 interface Publication {
@@ -29,7 +29,7 @@ export async function missingReferences(
       const target = path?.endsWith("/") ? `${path}index.html` : path;
       if (!target || looked.has(target)) continue;
       looked.add(target);
-      if (await exists(join(root, target))) missing.push(target);
+      if (await entryExists(join(root, target))) missing.push(target);
     }
   }
   return missing.sort();

@@ -4,8 +4,8 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { resolvesInside } from "../../agents/git/inside.js";
 import { cardWorktreeDir } from "../../agents/git/worktree-place.js";
+import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { publishRefusal } from "./design-files.js";
 import { type DesignIndex, resolveDesignIndex } from "./design-index.js";
 
@@ -51,10 +51,10 @@ async function workspaceOf(
   const { repoPath } = project;
   if (source !== "repo") {
     const record = await (await ctx.getSessionManager(slug)).get(card.id);
-    if (record && (await exists(record.workspacePath))) return record.workspacePath;
+    if (record && (await entryExists(record.workspacePath))) return record.workspacePath;
     if (card.isolation === "worktree") {
       const worktree = await cardWorktreeDir(card.id);
-      if (await exists(worktree)) return worktree;
+      if (await entryExists(worktree)) return worktree;
       throw refusal(
         `Card ${card.id} runs in a worktree, but there is no worktree at ${worktree}, so nothing was published. Start the card's session to recreate it, or choose "Main repo" as the source to publish ${repoPath}.`,
       );

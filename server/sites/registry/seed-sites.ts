@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { designPathsOf } from "../repo/repo-designs.js";
 
 /** A design of the shared repository that a website can be made of. */
@@ -14,7 +14,7 @@ export interface MonorepoSite {
 export async function discoverMonorepoSites(repo: string): Promise<MonorepoSite[]> {
   const sites: MonorepoSite[] = [];
   for (const repoPath of await designPathsOf(repo)) {
-    if (!(await exists(join(repo, repoPath, "output")))) continue;
+    if (!(await entryExists(join(repo, repoPath, "output")))) continue;
     const [, clientSlug = "", designSlug = ""] = repoPath.split("/");
     const name = designSlug.replace(/-[0-9a-f]{5}$/, "").replaceAll("-", " ");
     sites.push({ clientSlug, designSlug, repoPath, name });

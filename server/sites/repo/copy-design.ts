@@ -4,7 +4,7 @@ import { designPlaceOf, repoPathOf } from "../../../common/designs/repo-path.js"
 import { withoutPalette } from "../../../common/designs/slugs.js";
 import type { DnaSyncCode } from "../../../common/designs/sync-failure.js";
 import { resolvesInside } from "../../agents/git/inside.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { listDesignRepoFiles, repoRootRefusal } from "../publish/design-files.js";
 import { withWorkshop } from "./clone-git.js";
@@ -56,7 +56,8 @@ export async function copyDesignIntoRepo(
     await copyFiles(source, output, await listDesignRepoFiles(source));
     // The studio may have written there, and nobody has kept it yet.
     await putOpenEditsAside(repo, `${repoPath}/output`);
-    if (await exists(join(target, "output"))) await rename(join(target, "output"), join(workshop, "old"));
+    if (await entryExists(join(target, "output")))
+      await rename(join(target, "output"), join(workshop, "old"));
     await rename(output, join(target, "output"));
   });
   const dnaFile = await findDesignDnaFile(source);

@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import type { LockTimes } from "../../lib/file-lock.js";
+import { entryExists } from "../../lib/file-there.js";
 import { logFailure } from "../../lib/log.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getDesignRepoDir } from "../../store/paths.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { asDnaGitError, BEHIND, DesignClone, type OwnCommit } from "./design-clone.js";
 import { DnaGitError } from "./dna-git-error.js";
 import { cloneDesignRepo, requireGitHub } from "./github.js";
@@ -30,7 +30,7 @@ export interface RepoTimes {
 /** A design with its videos may be on its way for an hour, and another one before it. */
 const TIMES: RepoTimes = { lock: { staleMs: 10_000, patienceMs: 7_200_000 } };
 
-export const isDesignRepoHere = (): Promise<boolean> => exists(join(getDesignRepoDir(), ".git"));
+export const isDesignRepoHere = (): Promise<boolean> => entryExists(join(getDesignRepoDir(), ".git"));
 
 /**
  * The shared clone, up to date and ours alone until the task ends. What the task commits is pushed before this

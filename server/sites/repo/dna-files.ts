@@ -1,6 +1,6 @@
 import { lstat, readdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../lib/file-there.js";
 
 const DNA_FILE = "design-dna.yml";
 const SKIPPED = new Set(["node_modules", ".git", ".claude", ".skerrow"]);
@@ -35,7 +35,7 @@ export async function hasDesignDnaFiles(folder: string): Promise<boolean> {
   if (!folder.trim()) return false;
   let place = resolve(folder);
   for (let level = 0; level < 3; level += 1) {
-    for (const name of [DNA_FILE, "dna.json"]) if (await exists(join(place, name))) return true;
+    for (const name of [DNA_FILE, "dna.json"]) if (await entryExists(join(place, name))) return true;
     if (dirname(place) === place) return false;
     place = dirname(place);
   }

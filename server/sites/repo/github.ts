@@ -1,9 +1,9 @@
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isMissing } from "../../lib/file-error.js";
+import { entryExists } from "../../lib/file-there.js";
 import { isGhSignedIn, isRepoToolInstalled } from "../../lib/process/repo-tools.js";
 import { runProcess } from "../../lib/process/run-process.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { networkFailure, TRANSFER_LIMIT_MS } from "./clone-git.js";
 import { DnaGitError } from "./dna-git-error.js";
 
@@ -97,6 +97,6 @@ async function keepWhatIsThere(dir: string): Promise<void> {
   });
   if (names === null || names.length === 0) return;
   let aside = `${dir}.before`;
-  for (let next = 2; await exists(aside); next += 1) aside = `${dir}.before-${next}`;
+  for (let next = 2; await entryExists(aside); next += 1) aside = `${dir}.before-${next}`;
   await rename(dir, aside);
 }

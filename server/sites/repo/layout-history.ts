@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { isObject, parseJson } from "../../../common/json.js";
 import { replaceFile } from "../../lib/atomic-write.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { getDesignRepoDir, getLayoutHistoryDir } from "../../store/paths.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { findDetector, runDetectorScript } from "../publish/detector.js";
 import { cloneGit } from "./clone-git.js";
 import { isDesignRepoHere } from "./design-repo.js";
@@ -47,7 +47,7 @@ export async function listDnaDesignOutputs(repo: string): Promise<DesignOutput[]
   for (const path of await designPathsOf(repo)) {
     const [, client = "", slug = ""] = path.split("/");
     const dir = join(repo, path, "output");
-    if (await exists(join(dir, "index.html"))) outputs.push({ client, slug, dir });
+    if (await entryExists(join(dir, "index.html"))) outputs.push({ client, slug, dir });
   }
   return outputs;
 }
@@ -112,7 +112,7 @@ async function refresh(repo: string): Promise<void> {
   const head = stdout.trim();
   const folder = getLayoutHistoryDir();
   const known = await readFile(join(folder, COMMIT), "utf8").catch(() => "");
-  if (known.trim() === head && (await exists(join(folder, LAYOUTS)))) return;
+  if (known.trim() === head && (await entryExists(join(folder, LAYOUTS)))) return;
 
   const { yaml, designs, skipped } = await buildLayoutHistory(repo);
   await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -131,7 +131,7 @@ async function refresh(repo: string): Promise<void> {
 export async function copyLayoutHistory(skillFolder: string): Promise<boolean> {
   const [from, to] = [getLayoutHistoryDir(), join(skillFolder, "history")];
   try {
-    if (!(await exists(join(from, LAYOUTS)))) return false;
+    if (!(await entryExists(join(from, LAYOUTS)))) return false;
     await mkdir(to, { recursive: true });
     await copyFile(join(from, LAYOUTS), join(to, LAYOUTS));
     await copyFile(join(from, SOURCES), join(to, SOURCES)).catch(() => undefined);

@@ -2,8 +2,8 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DnaPushResult } from "../../../common/designs/sync-failure.js";
+import { entryExists } from "../../lib/file-there.js";
 import { getDesignRepoDir } from "../../store/paths.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { type DnaPushInput, repoPathOfInput } from "./copy-design.js";
 import { crawlPublishedSite } from "./crawl-site.js";
 import { withDesignRepo } from "./design-repo.js";
@@ -38,7 +38,7 @@ export async function recoverDesignFromPages(
   const folder = await mkdtemp(join(tmpdir(), "dna-recover-"));
   try {
     const { pages, truncated } = await crawl(input.url ?? "", folder, LIMITS);
-    if (pages === 0 || !(await exists(join(folder, "index.html"))))
+    if (pages === 0 || !(await entryExists(join(folder, "index.html"))))
       return { pushed: false, repoPath, reason: "crawl produced no pages", code: "no-output" };
     if (truncated && (await hasOutput(repoPath)))
       return {
@@ -57,5 +57,5 @@ export async function recoverDesignFromPages(
 
 /** As the team has it now, not as this machine last saw it. */
 function hasOutput(repoPath: string): Promise<boolean> {
-  return withDesignRepo(() => exists(join(getDesignRepoDir(), repoPath, "output")));
+  return withDesignRepo(() => entryExists(join(getDesignRepoDir(), repoPath, "output")));
 }

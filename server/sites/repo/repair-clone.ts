@@ -1,8 +1,8 @@
 import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { entryExists } from "../../lib/file-there.js";
 import { logWarning } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { cloneGit, WORKSHOP_PREFIX } from "./clone-git.js";
 import { beginMove, type CloneState, emptyTreeOf, endMove, readCloneState } from "./clone-state.js";
 import { moveFiles } from "./move-files.js";
@@ -77,7 +77,7 @@ async function removeLeftovers(git: string): Promise<void> {
 
 async function unfinishedIn(git: string): Promise<string[]> {
   const names = [...UNFINISHED, ...UNFINISHED_HEADS];
-  const found = await Promise.all(names.map((name) => exists(join(git, name))));
+  const found = await Promise.all(names.map((name) => entryExists(join(git, name))));
   return names.filter((_, index) => found[index]);
 }
 

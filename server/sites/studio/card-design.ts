@@ -9,9 +9,9 @@ import {
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
+import { entryExists } from "../../lib/file-there.js";
 import type { StoreContext } from "../../store/context.js";
 import type { ProjectWithSlug } from "../../store/projects/project-registry.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { listRepoDesigns, type RepoDesign } from "../repo/repo-designs.js";
 
 export interface CardDesign {
@@ -31,7 +31,7 @@ export async function designIdForCard(
     const slugs = await foldersWithIndex(output);
     const chosen = slugs.length > 0 ? await outputSlugOf(ctx, cardId) : undefined;
     if (chosen && slugs.includes(chosen)) return own(chosen);
-    if (await exists(join(output, "index.html"))) return { designId: cardId, kind: "worktrees" };
+    if (await entryExists(join(output, "index.html"))) return { designId: cardId, kind: "worktrees" };
     const [only, ...others] = slugs;
     if (only !== undefined && others.length === 0) return own(only);
     if (only !== undefined) return { choices: slugs.map((slug) => ({ ...own(slug), label: slug })) };
@@ -44,7 +44,7 @@ export async function designIdForCard(
 
 async function foldersWithIndex(output: string): Promise<string[]> {
   const names = await readdir(output).catch(() => []);
-  const found = await Promise.all(names.map((name) => exists(join(output, name, "index.html"))));
+  const found = await Promise.all(names.map((name) => entryExists(join(output, name, "index.html"))));
   return names.filter((_, index) => found[index]);
 }
 

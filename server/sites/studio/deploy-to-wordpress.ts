@@ -1,9 +1,9 @@
 import { dirname, join } from "node:path";
 import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { FolderNotTrustedError } from "../../store/trust/trust-errors.js";
 import type { SitesContext } from "../context.js";
 import { withDesignRepo } from "../repo/design-repo.js";
@@ -108,7 +108,7 @@ async function dnaFileOf(designDir: string): Promise<string | null> {
   if (!designDir) return null;
   for (const folder of [designDir, dirname(designDir)]) {
     const file = join(folder, "design-dna.yml");
-    if (await exists(file)) return file;
+    if (await entryExists(file)) return file;
   }
   return null;
 }
@@ -128,12 +128,12 @@ async function changesSince(designId: string, wpSiteId: string, dir: string, bun
 /** The agent is at work by now, so nothing here can fail the deploy. */
 async function noteInRepo(designId: string, liveUrl: string, run: string): Promise<boolean> {
   const place = placeOfStudioId(designId);
-  if (!place || !(await exists(join(dnaRepoDir(), ".git")))) return false;
+  if (!place || !(await entryExists(join(dnaRepoDir(), ".git")))) return false;
   const repoPath = repoPathOf(place);
   try {
     return await withDesignRepo(async (repo) => {
       const record = `${repoPath}/dna.json`;
-      if (!(await exists(join(repo.dir, record)))) return false;
+      if (!(await entryExists(join(repo.dir, record)))) return false;
       await mergeDnaRecord(join(repo.dir, repoPath), { deploy: { liveUrl, run } });
       return repo.commit([record], `studio deploy ${place.client}/${place.design} -> ${liveUrl}`);
     });

@@ -3,7 +3,7 @@ import { pathToFileURL } from "node:url";
 import { Worker } from "node:worker_threads";
 import type { AppConfig } from "../../../common/records/config.js";
 import { resolveClaudeBinary } from "../../agents/agent/agent-binary.js";
-import { isThere } from "../../lib/file-there.js";
+import { targetExists } from "../../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
 import {
@@ -82,7 +82,7 @@ export async function embeddedStudioSoon(): Promise<EmbeddedStudio | null> {
 export const studioEntryModule = (dir: string) => join(dir, "studio", "embed.mjs");
 
 export function hasStudioBuild(dir = getBundledStudioDir()): Promise<boolean> {
-  return isThere(studioEntryModule(dir));
+  return targetExists(studioEntryModule(dir));
 }
 
 /** Starts the studio that ships with the app; null when there is none or it does not start. Never fails. */

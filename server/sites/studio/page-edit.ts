@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { commitOpenEdits } from "../repo/design-repo.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
@@ -23,7 +23,7 @@ export async function commitPageEdit({ designId, selector, page, files }: PageEd
   const place = placeOfStudioId(designId);
   if (!place) return { committed: false, reason: "not a design from the shared DNA clone" };
   const paths = files.map((file) => designFilePath(repoPathOf(place), file));
-  if (!(await exists(join(dnaRepoDir(), ".git")))) {
+  if (!(await entryExists(join(dnaRepoDir(), ".git")))) {
     return { committed: false, reason: "the DNA clone is not on this machine" };
   }
   const where = page && page !== "index.html" ? ` ${page}` : "";

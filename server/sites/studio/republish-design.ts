@@ -2,11 +2,11 @@ import { join } from "node:path";
 import { designVersionUrl } from "../../../common/designs/object-key.js";
 import { type DesignPlace, placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
-import { exists } from "../../store/trust/git-scan/git-folders.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
 import { publishDesignToR2 } from "../publish/publish-design.js";
 import { type TakenVersion, takeVersion } from "../publish/take-version.js";
@@ -57,14 +57,15 @@ export async function republishDesign(
 }
 
 async function assertPublishable(folder: string): Promise<void> {
-  const isHere = (await exists(join(dnaRepoDir(), ".git"))) && (await exists(join(folder, "dna.json")));
+  const isHere =
+    (await entryExists(join(dnaRepoDir(), ".git"))) && (await entryExists(join(folder, "dna.json")));
   if (!isHere) {
     throw new RpcError(
       "PRECONDITION_FAILED",
       "the DNA clone is not on this machine, or this design is not in it",
     );
   }
-  if (!(await exists(join(folder, "output", "index.html")))) {
+  if (!(await entryExists(join(folder, "output", "index.html")))) {
     throw new RpcError("PRECONDITION_FAILED", "the design has no built output to publish");
   }
 }

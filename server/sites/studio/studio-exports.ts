@@ -2,7 +2,7 @@ import { readdir, readFile, realpath } from "node:fs/promises";
 import { basename, join, sep } from "node:path";
 import { z } from "zod";
 import type { AppConfig } from "../../../common/records/config.js";
-import { isThere } from "../../lib/file-there.js";
+import { targetExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { getStudioDataDir } from "../../store/paths.js";
 
@@ -55,7 +55,7 @@ export async function checkStudioExport(
     throw new Error(`not an export of ${designId}: ${name}`);
   }
   for (const file of ["index.html", "studio-engine.js"]) {
-    if (!(await isThere(join(dir, file)))) throw new Error(`the export has no ${file}`);
+    if (!(await targetExists(join(dir, file)))) throw new Error(`the export has no ${file}`);
   }
   return { dir, manifest: await readManifest(`${dir}.json`, designId) };
 }
@@ -79,7 +79,7 @@ async function readManifest(path: string, designId: string): Promise<StudioExpor
 
 /** The pages that differ from an earlier export, or that it lacks. Null when that one is gone. */
 export async function changedExportPages(before: string, now: string): Promise<string[] | null> {
-  if (!(await isThere(before))) return null;
+  if (!(await targetExists(before))) return null;
   const pages = (await readdir(now)).filter((name) => name.endsWith(".html")).sort();
   const changed: string[] = [];
   for (const page of pages) {

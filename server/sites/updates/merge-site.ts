@@ -3,7 +3,7 @@ import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { tryMerge } from "../../agents/git/try-merge.js";
 import { unfinishedIn } from "../../agents/git/unfinished.js";
-import { isThere } from "../../lib/file-there.js";
+import { targetExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { listDesignRepoFiles } from "../publish/design-files.js";
@@ -74,7 +74,7 @@ export async function commitPages(pages: CardPages): Promise<void> {
   const there = new Set(files);
   const gone: string[] = [];
   for (const path of await trackedPages(pages))
-    if (!there.has(path) && !(await isThere(join(checkout, path)))) gone.push(path);
+    if (!there.has(path) && !(await targetExists(join(checkout, path)))) gone.push(path);
   const paths = [...files, ...gone];
   const run = async (command: readonly string[], input?: string) => {
     const args = [...WITHOUT_USERS_RULES, "--literal-pathspecs", ...command];

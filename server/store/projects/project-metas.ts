@@ -4,6 +4,7 @@ import { isPlainName } from "../../../common/plain-name.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { signatureOf } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
+import { SharedRuns } from "../../lib/shared-runs.js";
 import { readJsonFile } from "../json-file.js";
 import { getProjectDir, getProjectMetaPath, getProjectsDir } from "../paths.js";
 import { updateProjectFile } from "./project-file.js";
@@ -26,9 +27,14 @@ export function projectFolders(): string[] {
   }
 }
 
-/** By slug or id. Slugs go first: they need no search. */
+const searches = new SharedRuns<ProjectWithSlug[]>();
+
+/** By slug or id. Slugs go first: an id takes the records of all projects, read once for all who look for one. */
 export async function findProject(key: string): Promise<ProjectWithSlug | null> {
-  return (await readProject(key)) ?? (await readProjects()).find((project) => project.id === key) ?? null;
+  const project = await readProject(key);
+  if (project) return project;
+  const all = await searches.ask(getProjectsDir(), readProjects);
+  return all.find(({ id }) => id === key) ?? null;
 }
 
 /** Finds a project with an unreadable meta too, so that the change itself says what is wrong with it. */

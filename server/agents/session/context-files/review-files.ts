@@ -3,11 +3,11 @@ import { z } from "zod";
 import { notesData } from "../../../../common/design-link.js";
 import { cutText } from "../../../../common/truncate-text.js";
 import { visibleLine } from "../../../../common/visible-text.js";
+import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage } from "../../../lib/log.js";
 import { CloudSilentError, cloudFetch } from "../../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { exists } from "../../../store/trust/git-scan/git-folders.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { appendGitExclude, cleanFileName, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
 
@@ -92,7 +92,7 @@ export function filesLine(files: readonly Pick<ReviewFile, "id" | "name">[]): st
 
 /** Whether somebody has brought the files of review comments already, or has found out why they are missing. */
 export function hasReviewFiles(workspace: string): Promise<boolean> {
-  return exists(join(workspace, LIST_FILE));
+  return entryExists(join(workspace, LIST_FILE));
 }
 
 /** Gives the agent the files of review comments, or says why they are missing. Never fails. */

@@ -58,12 +58,12 @@ async function myTeamworkId(): Promise<string | null> {
 
 async function projectRows(
   ctx: ServerContext,
-  { id, name }: ProjectWithSlug,
+  { id, slug, name }: ProjectWithSlug,
   myId: string | null,
 ): Promise<ActiveSessionSummary[]> {
   const [sessions, cards] = await Promise.all([
-    ctx.getSessionManager(id).then((manager) => manager.list()),
-    activeSessionCards.get(id, async () => boardCards(await ctx.getBoardManager(id))),
+    ctx.getSessionManager(slug).then((manager) => manager.list()),
+    activeSessionCards.get(id, async () => boardCards(await ctx.getBoardManager(slug))),
   ]);
   return cards.flatMap((card) => {
     const session = Object.hasOwn(sessions, card.id) ? sessions[card.id] : undefined;

@@ -8,11 +8,11 @@ import type { SessionPlace } from "../../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../../agents/session/emulator.js";
 import { reportSessionUsage } from "../../../agents/usage/report-session-usage.js";
 import type { ServerContext } from "../../../api/context.js";
+import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
 import { readOwnCards } from "../../../store/board/read-own-cards.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
-import { exists } from "../../../store/trust/git-scan/git-folders.js";
 import { isTrashedForGood } from "../own-board.js";
 import { FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
@@ -90,7 +90,9 @@ async function takeOver(ctx: ServerContext, place: SessionPlace, signal: AbortSi
   const { cardId, sessions, project } = place;
   const record = await sessions.get(cardId);
   const folders = [record?.workspacePath, project.repoPath];
-  const found = await Promise.all(folders.map(async (folder) => folder && (await exists(folder)) && folder));
+  const found = await Promise.all(
+    folders.map(async (folder) => folder && (await entryExists(folder)) && folder),
+  );
   if (signal.aborted) return;
   await attachAgent(ctx, place, found.find(Boolean) || null);
   log("maintenance", `attached the agent of ${cardId}`);

@@ -3,8 +3,8 @@ import { lstat, opendir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import type { DraftTestRun } from "../../../../common/cowork/build-your-own.js";
 import { RESULT_FILE_MAX_BYTES, resultContentType } from "../../../../common/cowork/chip-package.js";
+import { isInside } from "../../../lib/paths-inside.js";
 import { readPinnedFile } from "../../../lib/pinned-file.js";
-import { isInside } from "../../../store/trust/git-scan/git-folders.js";
 import type { TestRunFile } from "../registry/test-run-body.js";
 
 const MAX_FILES = 10;

@@ -8,8 +8,8 @@ import { forkOf } from "../../../agents/git/read-refs.js";
 import { gitRemotes } from "../../../agents/git/refs.js";
 import { findBaseRef } from "../../../agents/git/worktree-head.js";
 import { filesOfSync } from "../../../agents/memory/clear-synced-files.js";
+import { entryExists } from "../../../lib/file-there.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { exists } from "../../../store/trust/git-scan/git-folders.js";
 import type { CoworkContext } from "../../context.js";
 import { type ChangedFile, listChangedFiles } from "../../transcript/changed-files.js";
 
@@ -49,7 +49,7 @@ export async function filesOfSession(
   { card, workspace }: { card: Pick<Card, "baseRef" | "repos" | "repoBaseRefs">; workspace: string },
   limit: number,
 ): Promise<ChangedFile[] | null> {
-  if (!(await exists(workspace))) return null;
+  if (!(await entryExists(workspace))) return null;
   const work = await cardWorkOf(project, card, workspace);
   const folders = card.repos?.length ? card.repos.map((repo) => join(workspace, repo)) : [workspace];
   // An agent in the project's own folder has no base: what was committed there may be anybody's.

@@ -1,8 +1,8 @@
 import type { DraftTestRun } from "../../../../common/cowork/build-your-own.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
 import { shownState } from "../../../agents/session/shown-state.js";
+import { entryExists } from "../../../lib/file-there.js";
 import type { CoworkerStore } from "../../../store/cowork/coworker-store.js";
-import { exists } from "../../../store/trust/git-scan/git-folders.js";
 import type { CoworkContext } from "../../context.js";
 import { inputOf, sessionOf } from "./find-run.js";
 
@@ -25,7 +25,7 @@ export async function listTestRuns(
       const session = await sessionOf(ctx, item);
       const state = session ? shownState(ctx, session) : "none";
       const finished = state === "review" || state === "completed";
-      const folderGone = finished && !(session && (await exists(session.workspacePath)));
+      const folderGone = finished && !(session && (await entryExists(session.workspacePath)));
       const current = currentHash !== null && packageHash === currentHash;
       return {
         itemId: item.id,

@@ -1,7 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { isInside } from "../../../lib/paths-inside.js";
 import { type ListedFile, PinnedFileError, readPinnedFile as readPinned } from "../../../lib/pinned-file.js";
-import { isInside } from "../../../store/trust/git-scan/git-folders.js";
 
 /** What is wrong with a package, in the words that its author gets to read. */
 export class ChipPackageProblem extends Error {

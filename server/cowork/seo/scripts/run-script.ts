@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { rootCertificates } from "node:tls";
 import { parseCsv } from "../../../../common/csv.js";
-import { isThere } from "../../../lib/file-there.js";
+import { targetExists } from "../../../lib/file-there.js";
 import { resolvePython } from "../../../lib/process/resolve-python.js";
 import { runProcess } from "../../../lib/process/run-process.js";
 import { untilServerStops } from "../../../lib/process/until-server-stops.js";
@@ -62,7 +62,7 @@ export async function runSeoScript(
 ): Promise<ScriptOutcome> {
   const failed = (error: string): ScriptOutcome => ({ summary: "", files: {}, error });
   const script = scriptPath(name);
-  const isBundled = await isThere(script);
+  const isBundled = await targetExists(script);
   if (!isBundled) return failed(`The ${name} script is not bundled with this build.`);
   const noPython = `${pythonName()} is not installed, so ${purpose}.`;
   const python = await resolvePython();

@@ -1,7 +1,7 @@
 import { delimiter, dirname, extname, isAbsolute, join } from "node:path";
 import { isObject, parseJson } from "../../../../common/json.js";
-import { isExecutable, isThere } from "../../../lib/file-there.js";
-import { isInside } from "../../../store/trust/git-scan/git-folders.js";
+import { isExecutable, targetExists } from "../../../lib/file-there.js";
+import { isInside } from "../../../lib/paths-inside.js";
 import { isRegular, readRegularFile } from "../../../store/trust/regular-file.js";
 
 /** The formatter that a file's own project uses. */
@@ -177,7 +177,7 @@ async function firstProgram(paths: readonly string[]): Promise<string | null> {
 }
 
 async function hasAny(folder: string, names: readonly string[]): Promise<boolean> {
-  return (await Promise.all(names.map((name) => isThere(join(folder, name))))).includes(true);
+  return (await Promise.all(names.map((name) => targetExists(join(folder, name))))).includes(true);
 }
 
 function textOf(folder: string, name: string): Promise<string | null> {

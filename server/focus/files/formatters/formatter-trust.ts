@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { readFile, realpath } from "node:fs/promises";
 import { relative, sep } from "node:path";
+import { isInside } from "../../../lib/paths-inside.js";
 import { readJsonFile, updateJsonFile } from "../../../store/json-file.js";
 import { getFormatterTrustPath } from "../../../store/paths.js";
-import { isInside } from "../../../store/trust/git-scan/git-folders.js";
 import { askGit } from "../../git/ask-git.js";
 import type { FormatterSpec } from "./find-formatter.js";
 

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { gitNew } from "../../../agents/git/run-git.js";
-import { exists } from "../../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../../lib/file-there.js";
 import { extractCommit } from "../../registry/extract-commit.js";
 import { AS_GH, cloneGitLine } from "../../repo/clone-git.js";
 import { readCloneState } from "../../repo/clone-state.js";
@@ -52,7 +52,7 @@ async function fetchPages(
     const folder = source.folder || ".";
     const sourceRef = `${source.repo}@${commit}:${folder}`;
     const dir = pagesDirOf(fetch.scratchDir, sourceRef);
-    if (!(await exists(dir))) {
+    if (!(await entryExists(dir))) {
       const build = await findBuild(clone, commit, folder);
       // All of a repository is never published: it holds more than pages.
       if (!build?.hasIndex || build.folder === "") {

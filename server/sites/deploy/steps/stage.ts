@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { resolvesInside } from "../../../agents/git/inside.js";
-import { exists } from "../../../store/trust/git-scan/git-folders.js";
+import { entryExists } from "../../../lib/file-there.js";
 import type { MachineStep, MachineStepRunner } from "../machine-step.js";
 import { fetchAgain, pagesDirOf } from "./fetch-pages.js";
 import { stageSite } from "./stage-site.js";
@@ -22,7 +22,7 @@ export async function fetchedDir(
 ): Promise<string> {
   const sourceRef = data.sourceRef ?? run.sourceRef;
   let dir = typeof sourceRef === "string" ? pagesDirOf(scratchDir, sourceRef) : null;
-  if (dir === null || !(await exists(dir))) {
+  if (dir === null || !(await entryExists(dir))) {
     const reason = "The fetched folder is not in this run's folder on this machine";
     log.add(`${reason}; rebuilding it from the recorded source.`);
     ({ dir } = await fetchAgain(sourceRef, { scratchDir, signal, log }));

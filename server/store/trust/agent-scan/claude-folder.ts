@@ -1,7 +1,7 @@
 import { join } from "node:path";
+import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage } from "../../../lib/log.js";
 import { trustEntry } from "../entry.js";
-import { exists } from "../git-scan/git-folders.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { watchAll } from "../watched-file.js";
@@ -100,7 +100,7 @@ async function readSkills(folder: string, base: string, readPlugin: PluginReader
   for await (const item of walkFolder(folder, { enters: () => false, onUnlisted })) skills.push(item.path);
   const read = await mapSideBySide(skills, FILES_AT_ONCE, async (skill) => {
     const about = await readMarkdown(join(skill, "SKILL.md"), base, SKILL_KEYS, WHEN_USED);
-    const isPlugin = await exists(pluginManifest(skill));
+    const isPlugin = await entryExists(pluginManifest(skill));
     return isPlugin ? joinFindings([about, await readPlugin(skill, base)]) : about;
   });
   return joinFindings([{ entries, watched: await watchAll([folder, ...skills], readSince) }, ...read]);

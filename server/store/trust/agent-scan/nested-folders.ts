@@ -1,7 +1,8 @@
 import { realpath } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
+import { isInside } from "../../../lib/paths-inside.js";
 import { shortReason, trustEntry } from "../entry.js";
-import { findIrregularFile, type GitFolders, isInside, resolveGitEntry } from "../git-scan/git-folders.js";
+import { findIrregularFile, type GitFolders, resolveGitEntry } from "../git-scan/git-folders.js";
 import { gitlinkPaths } from "../git-scan/index-listing.js";
 import type { IndexLister } from "../git-scan/list-index.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";

@@ -1,9 +1,9 @@
 import { realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { entryExists } from "../../../lib/file-there.js";
 import { isAppHookCommand } from "../../../lib/self-invocation.js";
 import { distinctEntries, trustEntry } from "../entry.js";
-import { exists } from "../git-scan/git-folders.js";
 import { createIndexLister, type IndexLister } from "../git-scan/list-index.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
@@ -84,7 +84,7 @@ async function readMainCheckout(
   readPlugin: PluginReader,
 ): Promise<AgentFindings[]> {
   const claude = claudeFolderOf(mainCheckout);
-  const isHere = await Promise.all(AGENT_FOLDERS.map((name) => exists(join(claudeFolderOf(top), name))));
+  const isHere = await Promise.all(AGENT_FOLDERS.map((name) => entryExists(join(claudeFolderOf(top), name))));
   const lacking = AGENT_FOLDERS.filter((_, index) => !isHere[index]);
   const found = await Promise.all([
     readSettingsFile(join(claude, "settings.local.json"), mainCheckout, isAppHook),

@@ -1,6 +1,8 @@
-import { access, constants, lstat, readlink, realpath, stat } from "node:fs/promises";
+import { access, constants, readlink, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
+import { entryExists } from "../../../lib/file-there.js";
+import { foldersUpwards, isInside } from "../../../lib/paths-inside.js";
 import { isIrregular, NotRegularFileError, readRegularFile } from "../regular-file.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import { isInclude } from "./git-rules.js";
@@ -13,28 +15,11 @@ export interface GitFolders {
   commonDir: string;
 }
 
-export function isInside(path: string, folder: string): boolean {
-  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
-}
-
-/** The folder itself, then every one above it. */
-export function foldersUpwards(folder: string): string[] {
-  const above = dirname(folder);
-  return above === folder ? [folder] : [folder, ...foldersUpwards(above)];
-}
-
-export async function exists(path: string): Promise<boolean> {
-  return lstat(path).then(
-    () => true,
-    () => false,
-  );
-}
-
 /** The nearest repository as git will find it: by a `.git` entry, or by a folder that is a repository itself. */
 export async function findRepository(folder: string): Promise<{ top: string; folders: GitFolders | null }> {
   for (const top of foldersUpwards(folder)) {
-    if (await exists(join(top, ".git"))) return { top, folders: await resolveGitEntry(top) };
-    const signs = await Promise.all(["HEAD", "objects", "refs"].map((name) => exists(join(top, name))));
+    if (await entryExists(join(top, ".git"))) return { top, folders: await resolveGitEntry(top) };
+    const signs = await Promise.all(["HEAD", "objects", "refs"].map((name) => entryExists(join(top, name))));
     if (signs.every(Boolean)) return { top, folders: { gitDir: top, commonDir: await commonDirOf(top) } };
   }
   return { top: folder, folders: null };
@@ -64,7 +49,7 @@ async function readGitLink(file: string, workTree: string): Promise<string | nul
 
 async function commonDirOf(gitDir: string): Promise<string> {
   const link = join(gitDir, "commondir");
-  return (await exists(link)) ? resolve(gitDir, await readFirstLine(link).catch(() => ".")) : gitDir;
+  return (await entryExists(link)) ? resolve(gitDir, await readFirstLine(link).catch(() => ".")) : gitDir;
 }
 
 async function readFirstLine(file: string): Promise<string> {

@@ -1,12 +1,12 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
 import { errorMessage } from "../../../lib/log.js";
+import { isInside } from "../../../lib/paths-inside.js";
 import { digestOf, trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll } from "../watched-file.js";
-import { isInside } from "./git-folders.js";
 import { repositoryArgs, runScanGit } from "./run-scan-git.js";
 
 export interface HooksFolder {

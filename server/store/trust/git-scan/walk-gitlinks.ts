@@ -1,12 +1,13 @@
 import { realpath } from "node:fs/promises";
 import { join } from "node:path";
+import { isInside } from "../../../lib/paths-inside.js";
 import { shortReason, trustEntry } from "../entry.js";
 import { isIrregular } from "../regular-file.js";
 import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import { watchGitlinks, watchPresence } from "../watched-file.js";
 import { countFolder, type SubmoduleSearch, takeGitFolder } from "./find-modules.js";
 import { type GitFindings, nothingFound, READ_ON_EVERY_COMMAND } from "./git-config.js";
-import { type GitFolders, isInside, resolveGitEntry, shownGitPath } from "./git-folders.js";
+import { type GitFolders, resolveGitEntry, shownGitPath } from "./git-folders.js";
 import { gitlinkPaths } from "./index-listing.js";
 import type { IndexLister } from "./list-index.js";
 import type { Repository } from "./locate-repository.js";
