@@ -23,6 +23,9 @@ export const wordpressSiteSchema = z.object({
   wpMode: z.enum(["full", "readonly"]).optional(),
 });
 
+/** How agents get in: only right together. */
+export const SITE_LOGIN = ["authMethod", "sshAlias", "host", "port", "username", "password"];
+
 export type WordpressSiteInput = z.infer<typeof wordpressSiteSchema>;
 export type WordpressSiteEntry = WordpressSiteInput & { id: string; updatedAt?: string };
 

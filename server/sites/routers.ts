@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { AgentsContext } from "../agents/context.js";
+import { beganSchema } from "../lib/edits/began.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { teamTemplateSchema } from "./templates/team-template.js";
 import * as templates from "./templates/team-templates.js";
@@ -20,7 +21,7 @@ export const teamTemplatesRouter = router({
     .input(teamTemplateSchema)
     .mutation(({ ctx, input }) => templates.createTeamTemplate(ctx, input)),
   update: procedure
-    .input(teamTemplateSchema.partial().extend({ id: text }))
+    .input(teamTemplateSchema.partial().extend({ id: text, began: beganSchema }))
     .mutation(({ ctx, input }) => templates.updateTeamTemplate(ctx, input)),
   remove: procedure
     .input(z.object({ id: text }))

@@ -22,10 +22,10 @@ export async function readConfigForUpdate(): Promise<AppConfig> {
  * Changes the stored configuration. `change` gets a copy of its own and may run again, so whatever asks the
  * keychain or the network has to come before.
  */
-export async function updateConfig(change: (config: AppConfig) => void): Promise<AppConfig> {
-  const state = await updateJsonFile<AppConfig>(getConfigPath(), (current) => {
+export async function updateConfig(change: (config: AppConfig) => void | Promise<void>): Promise<AppConfig> {
+  const state = await updateJsonFile<AppConfig>(getConfigPath(), async (current) => {
     const next = current ?? defaultConfig();
-    change(next);
+    await change(next);
     return next;
   });
   return state.value ?? defaultConfig();

@@ -1,5 +1,6 @@
 import { isObject, type JsonObject, ownEntries } from "../../common/json.js";
 import { assertPort } from "../lib/assert-port.js";
+import { mergeEdits } from "../lib/edits/merge-edits.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { readConfigForUpdate, updateConfig } from "./config.js";
 import { keepOthersChanges } from "./keep-others-changes.js";
@@ -12,9 +13,15 @@ const KEYCHAIN_READ_ERROR =
 /**
  * Stores one top-level setting and gives it as the live configuration should hold it; undefined removes it.
  * Secrets that the value only covers stay as they are stored, and a team-cloud token goes to the token store. With what
- * the sender `known`, a section keeps the fields that somebody else has changed in the file meanwhile.
+ * the sender `known`, a section keeps the fields that somebody else has changed in the file meanwhile. A form says what
+ * its editing `began` from: then the same field, changed by both, refuses.
  */
-export async function writeConfigKey(key: string, value: unknown, known?: unknown): Promise<unknown> {
+export async function writeConfigKey(
+  key: string,
+  value: unknown,
+  known?: unknown,
+  began?: unknown,
+): Promise<unknown> {
   if (key === "cloudflareApiToken") {
     throw new RpcError("BAD_REQUEST", "cloudflareApiToken is retired: designs publish through the brain.");
   }
@@ -22,11 +29,11 @@ export async function writeConfigKey(key: string, value: unknown, known?: unknow
   if (key in Object.prototype) throw new RpcError("BAD_REQUEST", `"${key}" can't be the name of a setting.`);
   if (key === "port" && value !== undefined) assertPort(value);
   if (key === "cloud" && isObject(value)) return writeCloudSection(value, known);
-  const config = await updateConfig((current) => {
+  const config = await updateConfig(async (current) => {
     const restored = restoreSecrets({ [key]: value }, current);
-    if (isObject(restored) && Object.hasOwn(restored, key)) {
-      current[key] = merged(restored[key], known, current[key]);
-    } else delete current[key];
+    if (!isObject(restored) || !Object.hasOwn(restored, key)) delete current[key];
+    else if (began === undefined) current[key] = merged(restored[key], known, current[key]);
+    else current[key] = (await mergeEdits({ [key]: current[key] }, restored, { [key]: began }))[key];
   });
   return config[key];
 }

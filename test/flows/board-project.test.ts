@@ -65,6 +65,18 @@ describe("the CLAUDE.md editor", () => {
     content = "theirs";
     await page.getByRole("button", { name: "CLAUDE.md" }).click();
     await expect.poll(() => textOf(page).inputValue()).toBe("theirs");
+
+    await textOf(page).fill("theirs and mine");
+    await page.keyboard.press("Escape");
+    await page.reload();
+    await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+    await page.getByRole("button", { name: "CLAUDE.md" }).click();
+    await page.getByText("Unsaved changes").waitFor();
+    expect(await textOf(page).inputValue()).toBe("theirs and mine");
+    await button(page, "Save").click();
+    await expect.poll(() => content).toBe("theirs and mine");
+    const saved = site.calls.findLast(({ procedure }) => procedure === "project.writeClaudeMd");
+    expect(saved?.input).toMatchObject({ began: "theirs" });
   });
 
   it("begins a file only where there is none", async () => {

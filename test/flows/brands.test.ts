@@ -85,6 +85,11 @@ it("writes the organization's brand for the agents, and lets a team look after i
   cloud.brand.profiles.set("bakery", { client_slug: "bakery", name: "Bo's Bakery", vision: "Bread" });
   await page.keyboard.press("Escape");
   await button(page, "Stay").click();
+  await button(page, "Save").click();
+  const clash = profile.getByRole("region", { name: "Vision, changed elsewhere" });
+  await clash.getByText("Bread", { exact: true }).waitFor();
+  expect(cloud.brand.profiles.get("bakery")).toMatchObject({ vision: "Bread" });
+  await clash.getByRole("button", { name: "Keep mine" }).click();
   cloud.replace("PUT /api/brand-profiles/*", { status: 500, json: { error: "Out of order." }, times: 1 });
   await button(page, "Save").click();
   await page.getByText("Save failed: Out of order.").waitFor();

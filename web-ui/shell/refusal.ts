@@ -1,17 +1,7 @@
+import { property, refusalCause } from "../kit/refusal-cause.js";
 import { showFolderTrustPrompt } from "./folder-trust-prompt.js";
 
-/** What a procedure says about its refusal beside the sentence, for the page to act on. */
-interface RefusalCause {
-  type?: unknown;
-  [detail: string]: unknown;
-}
-
-/** Null for a failure without a cause, or with another one. */
-export function refusalCause(error: unknown, type: string): RefusalCause | null {
-  const cause = property(property(error, "data"), "cause");
-  if (typeof cause !== "object" || cause === null || property(cause, "type") !== type) return null;
-  return { ...cause };
-}
+export { refusalCause } from "../kit/refusal-cause.js";
 
 /** The kind of a procedure's refusal, such as "NOT_FOUND"; undefined for failures of other kinds. */
 export function refusalCode(error: unknown): unknown {
@@ -34,8 +24,4 @@ export function folderNotTrustedCause(error: unknown): { folder: string; display
 export function offerFolderTrust(error: unknown): void {
   const cause = folderNotTrustedCause(error);
   if (cause) showFolderTrustPrompt(cause.folder, { refused: true });
-}
-
-function property(value: unknown, name: string): unknown {
-  return typeof value === "object" && value !== null ? Reflect.get(value, name) : undefined;
 }

@@ -9,10 +9,10 @@ let lastWrite: Promise<unknown> = Promise.resolve();
 
 /**
  * Writes one setting; undefined removes it. One write goes after another, so that each answer holds all changes
- * before it. It resolves when the page's configuration has the new value, and goes on when the dialog has closed.
+ * before it. A form says what its editing `began` from, and keeps what others changed. It resolves when the page's configuration has the new value, and goes on when the dialog has closed.
  */
-export function saveConfig(key: keyof AppConfig, value: unknown): Promise<void> {
-  return inTurn(() => send(key, value));
+export function saveConfig(key: keyof AppConfig, value: unknown, began?: unknown): Promise<void> {
+  return inTurn(() => send(key, value, began));
 }
 
 /**
@@ -41,8 +41,8 @@ async function beforeOtherWindows(write: () => Promise<void>): Promise<void> {
   else await write();
 }
 
-async function send(key: keyof AppConfig, value: unknown): Promise<void> {
-  const config = await server.config.set.mutate({ key, value });
+async function send(key: keyof AppConfig, value: unknown, began?: unknown): Promise<void> {
+  const config = await server.config.set.mutate({ key, value, began });
   // A read that began before the change would bring the old value back.
   await pageCache.config.get.cancel();
   pageCache.config.get.setData(undefined, config);

@@ -1,34 +1,13 @@
-import { isObject, parseJson } from "../../common/json.js";
+import { keepOverReload } from "../kit/forms/over-reload.js";
 import { KeptState, useKeptState } from "./kept-state.js";
 
-const STORED_KEY = "voxbury:unsentTexts";
-
 /** By place. */
-const texts = new KeptState<Record<string, string | undefined>>(takeStored());
+type Texts = Record<string, string | undefined>;
 
-// A reload must not cost anybody a text. It lies in the browser's storage no longer than that takes, since some hold keys.
-if (typeof window !== "undefined") window.addEventListener("pagehide", store);
-
-function store(): void {
-  try {
-    sessionStorage.setItem(STORED_KEY, JSON.stringify(texts.get()));
-  } catch {
-    // Full or forbidden.
-  }
-}
-
-function takeStored(): Record<string, string | undefined> {
-  try {
-    const stored = parseJson(globalThis.sessionStorage?.getItem(STORED_KEY) ?? "");
-    globalThis.sessionStorage?.removeItem(STORED_KEY);
-    const entries = Object.entries(isObject(stored) ? stored : {});
-    return Object.fromEntries(
-      entries.flatMap(([place, text]) => (typeof text === "string" ? [[place, text]] : [])),
-    );
-  } catch {
-    return {};
-  }
-}
+const left = Object.entries(keepOverReload("voxbury:unsentTexts", () => texts.get()));
+const texts: KeptState<Texts> = new KeptState(
+  Object.fromEntries(left.flatMap(([place, text]) => (typeof text === "string" ? [[place, text]] : []))),
+);
 
 /**
  * What somebody typed into a field and has not sent yet. It belongs to a place, such as the comments of one card, and

@@ -7,6 +7,8 @@ export async function asBadRequest<T>(otherwise: string, task: () => Promise<T>)
     return await task();
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
+    // The page acts on a cause.
+    if (error instanceof RpcError && error.cause) throw error;
     throw new RpcError("BAD_REQUEST", (error instanceof Error && error.message) || otherwise);
   }
 }

@@ -6,7 +6,10 @@ import {
 } from "../../agents/agent/enhance-claude-md.js";
 import { realPathOf } from "../../agents/git/refs.js";
 import { replaceForeignFile } from "../../lib/atomic-write.js";
+import { changedElsewhere } from "../../lib/edits/merge-edits.js";
+import { mergeTyped } from "../../lib/edits/merge-texts.js";
 import { isMissing } from "../../lib/file-error.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireProject } from "../../store/projects/require-project.js";
@@ -34,7 +37,15 @@ export async function readClaudeMd(
   }
 }
 
-export async function writeClaudeMd(ctx: Context, { slug, content }: { slug: string; content: string }) {
+const writes = new KeyedQueue();
+
+/**
+ * With the text that the editing `began` from, lines that an agent, a pull or somebody else has written since stay.
+ */
+export async function writeClaudeMd(
+  ctx: Context,
+  { slug, content, began }: { slug: string; content: string; began?: string | undefined },
+) {
   const { repoPath } = await requireProject(ctx, slug);
   if (!repoPath) {
     throw new RpcError(
@@ -42,7 +53,13 @@ export async function writeClaudeMd(ctx: Context, { slug, content }: { slug: str
       "Browse-only projects have no CLAUDE.md — no local repo to keep it in.",
     );
   }
-  await writeInstructionsFile(repoPath, content);
+  await writes.run(repoPath, async () => {
+    if (began === undefined) return writeInstructionsFile(repoPath, content);
+    const incoming = (await readClaudeMd(ctx, { slug })).content ?? "";
+    const merged = await mergeTyped({ local: content, base: began, incoming });
+    if (merged === null) throw changedElsewhere(["text"]);
+    await writeInstructionsFile(repoPath, merged);
+  });
   return { ok: true } as const;
 }
 

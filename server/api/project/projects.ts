@@ -38,10 +38,10 @@ export function renameProject(
 
 export function updateProjectMeta(
   { registry }: Context,
-  { slug, ...patch }: { slug: string } & ProjectMetaPatch,
+  { slug, began, ...patch }: { slug: string; began?: object | undefined } & ProjectMetaPatch,
 ): Promise<ProjectMeta> {
   return asBadRequest("Failed to update project metadata", async () => {
-    const updated = await registry.updateMeta(slug, patch);
+    const updated = await registry.updateMeta(slug, patch, began);
     return (await registry.get(slug)) ?? updated;
   });
 }

@@ -25,14 +25,16 @@ export async function projectShape({ registry }: Context, { slug }: { slug: stri
   return { kind: "multi", repos: shape.repos, branches, defaults: project.repoBaseRefs ?? {} };
 }
 
+type BaseRefs = Record<string, string>;
+
 export async function setRepoBaseRefs(
   ctx: Context,
-  { slug, repoBaseRefs }: { slug: string; repoBaseRefs: Record<string, string> },
+  { slug, repoBaseRefs, began }: { slug: string; repoBaseRefs: BaseRefs; began?: BaseRefs | undefined },
 ): Promise<{ repoBaseRefs: Record<string, string> }> {
   await requireProject(ctx, slug);
   const trimmed = Object.entries(repoBaseRefs).map(([repo, ref]) => [repo, ref.trim()]);
   const cleaned = Object.fromEntries(trimmed.filter(([, ref]) => ref !== ""));
-  await ctx.registry.setRepoBaseRefs(slug, cleaned);
+  await ctx.registry.setRepoBaseRefs(slug, cleaned, began);
   return { repoBaseRefs: cleaned };
 }
 

@@ -235,6 +235,18 @@ describe("browsing", () => {
   });
 });
 
+it("keeps both of two people who are ticked one after the other, before the page knows of the first", async () => {
+  await ctx.registry.add(await makeRepo(), "Shop");
+  const tick = (id: number) => {
+    const began = { teamworkDoneAssigneeIds: [1] };
+    return project.updateMeta({ slug: "shop", teamworkDoneAssigneeIds: [1, id], began });
+  };
+  await project.updateMeta({ slug: "shop", teamworkDoneAssigneeIds: [1] });
+  await Promise.all([tick(2), tick(3)]);
+  const { teamworkDoneAssigneeIds = [] } = await project.get({ slug: "shop" });
+  expect(teamworkDoneAssigneeIds.toSorted()).toEqual([1, 2, 3]);
+});
+
 describe("CLAUDE.md", () => {
   const write = (content: string) => project.writeClaudeMd({ slug: "shop", content });
 
@@ -250,6 +262,20 @@ describe("CLAUDE.md", () => {
     await write("through the link");
     expect((await lstat(path)).isSymbolicLink()).toBe(true);
     expect(await readFile(join(repo, "docs/agent.md"), "utf8")).toBe("through the link");
+  });
+
+  it("keeps what others wrote since the editing began, and is not written where both changed a line", async () => {
+    const repo = await makeRepo({ files: { "CLAUDE.md": "# Shop\r\n- an agent's\r\n" } });
+    await ctx.registry.add(repo, "Shop");
+    const save = (content: string) => project.writeClaudeMd({ slug: "shop", content, began: "# Shop\n" });
+    await save("# Shop\n- mine\n");
+    const both = "# Shop\r\n- an agent's\r\n- mine\r\n";
+    expect(await readFile(join(repo, "CLAUDE.md"), "utf8")).toBe(both);
+    await writeFile(join(repo, "CLAUDE.md"), "# Store\n");
+    await expect(save("# Bakery\n")).rejects.toMatchObject({
+      cause: { code: "CONFLICT", cause: { fields: ["text"] } },
+    });
+    expect(await readFile(join(repo, "CLAUDE.md"), "utf8")).toBe("# Store\n");
   });
 
   it.each(["../outside.md", ".git/config"])("is not written through a link to %s", async (target) => {

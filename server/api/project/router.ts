@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { runProcedures } from "../../agents/dev-server/run-procedures.js";
+import { beganSchema } from "../../lib/edits/began.js";
 import { procedure, router } from "../procedures.js";
 import { browseFolder, checkLocalRepo, createFolderOnDisk } from "./browse.js";
 import { reclaimBrainConflicts, scanBrainConflicts } from "./clean-up/brain-conflicts.js";
@@ -27,6 +28,7 @@ const name = z.string().min(1);
 const folderId = z.string().nullable();
 const position = z.number().int().min(0).optional();
 const url = z.url();
+const baseRefs = z.record(z.string(), z.string());
 const age = z.object({ minAgeDays: z.number().int().min(1).default(7) }).prefault({});
 
 export const projectRouter = router({
@@ -41,7 +43,7 @@ export const projectRouter = router({
     .input(project.extend({ name }))
     .mutation(({ ctx, input }) => projects.renameProject(ctx, input)),
   updateMeta: procedure
-    .input(metaPatchSchema.extend(project.shape))
+    .input(metaPatchSchema.extend({ ...project.shape, began: beganSchema }))
     .mutation(({ ctx, input }) => projects.updateProjectMeta(ctx, input)),
   remove: procedure.input(project).mutation(({ ctx, input }) => removeProject(ctx, input)),
   startSiteWork: procedure
@@ -81,7 +83,7 @@ export const projectRouter = router({
 
   readClaudeMd: procedure.input(project).query(({ ctx, input }) => readClaudeMd(ctx, input)),
   writeClaudeMd: procedure
-    .input(project.extend({ content: z.string() }))
+    .input(project.extend({ content: z.string(), began: z.string().optional() }))
     .mutation(({ ctx, input }) => writeClaudeMd(ctx, input)),
   enhanceClaudeMd: procedure
     .input(project.extend({ content: z.string() }))
@@ -89,7 +91,7 @@ export const projectRouter = router({
 
   repoShape: procedure.input(project).query(({ ctx, input }) => projectShape(ctx, input)),
   setRepoBaseRefs: procedure
-    .input(project.extend({ repoBaseRefs: z.record(z.string(), z.string()) }))
+    .input(project.extend({ repoBaseRefs: baseRefs, began: baseRefs.optional() }))
     .mutation(({ ctx, input }) => setRepoBaseRefs(ctx, input)),
   suggestRepos: procedure
     .input(project.extend({ prompt: z.string() }))

@@ -1,4 +1,5 @@
 import { type ClientBrand, clientBrandSchema } from "../../../common/records/brand.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import {
@@ -50,11 +51,31 @@ export async function getBrandProfile(
   });
 }
 
-export function saveClientBrand(
+/**
+ * Takes the place of the whole profile. A form says what its editing `began` from and sends the touched fields alone:
+ * the others go along as they are stored by now.
+ */
+export async function saveClientBrand(
   connection: CloudConnection,
-  { clientSlug, ...fields }: ClientBrandInput,
+  { clientSlug, began, ...fields }: ClientBrandInput & { began?: object | undefined },
 ): Promise<unknown> {
-  return cloudRequest(connection, pathOf(clientSlug), "PUT", fields);
+  const next = began ? await mergeEdits(await storedFields(connection, clientSlug), fields, began) : fields;
+  return cloudRequest(connection, pathOf(clientSlug), "PUT", next);
+}
+
+async function storedFields(connection: CloudConnection, clientSlug: string) {
+  const brand = await getBrandProfile(connection, clientSlug);
+  const text = (key: "name" | "description" | "vision" | "future" | "tone" | "target_audience") =>
+    brand?.[key] ?? "";
+  return {
+    name: text("name"),
+    description: text("description"),
+    vision: text("vision"),
+    competitors: brand?.competitors ?? [],
+    future: text("future"),
+    tone: text("tone"),
+    targetAudience: text("target_audience"),
+  };
 }
 
 const pathOf = (clientSlug: string) => `${PATH}/${addressPart(clientSlug, "client")}`;

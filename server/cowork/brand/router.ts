@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { beganSchema } from "../../lib/edits/began.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { lastWriteBack } from "../../store/brand/write-back.js";
 import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
@@ -36,6 +37,7 @@ export const brandRouter = router({
         future: text.optional(),
         tone: text.optional(),
         targetAudience: text.optional(),
+        began: beganSchema,
       }),
     )
     .mutation(({ ctx, input }) => saveClientBrand(requireCloudConnection(ctx), input)),

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { MAX_TICKET_COMMENT_CHARACTERS, TICKET_KEY_PATTERN } from "../../../common/tickets.js";
+import { beganSchema } from "../../lib/edits/began.js";
 import { procedure, router } from "../procedures.js";
 import * as connection from "./connection.js";
 import { COLUMN_ID_PATTERN, MAX_STATUS_CHARACTERS } from "./status-map.js";
@@ -36,6 +37,7 @@ export const marrowbyRouter = router({
         projectKey: key.nullish(),
         projectName: z.string().max(200).nullish(),
         statusMap: statusMap.nullish(),
+        began: beganSchema,
       }),
     )
     .mutation(({ ctx, input }) => tickets.setProjectLink(ctx, input)),

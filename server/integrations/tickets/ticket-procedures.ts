@@ -1,5 +1,6 @@
 import type { AgentsContext } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
@@ -64,11 +65,26 @@ const NO_LINK: MarrowbyProjectLink = { enabled: false, projectKey: null, project
 
 export async function setProjectLink(
   ctx: LinkContext,
-  { slug, ...patch }: OfProject & LinkPatch,
+  { slug, began, ...patch }: OfProject & LinkPatch & { began?: object | undefined },
 ): Promise<MarrowbyProjectLink> {
   const project = await slugOf(ctx, slug);
-  const saving = writeProjectLink(platformCloudConfig(ctx.config), project, patch);
-  return orBadRequest("Voxbury did not save the Marrowby link", saving);
+  const cloud = platformCloudConfig(ctx.config);
+  const save = async () =>
+    writeProjectLink(cloud, project, began ? await mergedStatuses(cloud, project, patch, began) : patch);
+  return orBadRequest("Voxbury did not save the Marrowby link", save());
+}
+
+/** A project's first own map is taken whole: nobody has changed anything in it. */
+async function mergedStatuses(
+  cloud: Parameters<typeof readProjectLinkResult>[0],
+  project: string,
+  patch: LinkPatch,
+  began: object,
+): Promise<LinkPatch> {
+  const read = await readProjectLinkResult(cloud, project);
+  if (read.state === "unreadable") throw unreadableLink(read.reason);
+  const statusMap = read.state === "linked" ? read.link.statusMap : null;
+  return statusMap ? mergeEdits<LinkPatch>({ statusMap }, patch, began) : patch;
 }
 
 /** What the service knows of the repository that the project's folder came from. */

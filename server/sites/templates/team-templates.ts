@@ -1,5 +1,8 @@
 import type { z } from "zod";
+import { normalizeTemplate } from "../../../common/task-template.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import {
   cloudGet,
   cloudRequest,
@@ -26,11 +29,13 @@ export function createTeamTemplate(ctx: Context, template: TeamTemplate): Promis
   return cloudRequest(requireCloudConnection(ctx), PATH, "POST", template);
 }
 
-export function updateTeamTemplate(
+/** A form says what its editing `began` from, and others may have changed the template since. */
+export async function updateTeamTemplate(
   ctx: Context,
-  { id, ...changes }: { id: string } & Partial<TeamTemplate>,
+  { id, began, ...changes }: { id: string; began?: object | undefined } & Partial<TeamTemplate>,
 ): Promise<unknown> {
-  return cloudRequest(requireCloudConnection(ctx), pathOf(id), "PATCH", changes);
+  const patch = began ? await mergedChanges(ctx, id, changes, began) : changes;
+  return cloudRequest(requireCloudConnection(ctx), pathOf(id), "PATCH", patch);
 }
 
 export function removeTeamTemplate(ctx: Context, { id }: { id: string }): Promise<unknown> {
@@ -46,6 +51,14 @@ export async function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: numb
     await cloudRequest(requireCloudConnection(ctx), PATH, "POST", template);
   }
   return { seeded: templates.length };
+}
+
+async function mergedChanges(ctx: Context, id: string, changes: Partial<TeamTemplate>, began: object) {
+  const templates = (await listTeamTemplates(ctx)).map(normalizeTemplate);
+  const stored = templates.find((template) => template.id === id);
+  if (!stored) throw new RpcError("NOT_FOUND", "This template was deleted meanwhile. Nothing was saved.");
+  const merged = await mergeEdits<object>(stored, changes, began);
+  return Object.fromEntries(Object.entries(merged).filter(([field]) => field in changes));
 }
 
 function pathOf(id: string): string {

@@ -5,6 +5,7 @@ import { readStateFile, UNCHANGED, UnreadableFileError, updateJsonFile } from ".
 import { getConfigPath, getWordpressSitesPath } from "../../store/paths.js";
 import { keychainTokenStore, type SecretItems } from "../../store/tokens/keychain.js";
 import { SecretStore } from "../../store/tokens/secret-store.js";
+import { mergeSite } from "./merge-site.js";
 
 const SECRETS = ["password", "wpAppPassword"] as const;
 type Secret = (typeof SECRETS)[number];
@@ -25,15 +26,19 @@ export async function listLocalSites(items = keychainTokenStore()): Promise<Word
 export async function upsertLocalSite(
   entry: WordpressSiteEntry,
   items = keychainTokenStore(),
+  began?: object,
 ): Promise<void> {
   assertPlainName(entry.id, "site");
   const secrets = openSecrets(items);
   const stored = listOf((await readStateFile<object>(getWordpressSitesPath())).value);
+  // Who is refused has changed no password either.
+  if (began) await mergeSite(stored, entry, began);
   // The keychain may take longer than others wait for the file, so it comes first.
   if (secrets.hasKeychain) for (const each of [...stored, entry]) await hide(secrets, each);
-  await changeSites((entries) => {
+  await changeSites(async (entries) => {
     const known = entries.find(({ id }) => id === entry.id);
-    const next = withSecrets(entry, { ...known, ...definedSecrets(entry) });
+    const merged = began ? await mergeSite(entries, entry, began) : entry;
+    const next = withSecrets(merged, { ...known, ...definedSecrets(entry) });
     next.updatedAt = new Date().toISOString();
     const list = known ? entries.map((each) => (each.id === entry.id ? next : each)) : [...entries, next];
     return secrets.hasKeychain ? list.map((each) => withSecrets(each, {})) : list;
@@ -74,10 +79,12 @@ function withSecrets(entry: WordpressSiteEntry, from: Partial<Record<Secret, str
   return { ...rest, ...(password && { password }), ...(wpAppPassword && { wpAppPassword }) };
 }
 
-async function changeSites(change: (entries: WordpressSiteEntry[]) => WordpressSiteEntry[]): Promise<void> {
-  await updateJsonFile<object>(getWordpressSitesPath(), (current) => {
+type Entries = WordpressSiteEntry[];
+
+async function changeSites(change: (entries: Entries) => Entries | Promise<Entries>): Promise<void> {
+  await updateJsonFile<object>(getWordpressSitesPath(), async (current) => {
     const entries = listOf(current);
-    const next = change(entries);
+    const next = await change(entries);
     return current === null && next.length === 0 ? UNCHANGED : next;
   });
 }

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { wordpressSiteSchema } from "../../../common/records/wordpress-site.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { beganSchema } from "../../lib/edits/began.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { cloudSitesTarget } from "./sites-target.js";
 import {
@@ -18,8 +19,8 @@ export const sitesRouter = router({
   backend: procedure.query(({ ctx }) => ({ cloud: cloudSitesTarget(ctx.config) !== null })),
   list: procedure.query(({ ctx }) => listForPage(ctx.config)),
   upsert: procedure
-    .input(wordpressSiteSchema)
-    .mutation(({ ctx, input }) => saveWordpressSite(ctx.config, input)),
+    .input(wordpressSiteSchema.extend({ began: beganSchema }))
+    .mutation(({ ctx, input: { began, ...site } }) => saveWordpressSite(ctx.config, site, began)),
   remove: procedure
     .input(z.object({ id: z.string() }))
     .mutation(({ ctx, input }) => removeWordpressSite(ctx.config, input.id)),

@@ -7,6 +7,7 @@ import type {
 } from "../../../common/records/wordpress-site.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { listLocalSites, removeLocalSite, upsertLocalSite } from "./local-sites.js";
+import { mergeSite } from "./merge-site.js";
 import { type RirorazSiteStatus, rirorazSyncStatus } from "./riroraz.js";
 import { changeRirorazConfig, readRirorazConfig, rirorazConfigPath } from "./riroraz-file.js";
 import { forgetSites } from "./site-connections.js";
@@ -29,14 +30,21 @@ export async function listForPage(config: Config): Promise<ListedWordpressSite[]
   return (await listWordpressSites(config)).map(({ password: _, wpAppPassword: __, ...listed }) => listed);
 }
 
-/** A site that was saved stays so where the agents' tool could not be told of it. */
+/**
+ * A site that was saved stays so where the agents' tool could not be told of it. Of a form that says what its editing
+ * `began` from, only the changes are taken.
+ */
 export async function saveWordpressSite(
   config: Config,
   input: WordpressSiteInput,
+  began?: object,
 ): Promise<{ id: string; rirorazSynced: boolean }> {
   const entry = { ...input, id: input.id || randomUUID() };
   const cloud = cloudSitesTarget(config);
-  await (cloud ? new SiteRegistryClient(cloud).upsert(entry) : upsertLocalSite(entry));
+  if (cloud) {
+    const client = new SiteRegistryClient(cloud);
+    await client.upsert(began ? await mergeSite(await client.list(), entry, began) : entry);
+  } else await upsertLocalSite(entry, undefined, began);
   forgetSites();
   try {
     await syncRiroraz(config);

@@ -1,5 +1,6 @@
 import { parseDomainList } from "../../../common/email-domains.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 
 /** Texts that an empty field of a form removes. */
 const OPTIONAL_TEXTS = [
@@ -56,6 +57,16 @@ export function applyMetaPatch(meta: ProjectMeta, patch: ProjectMetaPatch): void
   for (const field of OPTIONAL_TEXTS) if (patch[field] === "") delete meta[field];
   if (patch.clientDomains) meta.clientDomains = parseDomainList(patch.clientDomains.join(" "));
   if (patch.clientEmails) meta.clientEmails = cleanAddresses(patch.clientEmails);
+}
+
+/** The patch of a form that began with other values than the project has by now. */
+export async function mergeMetaPatch(
+  meta: ProjectMeta,
+  patch: ProjectMetaPatch,
+  began: object,
+): Promise<ProjectMetaPatch> {
+  const merged = await mergeEdits<ProjectMetaPatch>(meta, patch, began);
+  return Object.fromEntries(Object.entries(merged).filter(([field]) => field in patch));
 }
 
 function setField<Field extends Plain | Clearable>(

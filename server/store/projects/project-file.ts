@@ -16,7 +16,7 @@ export function noSuchProject(slug: string): RpcError {
 export async function updateProjectFile<T extends object>(
   slug: string,
   path: string,
-  change: (current: T | null) => T | typeof UNCHANGED,
+  change: (current: T | null) => T | typeof UNCHANGED | Promise<T | typeof UNCHANGED>,
 ): Promise<FileState<T>> {
   try {
     return await updateJsonFile<T>(path, change, { createFolder: false });

@@ -44,12 +44,15 @@ export async function slugForChange(key: string): Promise<string> {
   return slug;
 }
 
-export async function changeMeta(slug: string, change: (meta: ProjectMeta) => void): Promise<ProjectMeta> {
+export async function changeMeta(
+  slug: string,
+  change: (meta: ProjectMeta) => void | Promise<void>,
+): Promise<ProjectMeta> {
   const missing = () => new Error(`Project meta missing for "${slug}"`);
-  const { value } = await updateProjectFile<ProjectMeta>(slug, getProjectMetaPath(slug), (meta) => {
+  const { value } = await updateProjectFile<ProjectMeta>(slug, getProjectMetaPath(slug), async (meta) => {
     if (!meta) throw missing();
     meta.updatedAt = new Date().toISOString();
-    change(meta);
+    await change(meta);
     return meta;
   });
   if (!value) throw missing();

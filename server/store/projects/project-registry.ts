@@ -6,6 +6,7 @@ import { defaultColumns } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import type { SessionMap } from "../../../common/records/session.js";
 import { slugify } from "../../../common/slug.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { readConfigForUpdate } from "../config.js";
 import { ensureDir, readJsonFile, UNCHANGED, updateJsonFile, writeJsonFile } from "../json-file.js";
 import { withNamedLock } from "../named-lock.js";
@@ -17,7 +18,7 @@ import {
   getProjectsDir,
 } from "../paths.js";
 import { isBoundToBrain, normalizeWorkersUrl } from "./cloud-binding.js";
-import { applyMetaPatch, type ProjectMetaPatch } from "./meta-patch.js";
+import { applyMetaPatch, mergeMetaPatch, type ProjectMetaPatch } from "./meta-patch.js";
 import { inOrder, nextPosition } from "./order.js";
 import {
   changeMeta,
@@ -140,9 +141,14 @@ export class ProjectRegistry {
     });
   }
 
-  async setRepoBaseRefs(key: string, refs: Record<string, string>): Promise<ProjectMeta> {
-    return changeMeta(await slugForChange(key), (meta) => {
-      meta.repoBaseRefs = refs;
+  async setRepoBaseRefs(
+    key: string,
+    refs: Record<string, string>,
+    began?: Record<string, string>,
+  ): Promise<ProjectMeta> {
+    return changeMeta(await slugForChange(key), async (meta) => {
+      const edits = [{ repoBaseRefs: refs }, began && { repoBaseRefs: began }] as const;
+      meta.repoBaseRefs = (await mergeEdits({ repoBaseRefs: meta.repoBaseRefs }, ...edits)).repoBaseRefs;
     });
   }
 
@@ -193,11 +199,12 @@ export class ProjectRegistry {
     });
   }
 
-  async updateMeta(key: string, patch: ProjectMetaPatch): Promise<ProjectMeta> {
+  /** With `began`, what a form's fields held when their editing began, what others changed since stays. */
+  async updateMeta(key: string, patch: ProjectMetaPatch, began?: object): Promise<ProjectMeta> {
     const slug = await slugForChange(key);
     const workersUrl = patch.cloudSynced ? await this.getWorkersUrl() : null;
-    return changeMeta(slug, (meta) => {
-      applyMetaPatch(meta, patch);
+    return changeMeta(slug, async (meta) => {
+      applyMetaPatch(meta, began ? await mergeMetaPatch(meta, patch, began) : patch);
       if (workersUrl) meta.cloudBrain = normalizeWorkersUrl(workersUrl);
     });
   }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { CardDefaults } from "../../../common/records/project.js";
 import { normalizeTemplate, type TaskTemplate } from "../../../common/task-template.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { drawShortId } from "../../lib/short-id.js";
 import { readStateFile, UnreadableFileError, updateJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
@@ -30,17 +31,20 @@ export async function addTemplate(input: TemplateInput): Promise<StoredTemplate>
   return template;
 }
 
-/** What the changes leave open stays. */
+/** What the changes leave open stays, and what others changed since a form `began`. */
 export async function updateStoredTemplate(
   id: string,
   changes: Partial<TemplateInput>,
+  began?: object,
 ): Promise<TaskTemplate> {
-  const given = Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
   let changed: unknown;
-  await changeTemplates((templates) => {
+  await changeTemplates(async (templates) => {
     const index = templates.findIndex((template) => idOf(template) === id);
     if (index === -1) throw new Error(`Template not found: ${id}`);
-    changed = { ...Object(templates[index]), ...given, id };
+    const stored = Object(templates[index]);
+    // Older files have other forms of a template, and a page knows only the one.
+    const shown = began ? { ...stored, ...normalizeTemplate(stored) } : stored;
+    changed = { ...(await mergeEdits(shown, changes, began)), id };
     return templates.with(index, changed);
   });
   return normalizeTemplate(changed);
@@ -50,7 +54,9 @@ export async function deleteStoredTemplate(id: string): Promise<void> {
   await changeTemplates((templates) => templates.filter((template) => idOf(template) !== id));
 }
 
-async function changeTemplates(change: (templates: unknown[]) => unknown[]): Promise<void> {
+async function changeTemplates(
+  change: (templates: unknown[]) => unknown[] | Promise<unknown[]>,
+): Promise<void> {
   await updateJsonFile<unknown[]>(templatesPath(), (stored) => change(listOf(stored)));
 }
 

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { Button } from "../../kit/button.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
@@ -14,7 +15,7 @@ export interface ClaudeMdEditorProps {
 /** What every agent of the project is told first. */
 export function ClaudeMdEditor({ slug, onClose }: ClaudeMdEditorProps) {
   const file = useClaudeMd(slug);
-  const { path, state, isChanged, isSaving } = file;
+  const { path, state, draft, isSaving } = file;
   return (
     <Modal
       open
@@ -35,10 +36,16 @@ export function ClaudeMdEditor({ slug, onClose }: ClaudeMdEditorProps) {
       footer={
         state === "shown" && (
           <>
+            <UnsavedMark draft={draft} />
             <Button type="button" variant="ghost" disabled={isSaving} onClick={onClose}>
               Cancel
             </Button>
-            <Button type="button" variant="primary" disabled={!isChanged || isSaving} onClick={file.save}>
+            <Button
+              type="button"
+              variant="primary"
+              disabled={!draft.isChanged || isSaving}
+              onClick={file.save}
+            >
               {isSaving ? "Saving..." : "Save"}
             </Button>
           </>

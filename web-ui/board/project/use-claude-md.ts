@@ -1,5 +1,6 @@
-import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -7,12 +8,15 @@ import { useAction } from "../../kit/use-action.js";
 
 const RETRY_MS = 3000;
 
-/** What the user has made of the file and not saved yet. No answer takes it away. */
-interface Draft {
-  text: string;
+interface ClaudeMdFields {
+  /** Null while there is no file. */
+  text: string | null;
   /** The text that an agent rewrote, to go back to. */
   earlier: string | null;
 }
+
+/** By project. */
+const drafts = new DraftKind<ClaudeMdFields>("claude-md");
 
 export type ClaudeMd = ReturnType<typeof useClaudeMd>;
 
@@ -27,22 +31,18 @@ export function useClaudeMd(slug: string) {
     },
   );
   const failure = useReadFailure(query);
-  const [draft, setDraft] = useState<Draft | null>(null);
-  const stored = query.data?.content ?? null;
-  const text = draft?.text ?? stored ?? "";
+  // A text field knows no CRLF.
+  const stored = query.data?.content?.replaceAll("\r\n", "\n") ?? null;
+  const draft = useDraft(drafts, slug, { text: stored, earlier: null });
+  const { earlier } = draft.value;
+  const text = draft.value.text ?? "";
 
-  const write = useAction(rpc.project.writeClaudeMd, {
-    onDone: (_, { content }) => {
-      cache.project.readClaudeMd.setData({ slug }, (file) => file && { ...file, content });
-      // What was typed since is still to be saved.
-      setDraft((now) => (now && now.text !== content ? { text: now.text, earlier: null } : null));
-      void cache.project.readClaudeMd.invalidate({ slug });
-    },
+  const write = rpc.project.writeClaudeMd.useMutation({
+    onError: (error) => showToast(errorSentence(error), "error"),
+    onSuccess: () => cache.project.readClaudeMd.invalidate({ slug }),
   });
   const rewrite = useAction(rpc.project.enhanceClaudeMd, {
     trpc: longCall,
-    onDone: ({ enhancedContent }) =>
-      setDraft((now) => ({ text: enhancedContent, earlier: now?.text ?? stored ?? "" })),
     onFailed: (error) => showToast(`Enhance failed: ${errorSentence(error)}`, "error"),
   });
 
@@ -52,20 +52,29 @@ export function useClaudeMd(slug: string) {
     state: stateOf(),
     failure,
     isNew: stored === null,
-    isChanged: draft !== null,
-    isSaving: write.isBusy,
+    draft,
+    isSaving: write.isPending,
     isEnhancing: rewrite.isBusy,
-    canRevert: draft !== null && draft.earlier !== null,
-    startBlank: () => setDraft({ text: "", earlier: null }),
-    type: (typed: string) => setDraft((now) => ({ text: typed, earlier: now?.earlier ?? null })),
-    revert: () => setDraft((now) => now && { text: now.earlier ?? now.text, earlier: null }),
-    enhance: () => rewrite.run({ slug, content: text }),
-    save: () => write.run({ slug, content: text }),
+    canRevert: earlier !== null,
+    startBlank: () => draft.change({ text: "" }),
+    type: (typed: string) => draft.change({ text: typed }),
+    revert: () => draft.change({ text: earlier, earlier: null }),
+    enhance: () => {
+      const answer = draft.awaitAnswer();
+      rewrite.run({ slug, content: text }, ({ enhancedContent }) => {
+        if (answer({ text: enhancedContent }).length > 0) draft.change({ earlier: text });
+        else showToast("You went on typing, so your text stayed as it is.", "info");
+      });
+    },
+    save: () => {
+      const began = draft.began.text ?? "";
+      draft.save(() => write.mutateAsync({ slug, content: text, began })).catch(() => {});
+    },
   };
 
   function stateOf(): "loading" | "unreadable" | "missing" | "shown" {
-    if (draft) return "shown";
+    if (draft.value.text !== null) return "shown";
     if (!query.data) return failure === null ? "loading" : "unreadable";
-    return stored === null ? "missing" : "shown";
+    return "missing";
   }
 }

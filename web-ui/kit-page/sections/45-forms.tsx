@@ -113,7 +113,7 @@ export default function Forms() {
   );
 }
 
-const defaultsDrafts = new DraftKind<CompleteCardDefaults>();
+const defaultsDrafts = new DraftKind<CompleteCardDefaults>("kit-defaults");
 
 /** A dialog that keeps what was typed, and asks before it is lost. */
 function Defaults() {
@@ -146,20 +146,17 @@ function DefaultsForm(props: {
   const draft = useDraft(defaultsDrafts, "global", props.stored);
   return (
     <div className="flex flex-col gap-5">
-      <CardDefaultsFields
-        value={draft.value}
-        onChange={(change) => draft.change({ ...draft.value, ...change })}
-      />
+      <CardDefaultsFields value={draft.value} onChange={draft.change} />
       <div className="flex items-center gap-3">
         <Button
           variant="primary"
           size="sm"
           disabled={!draft.isChanged}
-          onClick={() => void draft.save(async (value) => props.onSave(value))}
+          onClick={() => void draft.save(async () => props.onSave(draft.value))}
         >
           Save global defaults
         </Button>
-        <UnsavedMark isShown={draft.isChanged} />
+        <UnsavedMark draft={draft} />
       </div>
     </div>
   );

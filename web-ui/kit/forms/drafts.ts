@@ -1,53 +1,54 @@
+import type { JsonObject } from "../../../common/json.js";
 import { confirmDialog } from "../dialog-queue.js";
-import { Listeners } from "../listeners.js";
+import { DraftEntry, editsOf, namesOf } from "./draft-entry.js";
+import { keepOverReload } from "./over-reload.js";
 
-/** What a form with a Save button holds while it differs from what is stored. Null: it shows what is stored. */
-export class DraftEntry<Value> {
-  typed: { value: Value } | null = null;
-  /** An unused form is none that anybody would miss, such as an override that is switched off. */
-  isUsed = true;
-  /** Until the save under way is through. Never rejects. */
-  saving: Promise<unknown> | null = null;
-  private readonly listeners = new Listeners();
+/** What the page before this one left, by the names of kind and object, until its form is opened. */
+const left: JsonObject = keepOverReload("plenara:drafts", () => {
+  const unsaved = [...kinds].flatMap((kind) => kind.unsaved());
+  return { ...left, ...Object.fromEntries(unsaved) };
+});
+const kinds = new Set<{ unsaved(): [string, unknown][] }>();
 
-  subscribe = this.listeners.add;
+/**
+ * One kind of form. Its name has to be its own in the whole page, and another one once the fields have another shape:
+ * what was typed outlives a reload, and so an update.
+ */
+export class DraftKind<Fields extends object> {
+  private readonly entries = new Map<string, DraftEntry<Fields>>();
 
-  get isUnsaved(): boolean {
-    return this.isUsed && this.typed !== null;
+  constructor(private readonly name: string) {
+    kinds.add(this);
   }
 
-  change(value: Value): void {
-    this.replace({ value });
+  entryOf(object: string): DraftEntry<Fields> {
+    const known = this.entries.get(object);
+    if (known) return known;
+    const key = this.keyOf(object);
+    const entry = new DraftEntry<Fields>(editsOf(left[key]));
+    delete left[key];
+    this.entries.set(object, entry);
+    return entry;
   }
 
-  discard(): void {
-    if (this.typed) this.replace(null);
+  /** The first form with unsaved words, to be opened again where its place is shown again. */
+  findUnsaved(
+    fits: (typed: Partial<Fields>) => boolean = () => true,
+  ): { object: string; typed: Partial<Fields> } | null {
+    const start = this.keyOf("");
+    for (const key of Object.keys(left)) if (key.startsWith(start)) this.entryOf(key.slice(start.length));
+    for (const [object, { isUnsaved, edits }] of this.entries)
+      if (isUnsaved && fits(edits.typed)) return { object, typed: edits.typed };
+    return null;
   }
 
-  /**
-   * `send` ends once the stored value is the new one: else the form jumps back. It answers false when something of it
-   * was not stored. What was typed meanwhile is still unsaved.
-   */
-  save(value: Value, send: (value: Value) => Promise<unknown>): Promise<void> {
-    const saved = this.storeWith(value, send);
-    const saving = saved
-      .catch(() => {})
-      .then(() => {
-        if (this.saving === saving) this.saving = null;
-      });
-    this.saving = saving;
-    return saved;
+  unsaved(): [string, unknown][] {
+    const typed = [...this.entries].filter(([, { edits }]) => namesOf(edits.typed).length > 0);
+    return typed.map(([object, { edits }]) => [this.keyOf(object), edits]);
   }
 
-  private async storeWith(value: Value, send: (value: Value) => Promise<unknown>): Promise<void> {
-    const isWhole = (await send(value)) !== false;
-    const isSame = this.typed && JSON.stringify(this.typed.value) === JSON.stringify(value);
-    if (isWhole && isSame) this.replace(null);
-  }
-
-  private replace(typed: { value: Value } | null): void {
-    this.typed = typed;
-    this.listeners.tell();
+  private keyOf(object: string): string {
+    return `${this.name}/${object}`;
   }
 }
 
@@ -61,12 +62,19 @@ export function confirmDiscard(): Promise<boolean> {
   });
 }
 
-type AnyEntry = Pick<DraftEntry<unknown>, "isUnsaved" | "saving" | "discard">;
+interface AnyEntry {
+  isUnsaved: boolean;
+  saving: Promise<unknown> | null;
+  discard(): void;
+}
 
 /** Whoever leaves waits this long for a save, and is then asked as if there were none. */
 const SAVE_WAIT_MS = 2000;
 
-/** The drafts of one dialog or wizard. They outlive a change of tab, section or project, but not the dialog. */
+/**
+ * The drafts of a dialog whose changes only count once they are saved, such as the settings: it asks before it closes.
+ * Without such a scope, what was typed waits for the form to be opened again.
+ */
 export class DraftScope {
   private readonly entries = new Set<AnyEntry>();
   private isLeaving = false;
@@ -89,10 +97,9 @@ export class DraftScope {
   }
 
   private async askToDiscard(): Promise<boolean> {
-    const unsaved = [...this.entries].filter((entry) => entry.isUnsaved);
-    if (unsaved.length === 0) return true;
-    const mayLeave = await confirmDiscard();
-    if (mayLeave) for (const entry of unsaved) entry.discard();
+    const isUnsaved = [...this.entries].some((entry) => entry.isUnsaved);
+    const mayLeave = !isUnsaved || (await confirmDiscard());
+    if (mayLeave) for (const entry of this.entries) entry.discard();
     return mayLeave;
   }
 }
@@ -104,25 +111,4 @@ async function endOf(saves: readonly Promise<unknown>[]): Promise<void> {
   });
   await Promise.race([Promise.all(saves), patience]);
   clearTimeout(timer);
-}
-
-/** One kind of form, wherever it is open. */
-export class DraftKind<Value> {
-  private readonly kept = new WeakMap<DraftScope, Map<string, DraftEntry<Value>>>();
-
-  entryOf(scope: DraftScope, name: string): DraftEntry<Value> {
-    const entries = this.kept.get(scope) ?? new Map<string, DraftEntry<Value>>();
-    this.kept.set(scope, entries);
-    const entry = entries.get(name) ?? new DraftEntry<Value>();
-    entries.set(name, entry);
-    scope.add(entry);
-    return entry;
-  }
-
-  /** The first form with unsaved words, to be opened again where its dialog comes back to it. */
-  findUnsaved(scope: DraftScope, fits: (value: Value) => boolean): { name: string; value: Value } | null {
-    for (const [name, { isUnsaved, typed }] of this.kept.get(scope) ?? [])
-      if (isUnsaved && typed && fits(typed.value)) return { name, value: typed.value };
-    return null;
-  }
 }

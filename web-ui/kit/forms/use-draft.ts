@@ -1,48 +1,77 @@
-import { createContext, useContext, useLayoutEffect, useState, useSyncExternalStore } from "react";
-import { type DraftKind, DraftScope } from "./drafts.js";
+import { createContext, useContext, useLayoutEffect, useSyncExternalStore } from "react";
+import { type DraftEntry, isSame, namesOf } from "./draft-entry.js";
+import type { DraftKind, DraftScope } from "./drafts.js";
 
-/** Given by the dialog that keeps the drafts: `<DraftContext value={scope}>` with `useState(() => new DraftScope())`. */
+/** Given by a dialog that asks before it closes: `<DraftContext value={scope}>` with `useState(() => new DraftScope())`. */
 export const DraftContext = createContext<DraftScope | null>(null);
 
-export interface Draft<Value> {
-  /** What the form shows: what was typed, else what is stored. */
-  value: Value;
+const always = () => true;
+
+export interface Draft<Fields extends object>
+  extends Pick<DraftEntry<Fields>, "change" | "discard" | "insist" | "awaitAnswer" | "save"> {
+  /** What the form shows: what was typed, over what the data says now. */
+  value: Fields;
+  /** What the editing began from, all fields of it: for a server that takes a record only as a whole. */
+  began: Fields;
   isChanged: boolean;
-  change(value: Value): void;
-  discard(): void;
-  /**
-   * Sends what the form shows. `send` ends once `stored` is the new value: else the form jumps back. It answers false
-   * when something of it was not stored, and is still unsaved.
-   */
-  save(send: (value: Value) => Promise<unknown>): Promise<void>;
+  /** Fields that the server refused because somebody else changed them too, with what they hold by now. */
+  clashes: Partial<Fields>;
 }
 
 /**
- * The form's typed but unsaved value. The name tells apart several forms of a kind in one dialog, such as one for
- * each project.
+ * What somebody types into a form. It belongs to the kind of form and the object that the form is about, and is there
+ * again after Escape and after a reload. Only touched fields are kept, and lie over whatever the data says by now:
  *
- *     const cardDefaultsDrafts = new DraftKind<CompleteCardDefaults>();
- *     const draft = useDraft(cardDefaultsDrafts, project.id, stored);
+ *     const siteDrafts = new DraftKind<SiteFields>("site");
+ *
+ *     const draft = useDraft(siteDrafts, site.id, fieldsOf(site));
+ *     <Input value={draft.value.name} onChange={({ target }) => draft.change({ name: target.value })} />
+ *     <UnsavedMark draft={draft} />
+ *     <Button disabled={!draft.isChanged} onClick={() => void save()}>Save</Button>
+ *
+ *     const save = () =>
+ *       draft.save(async (changes, began) => {
+ *         await server.sites.update.mutate({ id: site.id, ...changes, began });
+ *         await pageCache.sites.list.invalidate();
+ *       });
+ *
+ * - The third value is always what holds now, also what the program fills in. Never a copy from when the form opened.
+ * - The server's half is `mergeEdits` (`server/lib/edits/`): what others changed stays, and what can't be merged comes
+ *   back as a refusal, for which `UnsavedMark` shows both.
+ * - A list or a single text is one field: `DraftKind<{ rows: Row[] }>`.
+ * - `isUsed` says whether anybody would miss what is typed: not that of an override which is switched off.
+ * - An answer that comes later, such as a better text, goes through `awaitAnswer`.
  */
-export function useDraft<Value>(
-  kind: DraftKind<Value>,
-  name: string,
-  stored: Value,
-  { isUsed = true } = {},
-): Draft<Value> {
-  const [ownScope] = useState(() => new DraftScope());
-  const entry = kind.entryOf(useContext(DraftContext) ?? ownScope, name);
-  const read = () => entry.typed;
-  const typed = useSyncExternalStore(entry.subscribe, read, read);
+export function useDraft<Fields extends object>(
+  kind: DraftKind<Fields>,
+  object: string,
+  stored: Fields,
+  { isUsed = always }: { isUsed?: (value: Partial<Fields>) => boolean } = {},
+): Draft<Fields> {
+  const scope = useContext(DraftContext);
+  const entry = kind.entryOf(object);
+  const read = () => entry.edits;
+  const { typed, began, refused } = useSyncExternalStore(entry.subscribe, read, read);
   useLayoutEffect(() => {
+    scope?.add(entry);
     entry.isUsed = isUsed;
-  }, [entry, isUsed]);
-  const value = typed ? typed.value : stored;
+    entry.follow(stored);
+  });
+  const isClash = (name: keyof Fields) =>
+    refused.some((field) => field === name) &&
+    !isSame(stored[name], began[name]) &&
+    !isSame(stored[name], typed[name]);
+  const clashes: Partial<Fields> = {};
+  for (const name of namesOf(typed)) if (isClash(name)) clashes[name] = stored[name];
   return {
-    value,
-    isChanged: typed !== null,
-    change: (next) => entry.change(next),
-    discard: () => entry.discard(),
-    save: (send) => entry.save(value, send),
+    value: { ...stored, ...typed },
+    began: { ...stored, ...began },
+    isChanged: namesOf(typed).length > 0,
+    clashes,
+    change: (part) => entry.change(part),
+    discard: (names) => entry.discard(names),
+    insist: (name) => entry.insist(name),
+    awaitAnswer: () => entry.awaitAnswer(),
+    save: (send) => entry.save(send),
   };
 }

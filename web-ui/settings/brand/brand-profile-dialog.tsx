@@ -4,6 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
 import { OwnDrafts } from "../../kit/forms/own-drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -11,36 +12,34 @@ import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { ReadState } from "../../shell/read-state.js";
-import { fieldsOf, type ProfileFields, profileToSave } from "./profile-fields.js";
+import { fieldsOf, type ProfileFields, profileOf } from "./profile-fields.js";
 
 interface BrandProfileDialogProps {
   clientSlug: string;
   onClose: () => void;
 }
 
-const drafts = new DraftKind<ProfileFields>();
-const EMPTY = fieldsOf(null);
+const drafts = new DraftKind<ProfileFields>("client-brand");
 
 export function BrandProfileDialog(props: BrandProfileDialogProps) {
   return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
 }
 
 function OpenDialog({ clientSlug, onClose, scope }: BrandProfileDialogProps & { scope: DraftScope }) {
-  // Nothing older than this dialog: the fields are filled once, from the first answer.
+  // Nothing older than this dialog.
   const profile = rpc.brand.get.useQuery({ clientSlug }, { ...cloudRead, gcTime: 0 });
-  const [loaded, setLoaded] = useState<ProfileFields | null>(null);
-  if (!loaded && profile.data !== undefined) setLoaded(fieldsOf(profile.data));
-  const draft = useDraft(drafts, "", loaded ?? EMPTY);
+  const isLoaded = profile.data !== undefined;
+  const draft = useDraft(drafts, clientSlug, fieldsOf(profile.data ?? null));
   const [isSaving, setSaving] = useState(false);
   const leave = async () => {
     if (await scope.confirmLeave()) onClose();
   };
-  const save = async (before: ProfileFields) => {
+  const save = async () => {
     setSaving(true);
     try {
-      const stored = fieldsOf(await server.brand.get.query({ clientSlug }, longCall));
-      const input = profileToSave(clientSlug, { loaded: before, typed: draft.value, stored });
-      await server.brand.upsert.mutate(input, longCall);
+      await draft.save((changes, began) =>
+        server.brand.upsert.mutate({ clientSlug, ...profileOf(changes), began: profileOf(began) }, longCall),
+      );
       showToast("Brand profile saved", "success");
       void pageCache.brand.list.invalidate();
       void pageCache.brand.get.invalidate({ clientSlug });
@@ -59,26 +58,23 @@ function OpenDialog({ clientSlug, onClose, scope }: BrandProfileDialogProps & { 
       onClose={() => void leave()}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" disabled={isSaving} onClick={() => void leave()}>
             Cancel
           </Button>
           <Button
             type="button"
             variant="primary"
-            disabled={!loaded || isSaving}
-            onClick={() => loaded && void save(loaded)}
+            disabled={!isLoaded || isSaving}
+            onClick={() => void save()}
           >
             {isSaving ? "Saving…" : "Save"}
           </Button>
         </>
       }
     >
-      {loaded ? (
-        <ProfileForm
-          fields={draft.value}
-          disabled={isSaving}
-          onChange={(change) => draft.change({ ...draft.value, ...change })}
-        />
+      {isLoaded ? (
+        <ProfileForm fields={draft.value} disabled={isSaving} onChange={draft.change} />
       ) : (
         <ReadState query={profile}>{() => null}</ReadState>
       )}

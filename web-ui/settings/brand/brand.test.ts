@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { colorText, writeBackText } from "./brand-texts.js";
-import { fieldsOf, profileToSave } from "./profile-fields.js";
+import { profileOf } from "./profile-fields.js";
 
 it.each([
   ["#003", "Ocean", "#003 (Ocean)"],
@@ -24,14 +24,10 @@ it("says what became of the brand guide, and where the user's own file lies", ()
   expect(writeBackText({ status: "skipped-signed-out", path, at })).toBeNull();
 });
 
-it("saves the touched fields of a client, and of the others what a colleague has written meanwhile", () => {
-  const profile = { client_slug: "bo", name: "Bo", competitors: ["https://a.example"] };
-  const rest = { description: null, vision: "Big", future: null, tone: null, target_audience: null };
-  const loaded = fieldsOf({ ...profile, ...rest });
-  const stored = fieldsOf({ ...profile, ...rest, name: "Bo & Co", vision: "Bigger" });
-  const typed = { ...loaded, vision: " Huge ", competitors: "https://a.example\n\n https://b.example \n" };
-  expect(profileToSave("bo", { loaded, typed, stored })).toEqual({
-    ...{ clientSlug: "bo", name: "Bo & Co", description: "", vision: "Huge", future: "", tone: "" },
-    ...{ targetAudience: "", competitors: ["https://a.example", "https://b.example"] },
+it("sends the touched fields of a client's brand, an address a line", () => {
+  const typed = { vision: " Huge ", competitors: "https://a.example\n\n https://b.example \n" };
+  expect(profileOf(typed)).toEqual({
+    vision: "Huge",
+    competitors: ["https://a.example", "https://b.example"],
   });
 });

@@ -27,23 +27,14 @@ export function fieldsOf(profile: ClientBrand | null): ProfileFields {
   };
 }
 
-/**
- * What is saved, which takes the place of the whole profile. Somebody else may have changed it since it was loaded: of
- * the fields that the user didn't touch, what is stored now goes along.
- */
-export function profileToSave(
-  clientSlug: string,
-  { loaded, typed, stored }: { loaded: ProfileFields; typed: ProfileFields; stored: ProfileFields },
-): RpcInputs["brand"]["upsert"] {
-  const textOf = (key: keyof ProfileFields) => (typed[key] === loaded[key] ? stored : typed)[key].trim();
+/** Some fields as the profile holds them. */
+export function profileOf({
+  competitors,
+  ...texts
+}: Partial<ProfileFields>): Partial<RpcInputs["brand"]["upsert"]> {
+  const trimmed = Object.entries(texts).map(([key, text]) => [key, text.trim()]);
   return {
-    clientSlug,
-    name: textOf("name"),
-    description: textOf("description"),
-    vision: textOf("vision"),
-    competitors: partsOf(textOf("competitors"), "\n"),
-    future: textOf("future"),
-    tone: textOf("tone"),
-    targetAudience: textOf("targetAudience"),
+    ...Object.fromEntries(trimmed),
+    ...(competitors !== undefined && { competitors: partsOf(competitors, "\n") }),
   };
 }

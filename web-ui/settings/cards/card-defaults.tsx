@@ -6,13 +6,13 @@ import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
-import { server } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
+import { saveConfig } from "../../shell/save-config.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { ProjectOverride } from "./project-override.js";
-import { defaultsToStore } from "./stored-defaults.js";
+import { defaultsToSave } from "./stored-defaults.js";
 
 /** What a new card starts as, on this machine and in one project. */
 export default function CardDefaultsSettings({ config, save, isSaving }: ConfiguredPaneProps) {
@@ -36,7 +36,7 @@ export default function CardDefaultsSettings({ config, save, isSaving }: Configu
         title="Global defaults"
         hint="Applied to New Task everywhere, unless a project below overrides it."
       >
-        <GlobalDefaults config={config} save={save} />
+        <GlobalDefaults config={config} />
       </SettingsSection>
       <SettingsSection
         title="Per-project override"
@@ -48,26 +48,22 @@ export default function CardDefaultsSettings({ config, save, isSaving }: Configu
   );
 }
 
-const globalDrafts = new DraftKind<CompleteCardDefaults>();
+const globalDrafts = new DraftKind<CompleteCardDefaults>("card-defaults");
 
-function GlobalDefaults({ config, save }: Pick<ConfiguredPaneProps, "config" | "save">) {
+function GlobalDefaults({ config }: Pick<ConfiguredPaneProps, "config">) {
   const form = useDraft(globalDrafts, "", mergeCardDefaults(null, config.cardDefaults));
   const storing = useMutation({
     mutationFn: () =>
-      form.save(async (value) => {
-        // Another window may have changed what this form does not show.
-        const { cardDefaults } = await server.config.get.query();
-        await save("cardDefaults", defaultsToStore(value, cardDefaults));
+      form.save(() => {
+        const { value, began } = defaultsToSave(form, config.cardDefaults);
+        return saveConfig("cardDefaults", value, began);
       }),
     onSuccess: () => showToast("Global card defaults saved", "success"),
     onError: (error) => showToast(`Save failed: ${errorSentence(error)}`, "error"),
   });
   return (
     <>
-      <CardDefaultsFields
-        value={form.value}
-        onChange={(change) => form.change({ ...form.value, ...change })}
-      />
+      <CardDefaultsFields value={form.value} onChange={form.change} />
       <div className="flex flex-wrap items-center gap-3">
         <Button
           type="button"
@@ -78,7 +74,7 @@ function GlobalDefaults({ config, save }: Pick<ConfiguredPaneProps, "config" | "
         >
           {storing.isPending ? "Saving…" : "Save global defaults"}
         </Button>
-        <UnsavedMark isShown={form.isChanged} />
+        <UnsavedMark draft={form} />
       </div>
     </>
   );

@@ -8,21 +8,21 @@ import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
-import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
 import { ReadState } from "../../shell/read-state.js";
 import { BaseBranches } from "../project/base-branches.js";
-import { defaultsToStore } from "./stored-defaults.js";
+import { defaultsToSave } from "./stored-defaults.js";
 
 type Project = RpcOutputs["project"]["list"][number];
 
-/** Both by project. An override that is switched off is nothing that anybody would miss. */
-const overrideDrafts = new DraftKind<CompleteCardDefaults>();
-const switchDrafts = new DraftKind<boolean>();
+/** By project. */
+const overrideDrafts = new DraftKind<CompleteCardDefaults & { isOn: boolean }>("card-defaults-override");
 /** Which project shows: kept like what was typed for it, but nothing that anybody would miss. */
-const chosenProjects = new DraftKind<string | null>();
+const chosenProjects = new DraftKind<{ id: string | null }>("card-defaults-project");
+const never = () => false;
 
 interface ProjectOverrideProps {
   global: CardDefaults | undefined;
@@ -30,18 +30,18 @@ interface ProjectOverrideProps {
 
 export function ProjectOverride({ global }: ProjectOverrideProps) {
   const projects = rpc.project.list.useQuery();
-  const choice = useDraft<string | null>(chosenProjects, "", null, { isUsed: false });
+  const choice = useDraft(chosenProjects, "", { id: null }, { isUsed: never });
   return (
     <ReadState query={projects}>
       {(list) => {
-        const project = list.find(({ id }) => id === choice.value) ?? list[0];
+        const project = list.find(({ id }) => id === choice.value.id) ?? list[0];
         return (
           <>
             <Field label="Project">
               <Select
                 value={project?.id ?? ""}
                 disabled={!project}
-                onChange={({ target }) => choice.change(target.value)}
+                onChange={({ target }) => choice.change({ id: target.value })}
               >
                 {list.map(({ id, name }) => (
                   <option key={id} value={id}>
@@ -70,9 +70,9 @@ function OverrideForm({ project, global }: OverrideFormProps) {
   const cache = rpc.useUtils();
   const stored = project?.cardDefaults;
   const name = project?.id ?? "";
-  const override = useDraft(switchDrafts, name, !!stored, { isUsed: false });
-  const isOn = override.value;
-  const form = useDraft(overrideDrafts, name, mergeCardDefaults(stored, global), { isUsed: isOn });
+  const shown = { ...mergeCardDefaults(stored, global), isOn: !!stored };
+  const form = useDraft(overrideDrafts, name, shown, { isUsed: ({ isOn }) => isOn === true });
+  const { isOn } = form.value;
   // The base branch above is stored in the same record: its change has to be through before this one.
   const isChanging = useIsMutating(META_CHANGES) > 0;
   const change = rpc.project.updateMeta.useMutation({
@@ -83,11 +83,10 @@ function OverrideForm({ project, global }: OverrideFormProps) {
 
   const save = async (slug: string) => {
     try {
-      await form.save(async (value) => {
-        const { cardDefaults } = await server.project.get.query({ slug });
-        await change.mutateAsync({ slug, cardDefaults: defaultsToStore(value, cardDefaults) });
+      await form.save(() => {
+        const { value, began } = defaultsToSave(form, stored);
+        return change.mutateAsync({ slug, cardDefaults: value, began: { cardDefaults: began } });
       });
-      override.discard();
       showToast("Project card defaults saved", "success");
     } catch (error) {
       showToast(`Save failed: ${errorSentence(error)}`, "error");
@@ -97,7 +96,6 @@ function OverrideForm({ project, global }: OverrideFormProps) {
     try {
       await change.mutateAsync({ slug, cardDefaults: null });
       form.discard();
-      override.discard();
       showToast("Project override cleared", "success");
     } catch (error) {
       showToast(`Clear failed: ${errorSentence(error)}`, "error");
@@ -109,17 +107,9 @@ function OverrideForm({ project, global }: OverrideFormProps) {
         checked={isOn}
         disabled={!project}
         label="Use custom defaults for this project"
-        onChange={(next) => {
-          override.change(next);
-          form.change(form.value);
-        }}
+        onChange={(next) => form.change({ isOn: next })}
       />
-      {isOn && (
-        <CardDefaultsFields
-          value={form.value}
-          onChange={(changed) => form.change({ ...form.value, ...changed })}
-        />
-      )}
+      {isOn && <CardDefaultsFields value={form.value} onChange={form.change} />}
       {project && <BaseBranches project={project} />}
       <div className="flex flex-wrap items-center gap-3">
         <Button
@@ -139,7 +129,7 @@ function OverrideForm({ project, global }: OverrideFormProps) {
         >
           {isClearing ? "Clearing…" : "Clear override"}
         </Button>
-        <UnsavedMark isShown={isOn && form.isChanged} />
+        {isOn && <UnsavedMark draft={form} />}
       </div>
     </>
   );

@@ -25,7 +25,7 @@ export function TeamTemplatesSection({ config }: { config: ConfigView }) {
   });
   const changes = useTemplateChanges(teamTemplates);
   const [edited, edit] = useState<TaskTemplate | "new" | null>(null);
-  const template = edited === "new" ? null : edited;
+  const template = edited === "new" ? null : (list.data?.find(({ id }) => id === edited?.id) ?? edited);
   return (
     <SettingsSection
       title="Team templates"
@@ -70,11 +70,12 @@ export function TeamTemplatesSection({ config }: { config: ConfigView }) {
       )}
       {edited && (
         <TemplateDialog
+          scope="team"
           title={isAdmin ? (template ? "Edit team template" : "New team template") : "Team template"}
           template={template}
           isReadOnly={!isAdmin}
           isSaving={changes.isSaving}
-          onSave={(input) => changes.save(template?.id, input, () => edit(null))}
+          onSave={(input, began) => changes.save(template, input, began)}
           onClose={() => edit(null)}
         />
       )}

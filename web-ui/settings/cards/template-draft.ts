@@ -2,29 +2,39 @@ import { builtinCardDefaults, type CompleteCardDefaults } from "../../../common/
 import type { TaskTemplate } from "../../../common/task-template.js";
 
 /** A template in its editor, with every option chosen. */
-export interface TemplateDraft {
+export interface TemplateDraft extends CompleteCardDefaults {
   name: string;
   group: string;
   prompt: string;
-  options: CompleteCardDefaults;
   skills: string[];
 }
 
 export function draftOf(template: TaskTemplate | null): TemplateDraft {
   return {
+    ...builtinCardDefaults,
+    ...template?.options,
     name: template?.name ?? "",
     group: template?.group ?? "",
     prompt: template?.prompt ?? "",
-    options: { ...builtinCardDefaults, ...template?.options },
     skills: template?.skills ?? [],
   };
 }
 
 /** What is sent to be stored. Null while something that a template needs is missing. */
 export function templateInput(draft: TemplateDraft) {
-  const name = draft.name.trim();
-  if (!name || !draft.prompt.trim()) return null;
-  return { ...draft, name, group: draft.group.trim() || null, options: { ...draft.options } };
+  const { name, prompt } = draft;
+  return name.trim() && prompt.trim() ? recordOf(draft) : null;
 }
 
-export type TemplateInput = NonNullable<ReturnType<typeof templateInput>>;
+function recordOf({ name, group, prompt, skills, ...options }: TemplateDraft) {
+  return { name: name.trim(), group: group.trim() || null, prompt, skills, options };
+}
+
+export type TemplateInput = ReturnType<typeof recordOf>;
+
+/** What the editing began from, without the options that the template left open. */
+export function templateBefore(began: TemplateDraft, template: TaskTemplate) {
+  const { options, ...texts } = recordOf(began);
+  const chosen = Object.entries(options).filter(([name]) => name in (template.options ?? {}));
+  return { ...texts, options: Object.fromEntries(chosen) };
+}

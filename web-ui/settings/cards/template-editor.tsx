@@ -7,6 +7,7 @@ import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
 import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
 import { OwnDrafts } from "../../kit/forms/own-drafts.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -18,33 +19,43 @@ import { draftOf, type TemplateDraft, type TemplateInput, templateInput } from "
 
 const SKILLS_FRESH_MS = 5 * 60 * 1000;
 
-const drafts = new DraftKind<TemplateDraft>();
+const templateDrafts = new DraftKind<TemplateDraft>("template");
 
 interface TemplateDialogProps {
   title: string;
+  /** Whose templates it belongs to. */
+  scope: "personal" | "team";
   /** Null for a new one. */
   template: TaskTemplate | null;
   isReadOnly?: boolean;
   isSaving: boolean;
-  onSave: (input: TemplateInput) => void;
+  onSave: (input: TemplateInput, began: TemplateDraft) => Promise<unknown>;
   onClose: () => void;
 }
 
 export function TemplateDialog(props: TemplateDialogProps) {
-  return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
+  return <OwnDrafts>{(drafts) => <OpenDialog {...props} drafts={drafts} />}</OwnDrafts>;
 }
 
-function OpenDialog(props: TemplateDialogProps & { scope: DraftScope }) {
+function OpenDialog(props: TemplateDialogProps & { drafts: DraftScope }) {
   const { title, template, isReadOnly = false, isSaving, onSave, onClose, scope } = props;
-  const [stored] = useState(() => draftOf(template));
-  const draft = useDraft(drafts, "", stored);
+  const draft = useDraft(templateDrafts, `${scope}:${template?.id ?? "new"}`, draftOf(template));
   const leave = async () => {
-    if (await scope.confirmLeave()) onClose();
+    if (await props.drafts.confirmLeave()) onClose();
   };
-  const save = () => {
+  const save = async () => {
     const input = templateInput(draft.value);
-    if (input) onSave(input);
-    else showToast("Name and prompt are required", "error");
+    if (!input) {
+      showToast("Name and prompt are required", "error");
+      return;
+    }
+    const isSaved = await draft
+      .save(() => onSave(input, draft.began))
+      .then(
+        () => true,
+        () => false,
+      );
+    if (isSaved) onClose();
   };
   return (
     <Modal
@@ -60,21 +71,18 @@ function OpenDialog(props: TemplateDialogProps & { scope: DraftScope }) {
           </Button>
         ) : (
           <>
-            <Button type="button" variant="ghost" disabled={isSaving} onClick={onClose}>
+            <UnsavedMark draft={draft} />
+            <Button type="button" variant="ghost" disabled={isSaving} onClick={() => void leave()}>
               Cancel
             </Button>
-            <Button type="button" variant="primary" disabled={isSaving} onClick={save}>
+            <Button type="button" variant="primary" disabled={isSaving} onClick={() => void save()}>
               {isSaving ? "Saving…" : "Save"}
             </Button>
           </>
         )
       }
     >
-      <TemplateEditor
-        draft={draft.value}
-        isReadOnly={isReadOnly}
-        onChange={(change) => draft.change({ ...draft.value, ...change })}
-      />
+      <TemplateEditor draft={draft.value} isReadOnly={isReadOnly} onChange={draft.change} />
     </Modal>
   );
 }
@@ -86,7 +94,7 @@ interface TemplateEditorProps {
 }
 
 function TemplateEditor({ draft, isReadOnly, onChange }: TemplateEditorProps) {
-  const { name, group, prompt, options, skills } = draft;
+  const { name, group, prompt, skills } = draft;
   return (
     <div className="flex flex-col gap-5">
       <div className="grid gap-4 sm:grid-cols-2">
@@ -120,11 +128,7 @@ function TemplateEditor({ draft, isReadOnly, onChange }: TemplateEditorProps) {
         />
       </Field>
       <EditorPart title="Options">
-        <CardDefaultsFields
-          value={options}
-          disabled={isReadOnly}
-          onChange={(change) => onChange({ options: { ...options, ...change } })}
-        />
+        <CardDefaultsFields value={draft} disabled={isReadOnly} onChange={onChange} />
       </EditorPart>
       <EditorPart title="Skills">
         <TemplateSkills

@@ -1,17 +1,18 @@
 import { useMutation } from "@tanstack/react-query";
+import type { TaskTemplate } from "../../../common/task-template.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import type { TemplateInput } from "./template-draft.js";
+import { type TemplateDraft, type TemplateInput, templateBefore } from "./template-draft.js";
 
 /** Where templates are kept, and what the user is told of them. */
 interface TemplateStore {
   name: string;
   question: string;
   create(input: TemplateInput): Promise<unknown>;
-  update(input: TemplateInput & { id: string }): Promise<unknown>;
+  update(input: TemplateInput & { id: string; began?: object }): Promise<unknown>;
   remove(input: { id: string }): Promise<unknown>;
   refresh(): Promise<unknown>;
 }
@@ -48,10 +49,10 @@ export function useTemplateChanges(store: TemplateStore) {
   return {
     isSaving: creation.isPending || update.isPending,
     deletingId: removal.isPending ? removal.variables.id : null,
-    /** Without an id it is a new one. */
-    save(id: string | undefined, input: TemplateInput, onSaved: () => void) {
-      if (id === undefined) creation.mutate(input, { onSuccess: onSaved });
-      else update.mutate({ ...input, id }, { onSuccess: onSaved });
+    /** Without a template it is a new one. Rejects when it was not saved, which the user has been told then. */
+    save(template: TaskTemplate | null, input: TemplateInput, began: TemplateDraft): Promise<unknown> {
+      if (!template) return creation.mutateAsync(input);
+      return update.mutateAsync({ ...input, id: template.id, began: templateBefore(began, template) });
     },
     async remove(id: string) {
       if (await confirmDialog(store.question, { danger: true })) removal.mutate({ id });

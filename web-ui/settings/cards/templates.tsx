@@ -24,7 +24,7 @@ function PersonalTemplatesSection() {
   const templates = rpc.config.getTemplates.useQuery();
   const changes = useTemplateChanges(personalTemplates);
   const [edited, edit] = useState<TaskTemplate | "new" | null>(null);
-  const template = edited === "new" ? null : edited;
+  const template = edited === "new" ? null : (templates.data?.find(({ id }) => id === edited?.id) ?? edited);
   return (
     <SettingsSection
       title="Personal templates"
@@ -48,10 +48,11 @@ function PersonalTemplatesSection() {
       </ReadState>
       {edited && (
         <TemplateDialog
+          scope="personal"
           title={template ? "Edit personal template" : "New personal template"}
           template={template}
           isSaving={changes.isSaving}
-          onSave={(input) => changes.save(template?.id, input, () => edit(null))}
+          onSave={(input, began) => changes.save(template, input, began)}
           onClose={() => edit(null)}
         />
       )}

@@ -4,8 +4,8 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field, type FieldProps } from "../../kit/field.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
-import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
-import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { UnsavedMark, type UnsavedMarkProps } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -24,19 +24,15 @@ export function BaseBranches({ project }: ProjectGroupProps) {
   return shape.kind === "multi" && <SeveralRepositories projectId={project.id} shape={shape} />;
 }
 
-const branchDrafts = new DraftKind<string>();
+const branchDrafts = new DraftKind<{ baseRef: string }>("base-branch");
 
 function OneRepository({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
   const branches = rpc.project.branches.useQuery({ slug: project.id }, FRESH);
-  const draft = useDraft(branchDrafts, project.id, project.cardDefaults?.baseRef ?? "");
+  const draft = useDraft(branchDrafts, project.id, { baseRef: project.cardDefaults?.baseRef ?? "" });
   const saving = useMutation({
     mutationFn: () =>
-      draft.save(async (baseRef) => {
-        // Another window may have changed what else is in the record.
-        const { cardDefaults } = await server.project.get.query({ slug: project.id });
-        await change({ cardDefaults: { ...cardDefaults, baseRef } });
-      }),
+      draft.save((changes, began) => change({ cardDefaults: changes, began: { cardDefaults: began } })),
     onSuccess: () => showToast("Saved. New cards on this project start from this branch.", "success"),
     onError: (error) => showToast(errorSentence(error, "Could not save the base branch"), "error"),
   });
@@ -54,10 +50,10 @@ function OneRepository({ project }: ProjectGroupProps) {
           <BranchSelect
             label="Default base branch"
             isLabelHidden
-            value={draft.value}
+            value={draft.value.baseRef}
             current={listing.current}
             branches={listing.branches.filter(({ isRemote }) => !isRemote).map(({ name }) => name)}
-            onChange={draft.change}
+            onChange={(baseRef) => draft.change({ baseRef })}
           />
         )}
       </ReadState>
@@ -65,9 +61,8 @@ function OneRepository({ project }: ProjectGroupProps) {
   );
 }
 
-type BaseRefs = Readonly<Record<string, string>>;
-
-const refsDrafts = new DraftKind<BaseRefs>();
+/** By repository. Empty: the branch that it is on. */
+const refsDrafts = new DraftKind<Record<string, string>>("base-branches");
 
 interface SeveralRepositoriesProps {
   projectId: string;
@@ -76,20 +71,18 @@ interface SeveralRepositoriesProps {
 
 function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
   const cache = rpc.useUtils();
-  const draft = useDraft<BaseRefs>(refsDrafts, projectId, shape.defaults);
+  const unset = Object.fromEntries(shape.repos.map((repo) => [repo, ""]));
+  const draft = useDraft(refsDrafts, projectId, { ...unset, ...shape.defaults });
   const saving = useMutation({
     mutationFn: () =>
-      draft.save(async (repoBaseRefs) => {
-        await server.project.setRepoBaseRefs.mutate({ slug: projectId, repoBaseRefs });
+      draft.save(async () => {
+        const repoBaseRefs = draft.value;
+        await server.project.setRepoBaseRefs.mutate({ slug: projectId, repoBaseRefs, began: draft.began });
         await cache.project.repoShape.invalidate();
       }),
     onSuccess: () => showToast("Saved. New cards on this project start from these branches.", "success"),
     onError: (error) => showToast(errorSentence(error, "Could not save the base branches"), "error"),
   });
-  const choose = (repo: string, branch: string) => {
-    const { [repo]: _before, ...others } = draft.value;
-    draft.change(branch ? { ...others, [repo]: branch } : others);
-  };
   return (
     <BranchForm
       title="Base branch per repository"
@@ -106,7 +99,7 @@ function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
           value={Object.hasOwn(draft.value, repo) ? (draft.value[repo] ?? "") : ""}
           current={shape.branches[repo]?.current}
           branches={shape.branches[repo]?.branches ?? []}
-          onChange={(branch) => choose(repo, branch)}
+          onChange={(branch) => draft.change({ [repo]: branch })}
         />
       ))}
     </BranchForm>
@@ -117,7 +110,7 @@ interface BranchFormProps {
   title: string;
   text: string;
   saveLabel: string;
-  draft: Pick<Draft<unknown>, "isChanged">;
+  draft: UnsavedMarkProps<Record<string, string>>["draft"];
   isSaving: boolean;
   onSave: () => void;
   children: ReactNode;
@@ -139,7 +132,7 @@ function BranchForm(props: BranchFormProps) {
         <Button type="button" size="sm" disabled={!draft.isChanged || isSaving} onClick={onSave}>
           {isSaving ? "Saving…" : saveLabel}
         </Button>
-        <UnsavedMark isShown={draft.isChanged} />
+        <UnsavedMark draft={draft} />
       </div>
     </section>
   );

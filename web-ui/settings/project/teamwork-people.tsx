@@ -31,6 +31,12 @@ export function TeamworkPeople({ project }: ProjectGroupProps) {
             teamworkDefaultAssigneeNames,
             teamworkDefaultAssigneeId: null,
             teamworkDefaultAssigneeName: null,
+            began: {
+              teamworkDefaultAssigneeIds: several,
+              teamworkDefaultAssigneeNames: project.teamworkDefaultAssigneeNames,
+              teamworkDefaultAssigneeId: single,
+              teamworkDefaultAssigneeName: project.teamworkDefaultAssigneeName,
+            },
           })
         }
       />
@@ -42,7 +48,14 @@ export function TeamworkPeople({ project }: ProjectGroupProps) {
         failure={null}
         ids={project.teamworkDoneAssigneeIds ?? []}
         onSave={(teamworkDoneAssigneeIds, teamworkDoneAssigneeNames) =>
-          change({ teamworkDoneAssigneeIds, teamworkDoneAssigneeNames })
+          change({
+            teamworkDoneAssigneeIds,
+            teamworkDoneAssigneeNames,
+            began: {
+              teamworkDoneAssigneeIds: project.teamworkDoneAssigneeIds,
+              teamworkDoneAssigneeNames: project.teamworkDoneAssigneeNames,
+            },
+          })
         }
       />
     </TeamworkGroup>

@@ -7,7 +7,7 @@ import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { ReadState } from "../../shell/read-state.js";
 import { useLinkChange } from "./link-change.js";
-import { type StatusMap, statusRows } from "./ticket-status-map.js";
+import { statusRows } from "./ticket-status-map.js";
 
 const FRESH_MS = 60_000;
 
@@ -22,7 +22,7 @@ export function TicketStatusMapEditor({ slug, projectKey, link }: TicketStatusMa
   const change = useLinkChange(slug);
   const columns = rpc.board.getColumns.useQuery({ slug });
   const statuses = rpc.marrowby.projectStatuses.useQuery({ projectKey }, { staleTime: FRESH_MS });
-  const saved = useSavedChoice((statusMap: StatusMap | null) => change({ statusMap }));
+  const saved = useSavedChoice(change);
   const names = statuses.data?.map(({ name }) => name) ?? [];
   const listFailure =
     statuses.error && `Marrowby did not list ${projectKey}'s statuses: ${errorSentence(statuses.error)}`;
@@ -60,7 +60,7 @@ export function TicketStatusMapEditor({ slug, projectKey, link }: TicketStatusMa
           size="sm"
           className="self-start"
           disabled={saved.isSaving}
-          onClick={() => saved.choose(null)}
+          onClick={() => saved.choose({ statusMap: null })}
         >
           Use the default mapping
         </Button>

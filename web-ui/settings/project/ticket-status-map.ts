@@ -9,8 +9,8 @@ export interface StatusRow {
   key: string;
   label: string;
   status: string | null;
-  /** The whole map with another status in this row. */
-  withStatus: (status: string | null) => StatusMap;
+  /** The whole map with another status in this row, and what it was before. */
+  withStatus: (status: string | null) => { statusMap: StatusMap; began: { statusMap: StatusMap } };
 }
 
 /** Every row has a status of its own as soon as one of them was changed. */
@@ -29,24 +29,28 @@ export function statusRows(
     newCard: saved?.newCard === undefined ? (defaults.newCard ?? null) : saved.newCard,
     paused: saved?.paused === undefined ? (defaults.paused ?? null) : saved.paused,
   };
+  const changed = (part: Partial<StatusMap>) => ({
+    statusMap: { ...map, ...part },
+    began: { statusMap: map },
+  });
   return [
     ...rows.map(({ id, title }) => ({
       key: `column ${id}`,
       label: title,
       status: statusOf(id),
-      withStatus: (status: string | null) => ({ ...map, columns: { ...map.columns, [id]: status } }),
+      withStatus: (status: string | null) => changed({ columns: { ...map.columns, [id]: status } }),
     })),
     {
       key: "newCard",
       label: "New card in Backlog",
       status: map.newCard,
-      withStatus: (newCard) => ({ ...map, newCard }),
+      withStatus: (newCard) => changed({ newCard }),
     },
     {
       key: "paused",
       label: "Session paused",
       status: map.paused,
-      withStatus: (paused) => ({ ...map, paused }),
+      withStatus: (paused) => changed({ paused }),
     },
   ];
 }

@@ -5,6 +5,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
 import { OwnDrafts } from "../../kit/forms/own-drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -15,7 +16,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { changedNames, type ShowcaseClient, shownName, type TypedNames } from "./client-names.js";
 import { regenerateShowcase } from "./regenerate.js";
 
-const drafts = new DraftKind<TypedNames>();
+const drafts = new DraftKind<TypedNames>("client-names");
 const NOTHING: TypedNames = {};
 
 /** Puts several names of one client together, and hides clients from the gallery. */
@@ -59,6 +60,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
       onClose={() => void leave()}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" onClick={() => void leave()}>
             Cancel
           </Button>
@@ -85,7 +87,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
                   client={client}
                   typed={draft.value[client.slug]}
                   isBusy={hiding.isBusy}
-                  onType={(name) => draft.change({ ...draft.value, [client.slug]: name })}
+                  onType={(name) => draft.change({ [client.slug]: name })}
                   onHide={() => hiding.run({ key: client.key, hidden: !client.hidden })}
                 />
               ))}

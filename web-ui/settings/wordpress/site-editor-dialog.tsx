@@ -3,6 +3,7 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
 import { OwnDrafts } from "../../kit/forms/own-drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, server } from "../../kit/rpc.js";
@@ -17,7 +18,7 @@ interface SiteEditorDialogProps {
   onClose: () => void;
 }
 
-const drafts = new DraftKind<SiteFields>();
+const drafts = new DraftKind<SiteFields>("wordpress-site");
 
 /** Says where a WordPress site is and how agents get in. */
 export function SiteEditorDialog(props: SiteEditorDialogProps) {
@@ -25,8 +26,8 @@ export function SiteEditorDialog(props: SiteEditorDialogProps) {
 }
 
 function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: DraftScope }) {
-  const [first] = useState(() => fieldsOf(site));
-  const { value: fields, change } = useDraft(drafts, "", first);
+  const draft = useDraft(drafts, site?.id ?? "new", fieldsOf(site));
+  const fields = draft.value;
   const [isSaving, setSaving] = useState(false);
   const leave = async () => {
     if (await scope.confirmLeave()) onClose();
@@ -35,9 +36,13 @@ function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: D
     if (isSaving || !isComplete(fields)) return;
     setSaving(true);
     try {
-      const { rirorazSynced } = await server.sites.upsert.mutate(recordOf(fields, site), longCall);
-      if (!rirorazSynced)
-        showToast("The site is saved, but riroraz' configuration could not be written.", "warn");
+      await draft.save(async () => {
+        const began = site ? recordOf(draft.began, site) : undefined;
+        const record = { ...recordOf(fields, site), began };
+        const { rirorazSynced } = await server.sites.upsert.mutate(record, longCall);
+        if (!rirorazSynced)
+          showToast("The site is saved, but riroraz' configuration could not be written.", "warn");
+      });
       refreshSites();
       onClose();
     } catch (error) {
@@ -54,6 +59,7 @@ function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: D
       onClose={() => void leave()}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" disabled={isSaving} onClick={() => void leave()}>
             Cancel
           </Button>
@@ -68,12 +74,7 @@ function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: D
         </>
       }
     >
-      <SiteForm
-        fields={fields}
-        isNew={!site}
-        disabled={isSaving}
-        onChange={(typed) => change({ ...fields, ...typed })}
-      />
+      <SiteForm fields={fields} isNew={!site} disabled={isSaving} onChange={draft.change} />
     </Modal>
   );
 }

@@ -20,6 +20,7 @@ export default function WordPressSitesSettings() {
   const sites = rpc.sites.list.useQuery(undefined, ONCE);
   const status = rpc.sites.rirorazStatus.useQuery(undefined, ONCE).data;
   const [edited, setEdited] = useState<WordpressSite | "new" | null>(null);
+  const site = edited === "new" ? null : (sites.data?.find(({ id }) => id === edited?.id) ?? edited);
   const remove = useAction(rpc.sites.remove, { trpc: longCall, onDone: refreshSites });
   const askToRemove = async ({ id, name }: WordpressSite) => {
     if (await confirmDialog(`Remove site "${name}"?`, { danger: true })) remove.run({ id });
@@ -73,7 +74,7 @@ export default function WordPressSitesSettings() {
           )
         }
       </ReadState>
-      {edited && <SiteEditorDialog site={edited === "new" ? null : edited} onClose={() => setEdited(null)} />}
+      {edited && <SiteEditorDialog site={site} onClose={() => setEdited(null)} />}
     </div>
   );
 }

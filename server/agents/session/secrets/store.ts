@@ -16,11 +16,11 @@ export async function readProjectSecrets(slug: string): Promise<ProjectSecrets> 
 /** Changes the record while nobody else can. The change may run twice, so it must have no effects of its own. */
 export async function updateProjectSecrets(
   slug: string,
-  change: (secrets: ProjectSecrets) => ProjectSecrets,
+  change: (secrets: ProjectSecrets) => ProjectSecrets | Promise<ProjectSecrets>,
 ): Promise<void> {
   const path = secretsPath(slug);
   try {
-    await updateJsonFile<object>(path, (current) => change(parseSecrets(current, path)), {
+    await updateJsonFile<object>(path, async (current) => change(parseSecrets(current, path)), {
       createFolder: false,
     });
   } catch (error) {

@@ -31,11 +31,11 @@ export function getConfig({ config }: Pick<ServerContext, "config">): ConfigView
 /** Without a value the setting is removed. */
 export async function setConfig(
   ctx: ServerContext,
-  { key, value }: { key: string; value?: unknown },
+  { key, value, began }: { key: string; value?: unknown; began?: unknown },
 ): Promise<ConfigView> {
   // The page was shown this; the file may have been changed by hand or by a command since.
   const known = Object.hasOwn(ctx.config, key) ? ctx.config[key] : {};
-  const stored = await writeConfigKey(key, value, known);
+  const stored = await writeConfigKey(key, value, known, began);
   if (stored === undefined) delete ctx.config[key];
   else ctx.config[key] = stored;
   configChanged(ctx, key);

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { cardDefaultsSchema } from "../../../../common/records/project.js";
+import { beganSchema } from "../../../lib/edits/began.js";
 import { getPkgVersion } from "../../../lib/program.js";
 import { listBuiltinTemplates } from "../../../store/templates/builtin-templates.js";
 import {
@@ -24,7 +25,7 @@ export const configRouter = router({
   version: procedure.query(() => ({ version: getPkgVersion() })),
   get: procedure.query(({ ctx }) => getConfig(ctx)),
   set: procedure
-    .input(z.object({ key: z.string(), value: z.unknown().optional() }))
+    .input(z.object({ key: z.string(), value: z.unknown().optional(), began: z.unknown().optional() }))
     .mutation(({ ctx, input }) => setConfig(ctx, input)),
   getTemplates: procedure.query(() => readTemplates()),
   getBuiltinTemplates: procedure.query(() => listBuiltinTemplates()),
@@ -32,8 +33,8 @@ export const configRouter = router({
     .input(template.extend({ skills: template.shape.skills.default([]) }))
     .mutation(({ input }) => addTemplate(input)),
   updateTemplate: procedure
-    .input(template.partial().extend(templateId.shape))
-    .mutation(({ input: { id, ...changes } }) => updateStoredTemplate(id, changes)),
+    .input(template.partial().extend({ ...templateId.shape, began: beganSchema }))
+    .mutation(({ input: { id, began, ...changes } }) => updateStoredTemplate(id, changes, began)),
   deleteTemplate: procedure.input(templateId).mutation(async ({ input }) => {
     await deleteStoredTemplate(input.id);
     return { ok: true };

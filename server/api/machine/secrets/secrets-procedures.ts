@@ -11,6 +11,7 @@ import {
   updateProjectSecrets,
   type WordpressSite,
 } from "../../../agents/session/secrets/index.js";
+import { mergeEdits, mergeRows } from "../../../lib/edits/merge-edits.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { StoreContext } from "../../../store/context.js";
 import { requireProjectWithSlug } from "../../../store/projects/require-project.js";
@@ -39,12 +40,21 @@ export async function getSecrets(ctx: Context, input: OfProject): Promise<Masked
   return masked;
 }
 
-export async function updateSsh(ctx: Context, input: OfProject<{ entries: SshEntry[] }>) {
+/** What a form's rows were when their editing began: what others changed since stays. */
+interface Rows<Row> {
+  entries: Row[];
+  began?: Row[] | undefined;
+}
+
+export async function updateSsh(ctx: Context, input: OfProject<Rows<SshEntry>>) {
   const slug = await slugOf(ctx, input);
-  const { entries } = input;
+  const { entries, began } = input;
   const twice = firstTwice(entries.map((entry) => entry.alias));
   if (twice !== undefined) throw badRequest(`Duplicate SSH alias "${twice}".`);
-  await updateProjectSecrets(slug, (secrets) => ({ ...secrets, ssh: entries }));
+  await updateProjectSecrets(slug, (secrets) => ({
+    ...secrets,
+    ssh: mergeRows(secrets.ssh ?? [], entries, began, ({ alias }) => alias),
+  }));
   return { ok: true, count: entries.length };
 }
 
@@ -67,14 +77,16 @@ export async function updateWordpressSites(ctx: Context, input: OfProject<{ site
 
 type TestAccountUpdate = Omit<TestAccount, "password"> & { password?: string };
 
-export async function updateTestAccounts(ctx: Context, input: OfProject<{ entries: TestAccountUpdate[] }>) {
+export async function updateTestAccounts(ctx: Context, input: OfProject<Rows<TestAccountUpdate>>) {
   const slug = await slugOf(ctx, input);
-  const { entries } = input;
+  const { entries, began } = input;
   const twice = firstTwice(entries.map((entry) => entry.label));
   if (twice !== undefined) throw badRequest(`Duplicate test account "${twice}".`);
   await updateProjectSecrets(slug, (secrets) => {
     const stored = new Map(secrets.testAccounts?.map(({ label, password }) => [label, password]));
-    const testAccounts = entries.map((entry) => {
+    const shown = (secrets.testAccounts ?? []).map(({ password: _, ...account }) => account);
+    const merged = mergeRows<TestAccountUpdate>(shown, entries, began, ({ label }) => label);
+    const testAccounts = merged.map((entry) => {
       const password = entry.password ?? stored.get(entry.label);
       if (!password) throw badRequest(`Test account "${entry.label}" needs a password.`);
       return { ...entry, password };
@@ -93,12 +105,19 @@ export async function testSsh(ctx: Context, input: OfProject<{ alias: string }>)
 }
 
 /** Without a token in the input the stored one stays; an empty one removes it. */
-export async function updateDoppler(ctx: Context, input: OfProject<DopplerRef>) {
+export async function updateDoppler(
+  ctx: Context,
+  input: OfProject<DopplerRef & { began?: object | undefined }>,
+) {
   const slug = await slugOf(ctx, input);
-  const { project, config } = input;
-  await updateProjectSecrets(slug, (secrets) => {
+  await updateProjectSecrets(slug, async (secrets) => {
+    const { project = "", config = "" } = secrets.doppler ?? {};
+    const sent = { project: input.project, config: input.config };
+    const link = await mergeEdits({ project, config }, sent, input.began, {
+      together: ["project", "config"],
+    });
     const serviceToken = input.serviceToken ?? secrets.doppler?.serviceToken;
-    return { ...secrets, doppler: { project, config, ...(serviceToken && { serviceToken }) } };
+    return { ...secrets, doppler: { ...link, ...(serviceToken && { serviceToken }) } };
   });
   return { ok: true };
 }

@@ -1,8 +1,7 @@
-import { useContext, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
-import { DraftContext } from "../../../kit/forms/use-draft.js";
 import { cloudRead, longCall, type RpcOutputs, rpc, server } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
 import { ReadState } from "../../../shell/read-state.js";
@@ -25,7 +24,6 @@ export default function ClientBrainsPanel() {
 function ClientBrains({ overview }: { overview: Overview }) {
   const { configs, brains, runs, runErrors, agents, departments, mainDepartment } = overview;
   const counts = rpc.brain.projects.useQuery(undefined, cloudRead).data?.clientBrains ?? [];
-  const drafts = useContext(DraftContext);
   const [editor, edit] = useState<EditorTarget | null>(() => {
     // A setup that was being made when another tab was opened.
     const targets = [
@@ -33,8 +31,7 @@ function ClientBrains({ overview }: { overview: Overview }) {
       ...brains.map(({ slug }) => ({ profile: null, startWith: slug })),
       { profile: null, startWith: null },
     ];
-    const isKept = (target: EditorTarget) =>
-      drafts !== null && loadDrafts.entryOf(drafts, draftNameOf(target)).isUnsaved;
+    const isKept = (target: EditorTarget) => loadDrafts.entryOf(draftNameOf(target)).isUnsaved;
     return targets.find(isKept) ?? null;
   });
   const [search, setSearch] = useState("");

@@ -10,6 +10,7 @@ import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { MultiSelect } from "../../../kit/multi-select.js";
@@ -51,7 +52,7 @@ interface LoadProfileEditorProps extends EditorTarget {
 }
 
 /** Setups that are not saved yet, by the client they are for. */
-export const loadDrafts = new DraftKind<LoadProfileForm>();
+export const loadDrafts = new DraftKind<LoadProfileForm>("brain-load");
 export const draftNameOf = ({ profile, startWith }: EditorTarget) =>
   profile?.clientSlug ?? startWith ?? "new";
 
@@ -367,6 +368,7 @@ export function LoadProfileEditor(props: LoadProfileEditorProps) {
         <Button type="button" variant="ghost" disabled={work === "save"} onClick={cancel}>
           Cancel
         </Button>
+        <UnsavedMark draft={draft} />
       </div>
     </div>
   );

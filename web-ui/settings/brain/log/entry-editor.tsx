@@ -1,8 +1,8 @@
-import { useContext, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
-import { DraftContext, useDraft } from "../../../kit/forms/use-draft.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import type { EntriesView } from "../projects/entries-view.js";
 
@@ -22,22 +22,21 @@ interface EntryDraft extends EntryTexts {
 }
 
 /** Edits of the brain's entries that the dialog asks about before it closes. */
-const drafts = new DraftKind<EntryDraft>();
+const drafts = new DraftKind<EntryDraft>("brain-entry");
 
 /** The entry that was being edited in the brain log when another tab was opened. */
 export function useEntryLeftInLog(): string | null {
-  return useUnsavedEntry(({ place }) => place === null)?.name ?? null;
+  return useUnsavedEntry(({ place }) => !place)?.object ?? null;
 }
 
 /** The list with the entry that was being edited when another tab was opened. */
 export function usePlaceLeft(project?: string): EntryPlace | null {
-  const left = useUnsavedEntry(({ place }) => place !== null && (!project || place.project === project));
-  return left?.value.place ?? null;
+  const left = useUnsavedEntry(({ place }) => !!place && (!project || place.project === project));
+  return left?.typed.place ?? null;
 }
 
-function useUnsavedEntry(fits: (draft: EntryDraft) => boolean) {
-  const scope = useContext(DraftContext);
-  const [atStart] = useState(() => scope && drafts.findUnsaved(scope, fits));
+function useUnsavedEntry(fits: (typed: Partial<EntryDraft>) => boolean) {
+  const [atStart] = useState(() => drafts.findUnsaved(fits));
   return atStart;
 }
 
@@ -54,7 +53,9 @@ interface EntryEditorProps {
 }
 
 export function useEntryDraft(id: string, stored: EntryTexts) {
-  return useDraft(drafts, id, { ...stored, place: null });
+  const isUsed = ({ title, body }: Partial<EntryDraft>) => title !== stored.title || body !== stored.body;
+  const draft = useDraft(drafts, id, { ...stored, place: null }, { isUsed });
+  return { ...draft, isChanged: isUsed(draft.value) };
 }
 
 export function EntryEditor(props: EntryEditorProps) {
@@ -78,7 +79,7 @@ export function EntryEditor(props: EntryEditorProps) {
           autoFocus
           value={title}
           disabled={isBusy}
-          onChange={(event) => draft.change({ title: event.target.value, body, place })}
+          onChange={(event) => draft.change({ title: event.target.value, place })}
         />
       </Field>
       <Field label={bodyLabel}>
@@ -86,7 +87,7 @@ export function EntryEditor(props: EntryEditorProps) {
           rows={bodyRows}
           value={body}
           disabled={isBusy}
-          onChange={(event) => draft.change({ title, body: event.target.value, place })}
+          onChange={(event) => draft.change({ body: event.target.value, place })}
         />
       </Field>
       <div className="flex gap-2">

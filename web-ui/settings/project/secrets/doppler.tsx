@@ -36,7 +36,7 @@ interface DopplerDraft {
   serviceToken: string;
 }
 
-const drafts = new DraftKind<DopplerDraft>();
+const drafts = new DraftKind<DopplerDraft>("doppler");
 
 interface DopplerLinkProps {
   projectId: string;
@@ -50,20 +50,23 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
   const { value } = draft;
   const [isTokenShown, showToken] = useState(false);
   const [test, setTest] = useState<RpcOutputs["secrets"]["testDoppler"] | null>(null);
-  const edit = (change: Partial<DopplerDraft>) => draft.change({ ...value, ...change });
 
   const action = useSavedChoice((work: () => Promise<void>) => {
     setTest(null);
     return work();
   });
   const save = () =>
-    draft.save((typed) => {
-      const link = { project: typed.project.trim(), config: typed.config.trim() };
-      const serviceToken = typed.serviceToken.trim();
+    draft.save(() => {
+      const linkOf = ({ project, config }: DopplerDraft) => ({
+        project: project.trim(),
+        config: config.trim(),
+      });
+      const serviceToken = value.serviceToken.trim();
       return changeSecrets(
         server.secrets.updateDoppler.mutate({
           slug: projectId,
-          ...link,
+          ...linkOf(value),
+          began: linkOf(draft.began),
           ...(serviceToken && { serviceToken }),
         }),
       );
@@ -88,7 +91,7 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
             value={value.project}
             placeholder="myapp"
             spellCheck={false}
-            onChange={({ target }) => edit({ project: target.value })}
+            onChange={({ target }) => draft.change({ project: target.value })}
           />
         </Field>
         <Field label="Doppler config">
@@ -96,7 +99,7 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
             value={value.config}
             placeholder="dev"
             spellCheck={false}
-            onChange={({ target }) => edit({ config: target.value })}
+            onChange={({ target }) => draft.change({ config: target.value })}
           />
         </Field>
       </div>
@@ -108,7 +111,7 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
             spellCheck={false}
             value={value.serviceToken}
             placeholder={hasServiceToken ? "•••••••••• (paste new value to replace)" : "dp.st.dev.xxxxxxxx"}
-            onChange={({ target }) => edit({ serviceToken: target.value })}
+            onChange={({ target }) => draft.change({ serviceToken: target.value })}
             className="font-mono"
           />
           <Button type="button" size="sm" variant="ghost" onClick={() => showToken(!isTokenShown)}>
@@ -146,7 +149,7 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
             Unlink
           </Button>
         )}
-        <UnsavedMark isShown={draft.isChanged} />
+        <UnsavedMark draft={draft} />
       </SaveLine>
       <div role="status" className="text-label wrap-anywhere empty:hidden">
         {test && <TestResult test={test} />}

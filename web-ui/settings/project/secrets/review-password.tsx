@@ -8,10 +8,10 @@ import { Input } from "../../../kit/input.js";
 import { server } from "../../../kit/rpc.js";
 import type { ProjectGroupProps } from "../groups.js";
 
-const drafts = new DraftKind<string>();
+const drafts = new DraftKind<{ password: string }>("review-password");
 
 export default function ReviewPasswordField({ project }: ProjectGroupProps) {
-  const draft = useDraft(drafts, project.id, "");
+  const draft = useDraft(drafts, project.id, { password: "" });
   const [isEnabled, setEnabled] = useState<boolean | null>(null);
   // A plain call: the page's cache would keep the password.
   const store = async (password: string | null) => {
@@ -22,8 +22,9 @@ export default function ReviewPasswordField({ project }: ProjectGroupProps) {
     setEnabled(null);
     return work();
   });
-  const canSave = draft.value.trim() !== "" && !saving.isSaving;
-  const save = () => canSave && saving.choose(() => draft.save((typed) => store(typed.trim())));
+  const { password } = draft.value;
+  const canSave = password.trim() !== "" && !saving.isSaving;
+  const save = () => canSave && saving.choose(() => draft.save(() => store(password.trim())));
   const clear = async () => {
     await store(null);
     draft.discard();
@@ -41,8 +42,8 @@ export default function ReviewPasswordField({ project }: ProjectGroupProps) {
             type="password"
             autoComplete="new-password"
             placeholder="New password"
-            value={draft.value}
-            onChange={({ target }) => (target.value ? draft.change(target.value) : draft.discard())}
+            value={password}
+            onChange={({ target }) => draft.change({ password: target.value })}
             onKeyDown={(event) => {
               if (event.key === "Enter" && !event.nativeEvent.isComposing) save();
             }}

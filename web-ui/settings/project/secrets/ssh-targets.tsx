@@ -31,7 +31,7 @@ export default function SshTargetsEditor({ project }: ProjectGroupProps) {
   );
 }
 
-const drafts = new DraftKind<SshRow[]>();
+const drafts = new DraftKind<{ rows: SshRow[] }>("ssh-targets");
 
 interface SshTargetsProps {
   projectId: string;
@@ -39,15 +39,17 @@ interface SshTargetsProps {
 }
 
 function SshTargets({ projectId, stored }: SshTargetsProps) {
-  const draft = useDraft(drafts, projectId, stored.map(sshRowOf));
-  const rows = draft.value;
+  const draft = useDraft(drafts, projectId, { rows: stored.map(sshRowOf) });
+  const { rows } = draft.value;
+  const change = (next: SshRow[]) => draft.change({ rows: next });
   const [isShowingGaps, showGaps] = useState(false);
   const saving = useSavedChoice(() =>
-    draft.save(async (typed) => {
-      const entries = sshEntriesOf(typed);
-      await changeSecrets(server.secrets.updateSsh.mutate({ slug: projectId, entries }));
+    draft.save(async () => {
+      const entries = sshEntriesOf(rows);
+      const began = sshEntriesOf(draft.began.rows);
+      await changeSecrets(server.secrets.updateSsh.mutate({ slug: projectId, entries, began }));
       // A row that lacks something was not sent, and must not vanish.
-      const isWhole = entries.length === typed.length;
+      const isWhole = entries.length === rows.length;
       showGaps(!isWhole);
       return isWhole;
     }),
@@ -57,7 +59,7 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
   const add = () => {
     const row = { ...emptySshRow };
     setAdded(row);
-    draft.change([...rows, row]);
+    change([...rows, row]);
   };
   const isStored = isSameList(rows, stored.map(sshRowOf));
   return (
@@ -72,10 +74,8 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
             row={row}
             firstField={fieldRef(row)}
             isShowingGaps={isShowingGaps}
-            onChange={(change) =>
-              draft.change(rows.map((other) => (other === row ? { ...row, ...change } : other)))
-            }
-            onRemove={() => draft.change(rows.filter((other) => other !== row))}
+            onChange={(part) => change(rows.map((other) => (other === row ? { ...row, ...part } : other)))}
+            onRemove={() => change(rows.filter((other) => other !== row))}
             test={tests.of(entry)}
             onTest={entry && isStored ? () => tests.run(entry) : undefined}
           />
@@ -94,7 +94,7 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
         <Button type="button" size="sm" onClick={add}>
           + Add SSH target
         </Button>
-        <UnsavedMark isShown={draft.isChanged} />
+        <UnsavedMark draft={draft} labels={{ rows: "The list" }} />
       </SaveLine>
     </>
   );

@@ -35,7 +35,7 @@ export default function TestAccountsEditor({ project }: ProjectGroupProps) {
   );
 }
 
-const drafts = new DraftKind<AccountRow[]>();
+const drafts = new DraftKind<{ rows: AccountRow[] }>("test-accounts");
 
 interface TestAccountsProps {
   projectId: string;
@@ -43,21 +43,24 @@ interface TestAccountsProps {
 }
 
 function TestAccounts({ projectId, stored }: TestAccountsProps) {
-  const draft = useDraft(drafts, projectId, stored.map(accountRowOf));
-  const rows = draft.value;
+  const draft = useDraft(drafts, projectId, { rows: stored.map(accountRowOf) });
+  const { rows } = draft.value;
+  const change = (next: AccountRow[]) => draft.change({ rows: next });
   const { setAdded, fieldRef } = useAddedRow<AccountRow>();
   const add = () => {
     const row = { ...emptyAccountRow };
     setAdded(row);
-    draft.change([...rows, row]);
+    change([...rows, row]);
   };
   const action = useSavedChoice((work: () => Promise<void>) => work());
   const save = () =>
-    draft.save(async (typed) => {
-      const fault = accountFault(typed);
+    draft.save(async () => {
+      const fault = accountFault(rows);
       if (fault) throw new Error(fault);
-      const entries = typed.map(accountEntryOf);
-      await changeSecrets(server.secrets.updateTestAccounts.mutate({ slug: projectId, entries }));
+      const entries = rows.map(accountEntryOf);
+      // The server compares accounts without their passwords.
+      const began = draft.began.rows.map((row) => accountEntryOf({ ...row, password: "" }));
+      await changeSecrets(server.secrets.updateTestAccounts.mutate({ slug: projectId, entries, began }));
     });
   return (
     <>
@@ -68,10 +71,8 @@ function TestAccounts({ projectId, stored }: TestAccountsProps) {
           key={index}
           row={row}
           firstField={fieldRef(row)}
-          onChange={(change) =>
-            draft.change(rows.map((other) => (other === row ? { ...row, ...change } : other)))
-          }
-          onRemove={() => draft.change(rows.filter((other) => other !== row))}
+          onChange={(part) => change(rows.map((other) => (other === row ? { ...row, ...part } : other)))}
+          onRemove={() => change(rows.filter((other) => other !== row))}
         />
       ))}
       <SaveLine error={action.error}>
@@ -84,19 +85,10 @@ function TestAccounts({ projectId, stored }: TestAccountsProps) {
         >
           {action.isSaving ? "Saving…" : "Save"}
         </Button>
-        <Button
-          type="button"
-          size="sm"
-          variant="ghost"
-          disabled={!draft.isChanged || action.isSaving}
-          onClick={() => action.choose(async () => draft.discard())}
-        >
-          Cancel
-        </Button>
         <Button type="button" size="sm" onClick={add}>
           + Add test account
         </Button>
-        <UnsavedMark isShown={draft.isChanged} />
+        <UnsavedMark draft={draft} labels={{ rows: "The list" }} />
       </SaveLine>
     </>
   );

@@ -1,0 +1,128 @@
+import { isDeepStrictEqual } from "node:util";
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
+import { isObject, type JsonObject, ownValue, textOf } from "../../../common/json.js";
+import { RpcError } from "../rpc-error.js";
+import { mergeTyped } from "./merge-texts.js";
+
+interface MergeOptions {
+  /** Fields that only mean something together, such as a host and its sign-in, and so count as one. */
+  together?: readonly string[];
+}
+
+/**
+ * A record with what somebody changed in a form, and all else as it is stored by now. A form sends the fields that were
+ * touched, or all of them, and in `began` what each held when the editing began. Without `began`, what is sent is
+ * written as it is.
+ *
+ * An object is merged key by key, a list by what was added or taken out, and a text of several lines by its lines. What
+ * can't be merged refuses the whole, and the page shows both. `stored` has to be as the form gets to see it: filled up
+ * with the same defaults, and without passwords. Call this within the change of the record's file:
+ *
+ *     await updateJsonFile(path, (site) => mergeEdits(site, input.changes, input.began));
+ */
+export async function mergeEdits<Stored extends object>(
+  stored: Stored,
+  sent: object,
+  began: object | undefined,
+  { together = [] }: MergeOptions = {},
+): Promise<Stored> {
+  if (!began) return { ...stored, ...withoutGaps(sent) };
+  const clashes: string[] = [];
+  const group = together.filter((field) => field in sent || field in began);
+  const [typed, before, now] = [sent, began, stored].map((record) => pick(record, group));
+  if (!isAlike(typed, before) && !isAlike(now, before) && !isAlike(now, typed)) clashes.push(...group);
+  const changes = await mergeObjects(Object(stored), Object(sent), Object(began), clashes);
+  if (clashes.length > 0) throw changedElsewhere(clashes);
+  return { ...stored, ...changes };
+}
+
+/** Names the fields in which somebody's change would be lost. */
+export function changedElsewhere(fields: readonly string[]): RpcError {
+  const sentence =
+    "This was changed elsewhere meanwhile. Nothing was saved, and what you typed is still here.";
+  return new RpcError("CONFLICT", sentence, { type: CHANGED_ELSEWHERE, fields: [...new Set(fields)] });
+}
+
+/**
+ * A list whose rows have names, such as accounts. Only what somebody changed, added or took out is done to the stored
+ * one, and a row counts as one thing.
+ */
+export function mergeRows<Row>(
+  stored: readonly Row[],
+  sent: readonly Row[],
+  began: readonly Row[] | undefined,
+  nameOf: (row: Row) => string,
+): Row[] {
+  if (!began) return [...sent];
+  if (isAlike(sent, began)) return [...stored];
+  const clashes: string[] = [];
+  const [now, typed, before] = [stored, sent, began].map(
+    (rows) => new Map(rows.map((row) => [nameOf(row), row])),
+  );
+  const merged = [...new Set([...sent, ...stored].map(nameOf))].flatMap((name) => {
+    const [theirs, ours, old] = [now, typed, before].map((rows) => rows?.get(name));
+    const isOurs = !isAlike(ours, old);
+    if (isOurs && !isAlike(theirs, old) && !isAlike(theirs, ours)) clashes.push(name);
+    return (isOurs ? ours : theirs) ?? [];
+  });
+  if (clashes.length > 0) throw changedElsewhere(clashes);
+  return merged;
+}
+
+/** `clashes` gets the names of what can't be merged. A value that is undefined goes. */
+async function mergeObjects(
+  stored: JsonObject,
+  sent: JsonObject,
+  began: JsonObject,
+  clashes: string[],
+): Promise<JsonObject> {
+  const merged: [string, unknown][] = [];
+  for (const key of new Set([...Object.keys(sent), ...Object.keys(began)])) {
+    const [now, typed, before] = [stored, sent, began].map((from) => ownValue(from, key));
+    merged.push([key, await mergeValues(key, now, typed, before, clashes)]);
+  }
+  return { ...stored, ...Object.fromEntries(merged) };
+}
+
+async function mergeValues(
+  key: string,
+  stored: unknown,
+  sent: unknown,
+  began: unknown,
+  clashes: string[],
+): Promise<unknown> {
+  if (isAlike(sent, began)) return stored;
+  if (isObject(sent) && isObject(began)) {
+    return withoutGaps(await mergeObjects(isObject(stored) ? stored : {}, sent, began, clashes));
+  }
+  if (isAlike(stored, began) || isAlike(stored, sent)) return sent;
+  if (Array.isArray(sent)) return mergeRows<unknown>(listOf(stored), sent, listOf(began), JSON.stringify);
+  const texts = { local: textOf(sent), base: textOf(began), incoming: textOf(stored) };
+  const isLong = Object.values(texts).some((text) => text.includes("\n"));
+  const merged = isLong ? await mergeTyped(texts) : null;
+  if (merged === null) clashes.push(key);
+  return merged;
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+const pick = (record: object, fields: readonly string[]) =>
+  Object.fromEntries(Object.entries(record).filter(([key]) => fields.includes(key)));
+
+const withoutGaps = (record: object) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
+
+/** Some records leave out what is empty, others hold null or an empty text. */
+function isAlike(one: unknown, other: unknown): boolean {
+  return isDeepStrictEqual(withoutBlanks(one), withoutBlanks(other));
+}
+
+function withoutBlanks(value: unknown): unknown {
+  if (typeof value === "string") return value.replaceAll("\r\n", "\n") || undefined;
+  if (Array.isArray(value)) return value.length > 0 ? value.map(withoutBlanks) : undefined;
+  if (!isObject(value)) return value ?? undefined;
+  const filled = withoutGaps(
+    Object.fromEntries(Object.entries(value).map(([key, part]) => [key, withoutBlanks(part)])),
+  );
+  return Object.keys(filled).length > 0 ? filled : undefined;
+}

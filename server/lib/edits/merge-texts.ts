@@ -1,0 +1,86 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { withoutRepoSelectors } from "../git-environment.js";
+import { runProcess } from "../process/run-process.js";
+
+export interface Versions {
+  /** What somebody made of the base. */
+  local: string;
+  base: string;
+  /** What has become of the base elsewhere. */
+  incoming: string;
+}
+
+const MAX_BYTES = 32 * 1024 * 1024;
+/** Git gives the number of clashes, and more than that for a failure. */
+const MAX_CLASHES = 127;
+
+/**
+ * Merges by lines, byte for byte; null when both changed the same ones. Git takes it for a clash when both only added
+ * something at one place, as at the end of a list of notes. With `keepsAdditions` both stay, the incoming one first.
+ */
+export async function mergeTexts(
+  versions: Versions,
+  { keepsAdditions = false } = {},
+): Promise<string | null> {
+  const folder = await mkdtemp(join(tmpdir(), "plenara-merge-"));
+  try {
+    await Promise.all(Object.entries(versions).map(([name, text]) => writeFile(join(folder, name), text)));
+    const markers = markersBeside(versions);
+    const args = ["merge-file", "-p", "--diff3", `--marker-size=${markers}`, "local", "base", "incoming"];
+    const env = { ...withoutRepoSelectors(process.env), LC_ALL: "C" };
+    const { code, stdout } = await runProcess("git", args, { cwd: folder, env, maxBytes: MAX_BYTES });
+    if (code === 0) return stdout;
+    return keepsAdditions && code > 0 && code <= MAX_CLASHES ? withAdditions(stdout, markers) : null;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/**
+ * For a text that was typed into a field, which knows no CRLF: the result has the line ends of the text that it takes
+ * the place of. Null when both changed the same lines.
+ */
+export async function mergeTyped({ local, base, incoming }: Versions): Promise<string | null> {
+  const [typed, began, stored] = [plain(local), plain(base), plain(incoming)];
+  const merged = stored === began || stored === typed ? typed : await mergeLines(typed, began, stored);
+  return merged !== null && /^[^\n]*\r\n/.test(incoming) ? merged.replaceAll("\n", "\r\n") : merged;
+}
+
+const plain = (text: string) => text.replaceAll("\r\n", "\n");
+
+/** A last line without its end would differ from the same line with something behind it. */
+async function mergeLines(typed: string, began: string, stored: string): Promise<string | null> {
+  const whole = (text: string) => (text === "" || text.endsWith("\n") ? text : `${text}\n`);
+  const versions = { local: whole(typed), base: whole(began), incoming: whole(stored) };
+  const merged = await mergeTexts(versions, { keepsAdditions: true });
+  const isEnded = typed.endsWith("\n") || stored.endsWith("\n");
+  return merged === null || isEnded ? merged : merged.replace(/\n$/, "");
+}
+
+/** Longer than any row of such signs in the texts: in Markdown, "=======" is a heading's line. */
+function markersBeside(versions: Versions): number {
+  const rows = Object.values(versions).flatMap((text) => text.match(/[<|=>]{7,}/g) ?? []);
+  return rows.reduce((longest, { length }) => Math.max(longest, length), 6) + 1;
+}
+
+/** Null when a clash has a middle: then something of the base was changed or taken out on both sides. */
+function withAdditions(text: string, size: number): string | null {
+  const [ours, middle, theirs, end] = ["<", "|", "=", ">"].map((sign) => sign.repeat(size));
+  const kept: string[] = [];
+  let local: string[] = [];
+  let part: string | undefined = end;
+  for (const line of text.split(/(?<=\n)/)) {
+    const marker = [ours, middle, theirs, end].find((each) => each && line.startsWith(each));
+    if (marker) part = marker;
+    else if (part === middle) return null;
+    else if (part === ours) local.push(line);
+    else kept.push(line);
+    if (marker === end) {
+      kept.push(...local);
+      local = [];
+    }
+  }
+  return kept.join("");
+}

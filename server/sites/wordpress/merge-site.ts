@@ -1,0 +1,18 @@
+import { SITE_LOGIN, type WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
+import { RpcError } from "../../lib/rpc-error.js";
+
+/**
+ * The stored site with what somebody changed in its form. Passwords are none of it: a new one goes along, and without
+ * one the stored one stays.
+ */
+export async function mergeSite(
+  stored: readonly WordpressSiteEntry[],
+  entry: WordpressSiteEntry,
+  began: object,
+): Promise<WordpressSiteEntry> {
+  const known = stored.find(({ id }) => id === entry.id);
+  if (!known) throw new RpcError("NOT_FOUND", "This site was removed meanwhile. Nothing was saved.");
+  const { password: _, wpAppPassword: __, ...shown } = known;
+  return mergeEdits<WordpressSiteEntry>(shown, entry, began, { together: SITE_LOGIN });
+}

@@ -1,0 +1,172 @@
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
+import { isObject } from "../../../common/json.js";
+import { Listeners } from "../listeners.js";
+import { refusalCause } from "../refusal-cause.js";
+import { queryClient } from "../rpc.js";
+
+/** The touched fields of a form, and what each of them held when its editing began. */
+export interface Edits<Fields> {
+  typed: Partial<Fields>;
+  began: Partial<Fields>;
+  /** Those that the server refused, since they were changed elsewhere as well. */
+  refused: readonly string[];
+}
+
+/**
+ * Sends the touched fields, with what they began from. It ends once the form's data is the new one: else the form jumps
+ * back. It answers false when something of it was not stored.
+ */
+export type Send<Fields> = (changes: Partial<Fields>, began: Partial<Fields>) => Promise<unknown>;
+
+/** What somebody has typed into the form of one object and not saved yet. `useDraft` is the way to it. */
+export class DraftEntry<Fields extends object> {
+  /** Whether anybody would miss what the form holds. */
+  isUsed: (value: Partial<Fields>) => boolean = () => true;
+  /** Until the save under way is through. Never rejects. */
+  saving: Promise<unknown> | null = null;
+  /** What the data says. Null until the form has shown it. */
+  private stored: Fields | null = null;
+  private readonly listeners = new Listeners();
+
+  constructor(public edits: Edits<Fields>) {}
+
+  subscribe = this.listeners.add;
+
+  get isUnsaved(): boolean {
+    return namesOf(this.edits.typed).length > 0 && this.isUsed(this.shown);
+  }
+
+  follow(stored: Fields): void {
+    this.stored = stored;
+  }
+
+  change(part: Partial<Fields>): void {
+    const { stored } = this;
+    const [typed, began] = [{ ...this.edits.typed }, { ...this.edits.began }];
+    for (const name of namesOf(part)) {
+      if (stored && !Object.hasOwn(typed, name)) began[name] = stored[name];
+      typed[name] = part[name];
+      if (!stored || !isSame(part[name], stored[name])) continue;
+      delete typed[name];
+      delete began[name];
+    }
+    this.replace({ ...this.edits, typed, began });
+  }
+
+  /** Takes back what was typed, in all fields or in some. */
+  discard(names: readonly (keyof Fields)[] = namesOf(this.edits.typed)): void {
+    if (names.length === 0) return;
+    const { typed, began, refused } = this.edits;
+    this.replace({ typed: without(typed, names), began: without(began, names), refused });
+  }
+
+  /** What was typed is to take the place of what the field holds by now, since somebody has seen both. */
+  insist(name: keyof Fields): void {
+    if (this.stored)
+      this.replace({ ...this.edits, began: { ...this.edits.began, [name]: this.stored[name] } });
+  }
+
+  /**
+   * For an answer that comes later. Call it when asking, and what it gives with the answer: only fields that are still
+   * as they were take it. Gives those that did.
+   */
+  awaitAnswer(): (answer: Partial<Fields>) => (keyof Fields)[] {
+    const before = this.shown;
+    return (answer) => {
+      const now = this.shown;
+      const free = namesOf(answer).filter((name) => isSame(now[name], before[name]));
+      this.change(only(answer, free));
+      return free;
+    };
+  }
+
+  private get shown(): Partial<Fields> {
+    return { ...this.stored, ...this.edits.typed };
+  }
+
+  /** What was typed meanwhile is still unsaved. */
+  save(send: Send<Fields>): Promise<void> {
+    const saved = this.storeWith(send);
+    const saving = saved
+      .catch(() => {})
+      .then(() => {
+        if (this.saving === saving) this.saving = null;
+      });
+    this.saving = saving;
+    return saved;
+  }
+
+  private async storeWith(send: Send<Fields>): Promise<void> {
+    const sent = this.edits;
+    let isWhole: boolean;
+    try {
+      isWhole = (await send(sent.typed, sent.began)) !== false;
+    } catch (error) {
+      const names = refusalCause(error, CHANGED_ELSEWHERE)?.fields;
+      if (Array.isArray(names)) {
+        this.replace({ ...this.edits, refused: refusedFields(names, sent.typed) });
+        // Both are shown, so the page needs what is stored by now.
+        void queryClient.invalidateQueries();
+      }
+      throw error;
+    }
+    const { typed, began } = this.edits;
+    const isStored = (name: keyof Fields) =>
+      isWhole && Object.hasOwn(sent.typed, name) && isSame(typed[name], sent.typed[name]);
+    const stored = namesOf(typed).filter(isStored);
+    const left = without(typed, stored);
+    // What was typed since goes on from what was sent.
+    this.replace({
+      typed: left,
+      began: { ...without(began, stored), ...only(sent.typed, namesOf(left)) },
+      refused: [],
+    });
+  }
+
+  private replace(edits: Edits<Fields>): void {
+    this.edits = edits;
+    this.listeners.tell();
+  }
+}
+
+/** A row of a list has a name of its own, which is none of a field: then it may be any of them. */
+function refusedFields(names: readonly unknown[], typed: object): string[] {
+  const fields = Object.keys(typed);
+  const named = fields.filter((field) => names.includes(field));
+  return named.length > 0 ? named : fields;
+}
+
+export const NO_EDITS = { typed: {}, began: {}, refused: [] };
+
+/** Edits as a page before this one left them. */
+export function editsOf<Fields>(left: unknown): Edits<Fields> {
+  const { typed, began } = isObject(left) ? left : NO_EDITS;
+  return { ...NO_EDITS, typed: Object(typed), began: Object(began) };
+}
+
+export function isSame(one: unknown, other: unknown): boolean {
+  return one === other || JSON.stringify(one) === JSON.stringify(other);
+}
+
+export function namesOf<Fields extends object>(part: Partial<Fields>): (keyof Fields)[] {
+  return Object.keys(part).filter((name): name is Extract<keyof Fields, string> => name in part);
+}
+
+function only<Fields extends object>(
+  part: Partial<Fields>,
+  names: readonly (keyof Fields)[],
+): Partial<Fields> {
+  const picked: Partial<Fields> = {};
+  for (const name of names) if (Object.hasOwn(part, name)) picked[name] = part[name];
+  return picked;
+}
+
+function without<Fields extends object>(
+  part: Partial<Fields>,
+  names: readonly (keyof Fields)[],
+): Partial<Fields> {
+  return only(
+    part,
+    namesOf(part).filter((name) => !names.includes(name)),
+  );
+}

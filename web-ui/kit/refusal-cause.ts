@@ -1,0 +1,16 @@
+/** What a procedure says about its refusal beside the sentence, for the page to act on. */
+interface RefusalCause {
+  type?: unknown;
+  [detail: string]: unknown;
+}
+
+/** Null for a failure without a cause, or with another one. */
+export function refusalCause(error: unknown, type: string): RefusalCause | null {
+  const cause = property(property(error, "data"), "cause");
+  if (typeof cause !== "object" || cause === null || property(cause, "type") !== type) return null;
+  return { ...cause };
+}
+
+export function property(value: unknown, name: string): unknown {
+  return typeof value === "object" && value !== null ? Reflect.get(value, name) : undefined;
+}
