@@ -1,4 +1,5 @@
 import { createInterface } from "node:readline";
+import { RARE_FINDINGS_NOTE } from "../common/folder-trust.js";
 import { escapeInvisibleChars } from "../common/visible-text.js";
 import { ServerRpcError } from "../server/lib/loopback-rpc.js";
 import { displayText } from "../server/store/trust/display-text.js";
@@ -28,7 +29,11 @@ export async function confirmFolderTrust(folder: string, prompter: Prompter): Pr
   if (state === "nothing-found" || state === "allowed") return true;
 
   prompter.log(`${displayText(displayName)}'s settings run programs:`);
-  for (const line of entries.flatMap(linesOf)) prompter.log(line);
+  const rare = entries.filter(({ isRare }) => isRare);
+  if (rare.length > 0) prompter.log(RARE_FINDINGS_NOTE);
+  for (const line of rare.flatMap(linesOf)) prompter.log(line);
+  if (rare.length > 0) prompter.log("");
+  for (const line of entries.filter(({ isRare }) => !isRare).flatMap(linesOf)) prompter.log(line);
   if (!prompter.isTTY) {
     prompter.log("Allow the folder in the app first.");
     return false;

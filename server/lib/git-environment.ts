@@ -20,6 +20,9 @@ export function withoutRepoSelectors(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv 
   return without(env, (name) => REPOSITORY_SELECTORS.has(name));
 }
 
+/** Git fetches missing objects wherever the settings say so. The second name holds for versions before the first. */
+export const WITHOUT_NETWORK = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" } as const;
+
 /**
  * For looking at a repository that nobody vouched for: only its own settings and the user's count, git changes
  * nothing, asks nothing, fetches nothing, and speaks plain English.
@@ -30,7 +33,7 @@ export function inspectionEnvironment(env: NodeJS.ProcessEnv = process.env): Nod
     LC_ALL: "C",
     GIT_OPTIONAL_LOCKS: "0",
     GIT_TERMINAL_PROMPT: "0",
-    GIT_NO_LAZY_FETCH: "1",
+    ...WITHOUT_NETWORK,
   };
 }
 

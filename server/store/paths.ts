@@ -86,6 +86,9 @@ export const getSkerrowBackupDir = (slug: string, time: string) =>
 /** Stays empty: agents that read texts from outside run here, where no settings or files wait for them. */
 export const getShutInDir = () => below("reading-room");
 
+/** Tools of the npm registry start from here, where no repository says what they are. */
+export const getNpxDir = () => below("npx");
+
 /** Holds the program itself under its name. A file directly in the data directory could not be run. */
 export const getOwnCommandDir = () => below("bin");
 

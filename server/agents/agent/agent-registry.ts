@@ -1,4 +1,5 @@
 import type { Effort } from "../../../common/records/board.js";
+import type { TrustScope } from "../../store/trust/types.js";
 
 /** What a session is started with; everything may be left to the agent. */
 export interface AgentStart {
@@ -21,6 +22,8 @@ export interface AgentDescriptor {
   /** Whether it keeps conversations in files that can be found again. */
   transcript: boolean;
   reportsUsage: boolean;
+  /** What of a folder the agent would run or obey. */
+  trustScope: Exclude<TrustScope, "git">;
   /** What to do when it is missing or not signed in. */
   install: string;
 }
@@ -44,6 +47,7 @@ const claude: AgentDescriptor = {
   mcp: "native",
   transcript: true,
   reportsUsage: true,
+  trustScope: "all",
   install: "Claude Code is required and is already how this app runs.",
 };
 
@@ -57,6 +61,7 @@ const cursor: AgentDescriptor = {
   mcp: "native",
   transcript: false,
   reportsUsage: false,
+  trustScope: "cursor",
   install: "curl https://cursor.com/install -fsS | bash && cursor-agent login",
 };
 

@@ -1,4 +1,5 @@
 import type { CliInvocation } from "../../lib/self-invocation.js";
+import { getNpxDir } from "../../store/paths.js";
 import { CLOUD_TOKEN } from "./agent-env.js";
 
 /** A server that the agent starts itself. */
@@ -36,11 +37,27 @@ export function boardMcpServerEntry(
   return cliMcpServerEntry(cli, ["board-mcp", "--url", url, "--slug", slug, "--session", sessionId, ...card]);
 }
 
-/** On Windows npx is a command script, which only the command interpreter starts. */
+/**
+ * Starts npx in a folder of our own and its tool where the agent works. In the agent's folder, npx would take the tool,
+ * the registry, and even the shell and Node from what somebody else's repository brings along.
+ */
+const FROM_OUR_FOLDER =
+  'here=$PWD; mkdir -p "$0" && cd "$0" && package=$1 && shift && ' +
+  `exec npx -y --package "$package" -- sh -c 'cd "$0" && exec "$@"' "$here" "$@"`;
+
+/** The command for a tool of the npm registry: its package, then the tool's own arguments. */
 export function npxCommand(
-  args: readonly string[],
+  [spec = "", ...args]: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): CommandMcpServer {
-  if (platform === "win32") return { command: "cmd", args: ["/c", "npx", ...args] };
-  return { command: "npx", args: [...args] };
+  const folder = getNpxDir();
+  // Only the command interpreter starts npx there, and it would look for it in the agent's folder first.
+  if (platform === "win32") {
+    const enter = ["md", folder, "2>nul", "&", "cd", "/d", folder, "&&"];
+    return { command: "cmd", args: ["/d", "/c", ...enter, "npx", "-y", spec, ...args] };
+  }
+  return { command: "sh", args: ["-c", FROM_OUR_FOLDER, folder, spec, toolOf(spec), ...args] };
 }
+
+/** "@team/tool@1.2" brings the program "tool". */
+const toolOf = (spec: string) => spec.replace(/^.*\//, "").replace(/@.*$/, "");

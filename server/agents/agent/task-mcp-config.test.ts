@@ -5,6 +5,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace, type Place } from "../../../test/bench/index.js";
 import { BROWSER_DEVTOOLS_PACKAGE } from "./browser-devtools.js";
+import { npxCommand } from "./mcp-entries.js";
 import {
   buildTaskMcpContext,
   removeTaskMcpConfig,
@@ -111,10 +112,7 @@ describe("writeTaskMcpConfig", () => {
     const settings = { mcpServers: { "chrome-devtools": { args: ["-e", "/my/browser", "--headless"] } } };
     writeFileSync(join(place.home, ".claude.json"), JSON.stringify(settings));
     expect(await serversOf(nothing)).toEqual({
-      "chrome-devtools": {
-        command: "npx",
-        args: [BROWSER_DEVTOOLS_PACKAGE, "--isolated", "-e", "/my/browser"],
-      },
+      "chrome-devtools": npxCommand([BROWSER_DEVTOOLS_PACKAGE, "--isolated", "-e", "/my/browser"]),
     });
   });
 });

@@ -1,11 +1,13 @@
-import { mkdir, readdir, readFile, rename } from "node:fs/promises";
+import { mkdir, readdir, readFile, realpath, rename } from "node:fs/promises";
 import { dirname, join, parse } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import { replaceFile, replaceForeignFile } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
 import { entryExists } from "../../lib/file-there.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { readPinnedFile } from "../../lib/pinned-file.js";
 import { getBundledSkillsDir } from "../../store/paths.js";
+import { isFolderTrusted } from "../../store/trust/folder-trust.js";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
@@ -130,6 +132,10 @@ async function changeExcludeFile(folder: string, change: ExcludeChange): Promise
   const git = await resolveGitEntry(folder);
   if (!git) return;
   const file = join(git.commonDir, "info", "exclude");
+  // A link there was asked about like everything else that git would write through.
+  const folderOfFile = await realpath(dirname(file)).catch(() => dirname(file));
+  const target = await realpath(file).catch(() => join(folderOfFile, "exclude"));
+  if (!isInside(target, git.commonDir) && !(await isFolderTrusted(folder, "git"))) return;
   const nextText = async () => {
     const text = await readFile(file, "utf8").catch((error) => {
       if (isMissing(error)) return "";

@@ -1,4 +1,5 @@
 import { tmpdir } from "node:os";
+import { WITHOUT_NETWORK } from "../../lib/git-environment.js";
 import { type ProcessResult, runProcess, runProcessSync } from "../../lib/process/run-process.js";
 import { ensureDir } from "../../store/json-file.js";
 import {
@@ -115,5 +116,5 @@ async function safeguardsFor(folder: string, env: NodeJS.ProcessEnv): Promise<Re
   const isUnknown = status.entries.some(({ key, mark }) => mark !== null && key.startsWith("("));
   if (isUnknown) throw new FolderNotTrustedError(status, "git");
   await ensureDir(emptyHooksDir());
-  return { ...switchOffEnv(scan.git, env), GIT_NO_LAZY_FETCH: "1" };
+  return { ...switchOffEnv(scan.git, env), ...WITHOUT_NETWORK };
 }

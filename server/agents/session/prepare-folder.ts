@@ -13,14 +13,15 @@ import type { CardSession } from "./card-session.js";
  * programs is handed on. Refuses a worktree whose branch brought other settings than the ones that were allowed.
  */
 export async function prepareFolder(session: CardSession, folder: string, tag: string): Promise<void> {
-  const { project } = session;
+  const { project, card } = session;
+  const { trustScope } = getAgentDescriptor(card.agent);
   try {
     await installHooks(session, folder);
   } catch (error) {
     logWarning(tag, `could not install hooks in ${folder}: ${errorMessage(error)}`);
   }
   // The project's own folder has just passed. The scan also serves the git commands and the start that follow.
-  if (folder !== project.repoPath) await assertFolderTrusted(folder, "all", { fresh: true });
+  if (folder !== project.repoPath) await assertFolderTrusted(folder, trustScope, { fresh: true });
   await Promise.all([hideSessionFiles(folder), ensureClaudeFolderTrusted(folder)]);
 }
 

@@ -116,6 +116,12 @@ async function startOne(
   if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
   const problem = await findAgentProblem(card);
   if (problem) return problem;
+  const { trustScope } = getAgentDescriptor(card.agent);
+  const agent = trustScope === "cursor" ? "Cursor" : "Claude";
+  if (!(await isFolderTrusted(project.repoPath, trustScope))) {
+    const reason = `${agent} would run programs from the project's folder; review the folder first`;
+    return { reason, notAllowedFolder: project.repoPath };
+  }
 
   const hadSlot = (await sessions.get(cardId))?.state === "running";
   let workspace: string;
@@ -136,7 +142,7 @@ async function startOne(
     await prepareFolder(session, workspace, "session.startAll");
   } catch (error) {
     if (!(error instanceof FolderNotTrustedError)) throw error;
-    const reason = "its branch changes Claude settings; review the folder first";
+    const reason = `its branch changes ${agent} settings; review the folder first`;
     return { reason, notAllowedFolder: workspace };
   }
   try {

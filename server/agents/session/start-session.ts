@@ -62,6 +62,8 @@ async function openCard(ctx: AgentsContext, { slug: name, cardId }: StartInput):
   const place = await sessionPlace(ctx, slug, project, cardId);
   const card = await place.board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+  // Some agents run more of a folder than others. Until here nobody knew which one it is.
+  await assertFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope);
   return { session: { ...place, card }, hasAgent };
 }
 

@@ -1,5 +1,5 @@
 import { type SpawnForm, windowsShimSpawn } from "../../lib/process/windows-shim.js";
-import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { assertFolderTrusted, expectNoAnswers } from "../../store/trust/folder-trust.js";
 import {
   buildClaudeSpawn,
   claudeBinSync,
@@ -7,6 +7,7 @@ import {
   withAgentFolder,
   withOwnCommand,
 } from "../agent/agent-binary.js";
+import { AGENTS } from "../agent/agent-registry.js";
 import { filterTerminalEnv } from "./terminal-env.js";
 
 export interface TerminalSpawnOptions {
@@ -30,11 +31,20 @@ export interface ResolvedStart extends SpawnForm {
   env: Record<string, string>;
 }
 
+const SKIP_PERMISSIONS = "--dangerously-skip-permissions";
+
 /** An agent would run what the folder's own settings say. */
-export async function assertMayStart(command: string, options: TerminalSpawnOptions): Promise<void> {
+export async function assertMayStart(
+  command: string,
+  args: readonly string[],
+  options: TerminalSpawnOptions,
+): Promise<void> {
   const program = command.replaceAll("\\", "/").split("/").at(-1) ?? "";
-  if (!options.cwd || !/^claude(?:\.exe|\.cmd)?$/i.test(program)) return;
-  await assertFolderTrusted(options.cwd, "all", { fresh: !options.folderScanned });
+  const name = program.replace(/\.(?:exe|cmd)$/i, "").toLowerCase();
+  const agent = AGENTS.find(({ bin }) => bin === name);
+  if (!options.cwd || !agent) return;
+  await assertFolderTrusted(options.cwd, agent.trustScope, { fresh: !options.folderScanned });
+  if (args.includes(SKIP_PERMISSIONS)) await expectNoAnswers(options.cwd);
 }
 
 export function resolveStart(

@@ -79,7 +79,7 @@ export class TerminalManager {
     options: TerminalSpawnOptions = {},
   ): Promise<void> {
     return this.change(id, async () => {
-      if (id !== CLAUDE_SETUP_TERMINAL_ID) await assertMayStart(command, options);
+      if (id !== CLAUDE_SETUP_TERMINAL_ID) await assertMayStart(command, args, options);
       await this.end(id);
       await this.cleanBufferFromDisk(id);
       const cwd = options.cwd ?? process.cwd();

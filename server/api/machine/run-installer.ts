@@ -39,7 +39,7 @@ export function runInstaller(
   const run: InstallerRun = { end: "exited", code: -1, stdout: "", stderr: "", output: "", reason: "" };
   let child: ChildProcessByStdio<null, Readable, Readable>;
   try {
-    const form = spawnForm(command, args, process.platform);
+    const form = spawnForm(command, args, process.platform, env);
     child = spawn(form.command, form.args, {
       cwd,
       env,

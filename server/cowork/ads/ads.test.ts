@@ -21,6 +21,8 @@ import {
   steerAgent,
 } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
+import { BROWSER_DEVTOOLS_PACKAGE } from "../../agents/agent/browser-devtools.js";
+import { npxCommand } from "../../agents/agent/mcp-entries.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -80,13 +82,12 @@ it("shuts the agent in with a browser of its own", async () => {
   expect(config).toEqual({
     mcpServers: {
       "chrome-devtools": {
-        command: "npx",
-        args: [
-          expect.stringMatching(/^chrome-devtools-mcp@/),
+        ...npxCommand([
+          BROWSER_DEVTOOLS_PACKAGE,
           `--userDataDir=${place.home}/.cache/chrome-devtools-mcp/google-ads`,
           `--executablePath=${place.binDir}/google-chrome`,
           "--no-file-navigations",
-        ],
+        ]),
         alwaysLoad: true,
       },
     },

@@ -7,6 +7,8 @@ import { findChrome } from "../../lib/process/find-chrome.js";
 import { runProcess } from "../../lib/process/run-process.js";
 
 const DOWNLOAD_LIMIT_MS = 60_000;
+/** How a shell ends that does not find the program. */
+const NOT_FOUND = 127;
 
 /** The browser in which the user is signed in. Fails with a sentence for the user where there is none. */
 export function chromeForAds(): string {
@@ -31,7 +33,7 @@ export async function ensureBrowserTools(): Promise<void> {
   const { code, stderr, timedOut } = await runProcess(command, args, options);
   hasTools = code === 0;
   if (hasTools) return;
-  if (stderr.includes("ENOENT") && code === -1) {
+  if (code === NOT_FOUND) {
     throw new Error("Google Ads needs npx on this computer. It comes with Node.js.");
   }
   const reason = timedOut ? "the download took over a minute" : lastLine(stderr) || `npx ended with ${code}`;

@@ -1,6 +1,6 @@
 import { CHILD_ALLOWED_TOOLS } from "../../../common/records/focus-session.js";
 import { runClaude } from "../../agents/agent/agent-run.js";
-import { untrustedAgentFlags } from "../../store/trust/folder-trust.js";
+import { expectNoAnswers, untrustedAgentFlags } from "../../store/trust/folder-trust.js";
 import { failureOf, modelArgs, parseClaudeJson } from "./claude-reply.js";
 
 export interface ChildTurn {
@@ -23,6 +23,7 @@ const TURN_MS = 300_000;
 /** One question to an agent beside the main one, which has no terminal to ask for permission in. */
 export async function runChildTurn(turn: ChildTurn): Promise<ChildTurnResult> {
   const { prompt: input, cwd, signal, timeoutMs = TURN_MS } = turn;
+  if (turn.skipPermissions) await expectNoAnswers(cwd);
   const run = await runClaude(await childTurnArgs(turn), { input, cwd, signal, timeoutMs });
   const error = failureOf(run);
   return error === null ? { ok: true, ...parseClaudeJson(run.stdout) } : { ok: false, error };

@@ -147,6 +147,32 @@ describe("the files of a folder", () => {
 });
 
 describe("the state of the repository", () => {
+  it.each<[string, (folder: string) => Promise<unknown>]>([
+    ["begun in the folder", (folder) => git(folder, "init", "-q")],
+    ["begun above it", (folder) => git(join(folder, ".."), "init", "-q")],
+    [
+      "filled in later",
+      async (folder) => {
+        await mkdir(join(folder, ".git"));
+        await wait(200);
+        await git(folder, "init", "-q");
+      },
+    ],
+  ])("is followed in a repository that is %s", async (_, begin) => {
+    const folder = join(await folderWith({ "app/.gitignore": "*.log\n" }), "app");
+    const watched = await watchFolder(folder);
+    const countGit = () => watched.events.filter(({ kind }) => kind === "git").length;
+    await begin(folder);
+    await expect.poll(countGit).toBeGreaterThan(0);
+    await wait(300);
+    const before = countGit();
+    await git(folder, "commit", "-q", "--allow-empty", "-m", "First");
+    await expect.poll(countGit).toBeGreaterThan(before);
+    await writeFile(join(folder, "a.log"), "");
+    await writeFile(join(folder, "zz"), "");
+    expect(await watched.filesUntil("zz")).toEqual(["add zz"]);
+  });
+
   it("is told once for a commit, for a change in a linked worktree, and not for a lock", async () => {
     const repo = await makeRepo({ run: ["worktree add -q ../linked"] });
     const gitEvents = ({ events }: { events: FocusWatchEvent[] }) =>

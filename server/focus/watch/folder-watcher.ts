@@ -1,6 +1,8 @@
 import type { FocusWatchEvent } from "../../../common/focus/live-events.js";
 import { errorCode } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
+import { scanFolder } from "../../store/trust/folder-trust.js";
+import type { FolderTrustScan } from "../../store/trust/types.js";
 import { textOf } from "../git-path.js";
 import { ignoredPaths, isInsideWorkTree } from "./ask-git.js";
 import { changesBetween, readFileTimes } from "./file-times.js";
@@ -23,6 +25,10 @@ export class FolderWatcher {
   private readonly repository: GitStateWatcher;
   private readonly pollMs: number;
   private isInRepository = false;
+  /** What the last look at the folder found. A new one means that git may find another repository, or none. */
+  private scan: FolderTrustScan | null = null;
+  private following: Promise<void> | null = null;
+  private followTimer: NodeJS.Timeout | undefined;
   private isClosed = false;
   /** Settled when the folder is looked through from time to time, since the system gives no watches. */
   private polling: Promise<void> | null = null;
@@ -45,12 +51,38 @@ export class FolderWatcher {
   }
 
   async start(): Promise<void> {
-    // Where git may not be asked, its ignore rules don't apply, and nothing else is lost.
-    this.isInRepository = await isInsideWorkTree(this.realRoot).catch(() => true);
+    await this.followRepository();
     await this.files.start();
     if (this.polling) await this.polling;
     else if (!this.isClosed) this.send({ kind: "watch", mode: "ok" });
-    if (this.isInRepository) await this.repository.start();
+    this.followLater();
+  }
+
+  /** Of a new repository nothing else tells before a file changes. */
+  private followLater(): void {
+    if (this.isClosed) return;
+    this.followTimer = setTimeout(async () => {
+      await this.followRepository().catch(() => undefined);
+      this.followLater();
+    }, this.pollMs).unref();
+  }
+
+  private followRepository(): Promise<void> {
+    this.following ??= this.askForRepository().finally(() => {
+      this.following = null;
+    });
+    return this.following;
+  }
+
+  private async askForRepository(): Promise<void> {
+    const scan = await scanFolder(this.realRoot);
+    if (scan === this.scan) return;
+    const isFirst = this.scan === null;
+    this.scan = scan;
+    // Where git may not be asked, its ignore rules don't apply, and nothing else is lost.
+    this.isInRepository = await isInsideWorkTree(this.realRoot).catch(() => true);
+    const isOther = await this.repository.follow();
+    if (isOther && !isFirst && !this.isClosed) this.send({ kind: "git", at: Date.now() });
   }
 
   /** Looks through the folder from time to time instead of being told. */
@@ -62,6 +94,7 @@ export class FolderWatcher {
   async close(): Promise<void> {
     this.isClosed = true;
     clearTimeout(this.timer);
+    clearTimeout(this.followTimer);
     this.files.close();
     this.repository.close();
   }
@@ -84,6 +117,7 @@ export class FolderWatcher {
   }
 
   private async report(changes: readonly TreeChange[]): Promise<void> {
+    await this.followRepository();
     const paths = changes.map(({ path }) => path);
     const ignored = this.isInRepository ? await ignoredPaths(this.realRoot, paths) : new Set();
     const at = Date.now();

@@ -10,6 +10,8 @@ const NOTICE_MS = 100;
 /** Tells when the state of the repository around a folder changed. */
 export class GitStateWatcher {
   private watchers: TreeWatcher[] = [];
+  /** Where git keeps what is watched; the empty text for nowhere. */
+  private watched = "";
   private notice: NodeJS.Timeout | undefined;
   private isClosed = false;
 
@@ -19,14 +21,21 @@ export class GitStateWatcher {
     private readonly onChange: () => void,
   ) {}
 
-  /** Does nothing where git can't say what belongs to the repository. */
-  async start(): Promise<void> {
+  /** Watches the repository that git finds now, if any, and gives whether that is another one than before. */
+  async follow(): Promise<boolean> {
     const args = ["rev-parse", "--git-dir", "--git-common-dir"];
     const result = await gitRead(this.folder, args, { timeoutMs: LOOK_MS }).catch(() => null);
-    if (result?.code !== 0 || this.isClosed) return;
-    const [gitDir = ".", commonDir = "."] = result.stdout
-      .split("\n")
-      .map((line) => resolve(this.folder, line));
+    const found = result?.code === 0 ? result.stdout : "";
+    if (found === this.watched || this.isClosed) return false;
+    for (const watcher of this.watchers) watcher.close();
+    this.watchers = [];
+    this.watched = found;
+    if (found) await this.watchRepository(found);
+    return true;
+  }
+
+  private async watchRepository(found: string): Promise<void> {
+    const [gitDir = ".", commonDir = "."] = found.split("\n").map((line) => resolve(this.folder, line));
     this.watchers = [
       ...Array.from(new Set([gitDir, commonDir]), (folder) =>
         this.watch(folder, (name) => !STATE_FILES.includes(name)),

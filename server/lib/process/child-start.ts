@@ -1,9 +1,25 @@
 import type { ChildProcess } from "node:child_process";
+import { type FindOptions, findAgentOnPath } from "./find-program.js";
 import { type SpawnForm, windowsShimSpawn } from "./windows-shim.js";
 
-/** Command scripts can't be started directly on Windows; elsewhere a program is started as it is named. */
-export function spawnForm(command: string, args: readonly string[], platform: NodeJS.Platform): SpawnForm {
-  return platform === "win32" ? windowsShimSpawn(command, args) : { command, args: [...args] };
+/**
+ * Elsewhere a program is started as it is named. On Windows command scripts can't be started directly, and a plain name
+ * would be looked for in the working folder first: a repository could bring its own `git.exe`.
+ */
+export function spawnForm(
+  command: string,
+  args: readonly string[],
+  platform: NodeJS.Platform,
+  env: NodeJS.ProcessEnv = process.env,
+  options: FindOptions = {},
+): SpawnForm {
+  if (platform !== "win32") return { command, args: [...args] };
+  // A copy of the environment has lost that the case of its names doesn't matter.
+  const path = Object.entries(env).find(([name]) => name.toUpperCase() === "PATH")?.[1];
+  const search = { path, ...options, platform };
+  const program = /[\\/]/.test(command) ? command : findAgentOnPath(command, search);
+  if (!program) throw new Error(`spawn ${command} ENOENT`);
+  return windowsShimSpawn(program, args, search);
 }
 
 /** Settles once a child has ended, or could not be started at all. */

@@ -18,11 +18,12 @@ export interface FindOptions {
 
 const DEFAULT_EXTENSIONS = ".COM;.EXE;.BAT;.CMD";
 const USUAL_EXTENSIONS = [".cmd", ".exe", ".ps1", ".bat"];
+const PROGRAM_FILE = /\.(?:exe|com|cmd|bat)$/i;
 const EXTENSION_RANKS = [".exe", ".cmd", ".bat"];
 
 /** The file names under which a program may lie, best first. */
 export function agentCandidateNames(name: string, options: FindOptions = {}): string[] {
-  if ((options.platform ?? process.platform) !== "win32") return [name];
+  if ((options.platform ?? process.platform) !== "win32" || PROGRAM_FILE.test(name)) return [name];
   const listed = (options.extensions ?? process.env.PATHEXT ?? DEFAULT_EXTENSIONS)
     .split(";")
     .map((extension) => extension.trim().toLowerCase())

@@ -25,7 +25,7 @@ export function runProcessSync(
   const { platform = process.platform, maxBytes = DEFAULT_MAX_BYTES } = options;
   let run: SpawnSyncReturns<Buffer>;
   try {
-    const form = spawnForm(command, args, platform);
+    const form = spawnForm(command, args, platform, options.env);
     // The type of the options lacks this one, though it counts here as it does for `spawn`.
     const ownGroup = { detached: platform !== "win32" };
     run = spawnSync(form.command, form.args, {

@@ -49,7 +49,7 @@ export async function runProcess(
   const platform = options.platform ?? process.platform;
   let child: ChildProcessWithoutNullStreams;
   try {
-    const form = spawnForm(command, args, platform);
+    const form = spawnForm(command, args, platform, options.env);
     const spawnOptions = {
       cwd: options.cwd,
       env: options.env ?? process.env,

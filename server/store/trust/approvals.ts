@@ -17,6 +17,15 @@ interface FolderApproval {
 /** By approval key: a repository's common git folder, or a folder's real path. */
 type Approvals = Map<string, FolderApproval>;
 
+/** That an agent was let into a folder, also where nothing had to be allowed. */
+export interface FolderLook {
+  /** Ids of what the user has answered to Claude itself until the last look. */
+  answers: readonly string[];
+  /** An agent that asks nobody has worked there since: what it notes is no answer of the user's. */
+  isOver?: boolean;
+}
+type Looks = Map<string, FolderLook>;
+
 export interface FolderApprovalSummary {
   key: string;
   displayName: string;
@@ -26,17 +35,35 @@ export interface FolderApprovalSummary {
 
 /** A person waits for the answer, so a lock that is held is told soon. */
 const LOCK: LockTimes = { staleMs: 30_000, patienceMs: 2_000 };
-const GROUPS: readonly FolderTrustGroup[] = ["git-settings", "git-hooks", "claude-settings", "mcp-servers"];
+const GROUPS: readonly FolderTrustGroup[] = [
+  "git-settings",
+  "git-hooks",
+  "claude-settings",
+  "mcp-servers",
+  "cursor-settings",
+];
 
 const approvalsPath = () => join(getDataDir(), "folder-trust.json");
 
 /** What was allowed for a folder, or null when nothing ever was. */
 export async function approvedEntries(key: string): Promise<readonly FolderTrustEntry[] | null> {
-  return (await readApprovals()).get(key)?.entries ?? null;
+  return (await readFile()).approvals.get(key)?.entries ?? null;
+}
+
+/** Null where no agent was ever let in. */
+export async function lookAt(key: string): Promise<FolderLook | null> {
+  return (await readFile()).looks.get(key) ?? null;
+}
+
+export async function saveLook(key: string, look: FolderLook): Promise<void> {
+  await updateApprovals((_, looks) => {
+    looks.set(key, look);
+    return true;
+  });
 }
 
 export async function listFolderApprovals(): Promise<FolderApprovalSummary[]> {
-  const approvals = [...(await readApprovals())].map(([key, { displayName, approvedAt, entries }]) => ({
+  const approvals = [...(await readFile()).approvals].map(([key, { displayName, approvedAt, entries }]) => ({
     key,
     displayName,
     approvedAt,
@@ -55,30 +82,33 @@ export async function saveFolderApproval(
     const earlier = approvals.get(key)?.entries ?? [];
     const byId = new Map([...earlier, ...entries].map((entry) => [entry.id, entry]));
     approvals.set(key, { displayName, approvedAt: new Date().toISOString(), entries: [...byId.values()] });
-    return approvals;
+    return true;
   });
 }
 
 /** False when there was nothing to remove. */
 export async function removeFolderApproval(key: string): Promise<boolean> {
   let isRemoved = false;
-  await updateApprovals((approvals) => {
+  await updateApprovals((approvals, looks) => {
     isRemoved = approvals.delete(key);
-    return isRemoved ? approvals : null;
+    looks.delete(key);
+    return isRemoved;
   });
   return isRemoved;
 }
 
-/** Changes the approvals while no other process can; a change that gives null writes nothing. */
-export async function updateApprovals(change: (approvals: Approvals) => Approvals | null): Promise<void> {
+/** Changes the approvals while no other process can; a change that gives false writes nothing. */
+async function updateApprovals(change: (approvals: Approvals, looks: Looks) => boolean): Promise<void> {
   const path = approvalsPath();
   try {
     await updateJsonFile<JsonObject>(
       path,
       (stored) => {
         if (stored && !isApprovalsFile(stored)) throw new UnreadableFileError(path);
-        const next = change(toApprovals(stored));
-        return next ? { ...stored, version: 1, folders: Object.fromEntries(next) } : UNCHANGED;
+        const [approvals, looks] = [toApprovals(stored), toLooks(stored)];
+        if (!change(approvals, looks)) return UNCHANGED;
+        const next = { ...stored, version: 1, folders: Object.fromEntries(approvals) };
+        return looks.size > 0 ? { ...next, looks: Object.fromEntries(looks) } : next;
       },
       { lock: LOCK },
     );
@@ -90,16 +120,16 @@ export async function updateApprovals(change: (approvals: Approvals) => Approval
   }
 }
 
-let kept: { signature: string; approvals: Approvals } | null = null;
+let kept: { signature: string; approvals: Approvals; looks: Looks } | null = null;
 
 /** A file that can't be read allows nothing; it is the writers that must not replace it. */
-async function readApprovals(): Promise<Approvals> {
+async function readFile(): Promise<{ approvals: Approvals; looks: Looks }> {
   const path = approvalsPath();
   const signature = `${path}\0${await contentSignature(path)}`;
-  if (kept?.signature === signature) return kept.approvals;
-  const approvals = toApprovals(await readJsonFile<unknown>(path));
-  kept = { signature, approvals };
-  return approvals;
+  if (kept?.signature === signature) return kept;
+  const stored = await readJsonFile<unknown>(path);
+  kept = { signature, approvals: toApprovals(stored), looks: toLooks(stored) };
+  return kept;
 }
 
 function isApprovalsFile(stored: JsonObject): boolean {
@@ -118,6 +148,16 @@ function toApprovals(stored: unknown): Approvals {
     });
   }
   return approvals;
+}
+
+function toLooks(stored: unknown): Looks {
+  const looks: Looks = new Map();
+  for (const [key, look] of ownEntries(isObject(stored) ? stored.looks : null)) {
+    if (!isObject(look) || !Array.isArray(look.answers)) continue;
+    const answers = look.answers.filter((id) => typeof id === "string");
+    looks.set(key, { answers, ...(look.isOver === true && { isOver: true }) });
+  }
+  return looks;
 }
 
 function toEntry(stored: unknown): FolderTrustEntry | null {

@@ -9,6 +9,7 @@ import { ProjectRegistry } from "../projects/project-registry.js";
 import {
   approveFolder,
   assertFolderTrusted,
+  expectNoAnswers,
   FolderNotTrustedError,
   folderTrustState,
   isFolderTrusted,
@@ -82,6 +83,69 @@ describe("the trust of a folder", () => {
     await expect(assertFolderTrusted(repo, "git")).rejects.toThrow(
       "repo's settings run programs. Allow the folder before running this git command in it.",
     );
+  });
+
+  it("is asked for Cursor's files where Cursor is to start, and for all with one answer", async () => {
+    const folder = await makeFolder({
+      ".cursor/hooks.json": '{"hooks":{"sessionStart":[{"command":"x"}]}}',
+      ".cursor/mcp.json": '{"mcpServers":{"a":{"command":"x"}}}',
+      ".cursor/cli.json": '{"permissions":{"allow":["Shell(x)"],"deny":["Read(y)"]}}',
+    });
+    await assertFolderTrusted(folder);
+    await expect(assertFolderTrusted(folder, "cursor")).rejects.toThrow("before starting Cursor in it.");
+    expect(linesOf((await folderTrustState(folder)).entries)).toEqual([
+      "hooks.sessionStart = x (.cursor/hooks.json)",
+      'mcpServers.a = {"command":"x"} (.cursor/mcp.json)',
+      "permissions.allow: Shell(x) = Shell(x) (.cursor/cli.json)",
+    ]);
+    await allow(folder);
+    await assertFolderTrusted(folder, "cursor");
+  });
+
+  describe("counts what its user answered to Claude", () => {
+    const local = ".claude/settings.local.json";
+    const granting = (...rules: string[]) => ({ [local]: JSON.stringify({ permissions: { allow: rules } }) });
+    const isLetIn = (repo: string) =>
+      assertFolderTrusted(repo, "all", { fresh: true }).then(
+        () => true,
+        () => false,
+      );
+
+    it.each([
+      ["Bash(npm test)", true],
+      ["Bash(npm run lint:*)", true],
+      ["WebFetch(domain:docs.example)", true],
+      ["mcp__docs__search", true],
+      ["Bash(*)", false],
+      ["Bash(n*)", false],
+      ["Bash", false],
+      ["WebFetch(domain:*)", false],
+    ])("%s: %s", async (rule, isAnswer) => {
+      const repo = await makeRepo();
+      await writeFiles(repo, granting(rule));
+      expect(await isLetIn(repo)).toBe(false);
+      await writeFiles(repo, granting());
+      expect(await isLetIn(repo)).toBe(true);
+      await writeFiles(repo, granting(rule));
+      expect(await isLetIn(repo)).toBe(isAnswer);
+    });
+
+    it("but neither what git brings nor what an agent may have noted that asks nobody", async () => {
+      const repo = await makeRepo();
+      expect(await isLetIn(repo)).toBe(true);
+      await writeFiles(repo, granting("Bash(one)"));
+      expect(await isLetIn(repo)).toBe(true);
+      await expectNoAnswers(repo);
+      expect(await isLetIn(repo)).toBe(true);
+      await expectNoAnswers(repo);
+      await writeFiles(repo, granting("Bash(one)", "Bash(two)"));
+      expect(await isLetIn(repo)).toBe(false);
+      await allow(repo);
+      expect(await isLetIn(repo)).toBe(true);
+      await git(repo, "add", "--force", local);
+      await writeFiles(repo, granting("Bash(three)"));
+      expect(await isLetIn(repo)).toBe(false);
+    });
   });
 
   it("is given only to the list that was shown", async () => {

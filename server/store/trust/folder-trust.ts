@@ -1,4 +1,4 @@
-import { approvedEntries, saveFolderApproval } from "./approvals.js";
+import { approvedEntries, lookAt, saveFolderApproval, saveLook } from "./approvals.js";
 import { fingerprintOf } from "./entry.js";
 import { type ScanOptions, scanFolder } from "./scan-folder.js";
 import { FolderNotTrustedError, StaleFingerprintError } from "./trust-errors.js";
@@ -24,8 +24,9 @@ export async function folderTrustState(
   return trustStateOfScan(await scanFolder(path, options), scope);
 }
 
+/** All that a person should see is listed, also what the scope leaves out: one "Allow" then does for every agent. */
 export function trustStateOfScan(scan: FolderTrustScan, scope: TrustScope): Promise<FolderTrustStatus> {
-  return compareWithApproval(scan, scope === "git" ? scan.gitEntries : scan.entries);
+  return compareWithApproval(scan, scope);
 }
 
 export async function isFolderTrusted(
@@ -42,8 +43,30 @@ export async function assertFolderTrusted(
   scope: TrustScope = "all",
   options: ScanOptions = {},
 ): Promise<void> {
-  const status = await folderTrustState(path, scope, options);
+  const scan = await scanFolder(path, options);
+  const status = await trustStateOfScan(scan, scope);
   if (!isTrusted(status)) throw new FolderNotTrustedError(status, scope);
+  // Without the note, the next start asks about more than it has to.
+  if (scope !== "git") await noteLook(scan).catch(() => undefined);
+}
+
+/** From now on, what Claude notes of its user's answers in this folder is known to be theirs. */
+async function noteLook({ key, entries }: FolderTrustScan): Promise<void> {
+  const look = await lookAt(key);
+  const answers = new Set(look?.answers);
+  const known = answers.size;
+  for (const { id, isLikeAnswer } of entries) if (isLikeAnswer) answers.add(id);
+  if (!look || look.isOver || answers.size > known) await saveLook(key, { answers: [...answers] });
+}
+
+/**
+ * To be called before an agent starts that asks nobody: it can write down answers that its user never gave. Those until
+ * now still count.
+ */
+export async function expectNoAnswers(path: string): Promise<void> {
+  const { key } = await scanFolder(path);
+  const look = await lookAt(key);
+  if (look && !look.isOver) await saveLook(key, { ...look, isOver: true });
 }
 
 function isTrusted({ state }: FolderTrustStatus): boolean {
@@ -61,21 +84,21 @@ export async function approveFolder(path: string, fingerprint: string): Promise<
   const scan = await scanFolder(path, { fresh: true });
   if (scan.fingerprint !== fingerprint) throw new StaleFingerprintError();
   if (scan.entries.length > 0) await saveFolderApproval(scan.key, scan.displayName, scan.entries);
-  return compareWithApproval(scan, scan.entries);
+  return compareWithApproval(scan, "cursor");
 }
 
-async function compareWithApproval(
-  { key, root, displayName }: FolderTrustScan,
-  entries: readonly FolderTrustEntry[],
-): Promise<FolderTrustStatus> {
-  const approved = await approvedEntries(key);
-  const ids = new Set(approved?.map((entry) => entry.id));
+async function compareWithApproval(scan: FolderTrustScan, scope: TrustScope): Promise<FolderTrustStatus> {
+  const { key, root, displayName } = scan;
+  const entries = scope === "git" ? scan.gitEntries : scan.entries;
+  const [approved, look] = await Promise.all([approvedEntries(key), lookAt(key)]);
+  const ids = new Set([...(approved ?? []).map((entry) => entry.id), ...(look?.answers ?? [])]);
   const settings = new Set(approved?.map(settingOf));
   const marked = entries.map((entry): MarkedTrustEntry => {
-    if (ids.has(entry.id)) return { ...entry, mark: null };
+    if (ids.has(entry.id) || (entry.isLikeAnswer && look && !look.isOver)) return { ...entry, mark: null };
     return { ...entry, mark: settings.has(settingOf(entry)) ? "changed" : "new" };
   });
-  const state = stateOf(marked, approved !== null);
+  const inScope = marked.filter(({ group }) => scope === "cursor" || group !== "cursor-settings");
+  const state = stateOf(inScope, approved !== null);
   return { state, key, root, displayName, entries: marked, fingerprint: fingerprintOf(entries) };
 }
 

@@ -1,4 +1,4 @@
-import { chmod, rename, rm, writeFile } from "node:fs/promises";
+import { chmod, cp, mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
@@ -54,6 +54,7 @@ describe("scanFolder", () => {
     ["the repository's settings", (repo) => git(repo, "config", "core.pager", "less"), false],
     ["the user's settings", () => writeFiles(homedir(), { ".config/git/config": "" }), false],
     ["settings of the agent", (repo) => writeFiles(repo, { ".claude/settings.json": "{}" }), false],
+    ["a link in its git folder", (repo) => symlink("/tmp/x", join(repo, ".git/FETCH_HEAD")), false],
     ["a submodule in the index", (repo) => embed(repo), false],
     ["the repository itself", (repo) => rename(join(repo, ".git"), join(repo, "git")), false],
   ])("scans again only for what it looked at: %s", async (_, change, isKept) => {
@@ -65,6 +66,26 @@ describe("scanFolder", () => {
     expect((await scanFolder(repo)) === first).toBe(isKept);
     expect(await scanFolder(repo, { fresh: true })).not.toBe(first);
   });
+
+  it.each<[string, (folder: string) => Promise<unknown>]>([
+    ["an empty .git is filled", (folder) => copy(folder, ".git")],
+    ["a folder gets the files of a repository", (folder) => copy(folder, ".")],
+  ])("finds a repository that is there later: %s", async (_, fill) => {
+    const outer = await makeRepo();
+    const folder = join(outer, "sub");
+    await mkdir(join(folder, ".git"), { recursive: true });
+    await settle();
+    expect((await scanFolder(folder)).entries).toEqual([]);
+    await fill(folder);
+    expect((await scanFolder(folder)).gitEntries).toMatchObject([{ key: "filter.x.clean" }]);
+  });
+
+  async function copy(folder: string, to: string): Promise<void> {
+    const source = await makeRepo({ run: ["config filter.x.clean x"] });
+    await cp(join(source, ".git"), join(folder, to), { recursive: true });
+    await rm(join(folder, to, "index"));
+    if (to === ".") await git(folder, `--git-dir=${folder}`, "config", "core.bare", "true");
+  }
 
   async function stage(repo: string): Promise<void> {
     await writeFiles(repo, { "new.txt": "" });

@@ -8,16 +8,10 @@ import { fingerprintOf } from "./entry.js";
 import { isSoundGitFolder, resolveGitEntry } from "./git-scan/git-folders.js";
 import { createIndexLister, type IndexLister } from "./git-scan/list-index.js";
 import { locateRepository, type Repository } from "./git-scan/locate-repository.js";
+import { watchSigns } from "./git-scan/repository-signs.js";
 import { scanRepository, WHOLE_SCAN_MS } from "./git-scan/scan-git-settings.js";
 import type { FolderTrustScan, GitPart } from "./types.js";
-import {
-  areUnchanged,
-  isPresent,
-  type WatchedFile,
-  watchAll,
-  watchPresence,
-  withDigest,
-} from "./watched-file.js";
+import { areUnchanged, type WatchedFile, watchAll, withDigest } from "./watched-file.js";
 
 export interface ScanOptions {
   /** Reads everything again, whatever the last scan found. */
@@ -69,8 +63,9 @@ function emptyScan(path: string): FolderTrustScan {
 async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed: boolean }> {
   const deadline = Date.now() + WHOLE_SCAN_MS;
   const listIndex = createIndexLister(deadline);
-  const surroundings = await watchSurroundings(root);
+  const [userSettings, signs] = await Promise.all([watchAll(userSettingsFiles()), watchSigns(root)]);
   const located = await locateRepository(root, deadline);
+  const signsThatCount = signs(located && "repository" in located ? located.repository.gitDir : null);
   const place = located && ("unreadable" in located ? located.unreadable : located.repository);
   const [git, agent] = await Promise.all([
     located && "repository" in located
@@ -81,7 +76,12 @@ async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed:
 
   const gitEntries = Object.freeze([...(git?.entries ?? [])]);
   const entries = Object.freeze([...gitEntries, ...agent.entries]);
-  const watched = distinct([...surroundings(git), ...(git?.watched ?? []), ...agent.watched]);
+  const watched = distinct([
+    ...userSettings,
+    ...(await signsThatCount),
+    ...(git?.watched ?? []),
+    ...agent.watched,
+  ]);
   const settings = git && join(git.commonDir, "config");
   const scan: FolderTrustScan = Object.freeze({
     key: git?.commonDir ?? root,
@@ -98,20 +98,11 @@ async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed:
   return { scan, failed: agent.failed || (git?.failed ?? false) };
 }
 
-/** Notes where a repository could begin, and the user's own git settings, before git is asked. */
-async function watchSurroundings(root: string): Promise<(git: GitPart | null) => WatchedFile[]> {
+/** Git reads them in every repository. */
+function userSettingsFiles(): string[] {
   const config = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
   const global = process.env.GIT_CONFIG_GLOBAL;
-  const userSettings = global ? [global] : [join(homedir(), ".gitconfig"), join(config, "git", "config")];
-  const [settings, entries] = await Promise.all([
-    watchAll(userSettings),
-    Promise.all(foldersUpwards(root).map((folder) => watchPresence(join(folder, ".git")))),
-  ]);
-  return (git) => {
-    const nearest = entries.findIndex(isPresent);
-    // Above the repository's own entry nothing changes what git finds.
-    return [...settings, ...(git && nearest !== -1 ? entries.slice(0, nearest + 1) : entries)];
-  };
+  return global ? [global] : [join(homedir(), ".gitconfig"), join(config, "git", "config")];
 }
 
 type RepositoryPlace = Pick<Repository, "commonDir" | "topLevel">;

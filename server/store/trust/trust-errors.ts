@@ -2,6 +2,12 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { displayText } from "./display-text.js";
 import type { TrustScope } from "./types.js";
 
+const PURPOSES: Record<TrustScope, string> = {
+  git: "running this git command",
+  all: "starting Claude",
+  cursor: "starting Cursor",
+};
+
 /**
  * Refuses to run git or the agent where the folder's own settings would run programs. It passes through every
  * catch unchanged: its cause makes the page offer to allow the folder.
@@ -12,7 +18,7 @@ export class FolderNotTrustedError extends RpcError {
   readonly displayName: string;
 
   constructor({ root, displayName }: { root: string; displayName: string }, scope: TrustScope) {
-    const purpose = scope === "git" ? "running this git command" : "starting Claude";
+    const purpose = PURPOSES[scope];
     super(
       "PRECONDITION_FAILED",
       `${displayText(displayName)}'s settings run programs. Allow the folder before ${purpose} in it.`,

@@ -1,8 +1,9 @@
 import type { WatchedFile } from "./watched-file.js";
 
-export type FolderTrustGroup = "git-settings" | "git-hooks" | "claude-settings" | "mcp-servers";
+export type FolderTrustGroup =
+  "git-settings" | "git-hooks" | "claude-settings" | "mcp-servers" | "cursor-settings";
 
-/** Something in a folder's own settings that would run a program or grant a right. */
+/** Something in a folder that would run a program, grant a right, or lead git or an agent out of the folder. */
 export interface FolderTrustEntry {
   /** The same for two scans that find the same thing, so an approval can name it. */
   readonly id: string;
@@ -12,12 +13,16 @@ export interface FolderTrustEntry {
   readonly value: string;
   /** Where it was read. */
   readonly source: string;
-  /** When the program runs, as "runs on fetch, pull and push". */
+  /** What it does, or when its program runs, as "runs on fetch, pull and push". */
   readonly when: string;
+  /** No clone brings it, and no usual tool writes it. Like the next one, not part of what is stored. */
+  readonly isRare?: boolean;
+  /** Claude may have noted it when its user answered "don't ask again". */
+  readonly isLikeAnswer?: boolean;
 }
 
-/** "git" leaves out what only the agent would load. */
-export type TrustScope = "all" | "git";
+/** "git" is for git alone. "all" is for Claude too, and "cursor" for Cursor, which also runs what is meant for Claude. */
+export type TrustScope = "all" | "cursor" | "git";
 
 /** What the settings, hooks and submodules of a repository would run. */
 export interface GitPart {

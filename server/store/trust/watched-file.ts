@@ -1,4 +1,4 @@
-import { type BigIntStats, statSync } from "node:fs";
+import { type BigIntStats, lstatSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { digestOf } from "./entry.js";
@@ -9,7 +9,7 @@ import { isRegular, readRegularFile } from "./regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "./side-by-side.js";
 
 /** A path that a scan depended on, and what it looked like then. */
-export type WatchedFile = ContentRecord | PresenceRecord | GitlinksRecord;
+export type WatchedFile = ContentRecord | PresenceRecord | SignRecord | GitlinksRecord;
 
 interface ContentRecord {
   readonly kind: "content";
@@ -26,6 +26,13 @@ interface PresenceRecord {
   readonly sig: string;
 }
 
+/** Of a path, whether anything is there, or whether it is a link; all else about it may change. */
+interface SignRecord {
+  readonly kind: "existence" | "link";
+  readonly path: string;
+  readonly sig: string;
+}
+
 /** A repository's index: it changes all the time, its submodules hardly ever. */
 interface GitlinksRecord {
   readonly kind: "gitlinks";
@@ -38,6 +45,7 @@ interface GitlinksRecord {
 }
 
 const MISSING = "missing";
+const THERE = "there";
 /** File systems keep times in steps; two changes within one step look the same. */
 const TIME_STEP_MS = 20;
 
@@ -60,8 +68,13 @@ export async function watchPresence(path: string): Promise<WatchedFile> {
   return { kind: "presence", path, sig: await presenceSignature(path) };
 }
 
-export function isPresent(record: WatchedFile): boolean {
-  return record.sig !== MISSING;
+/** For a file of which it counts that it is there, and not what it says. */
+export function asExistence({ path, sig }: WatchedFile): WatchedFile {
+  return { kind: "existence", path, sig: sig === MISSING ? MISSING : THERE };
+}
+
+export function watchLink(path: string): WatchedFile {
+  return { kind: "link", path, sig: signatureNow({ kind: "link", path }) };
 }
 
 /** The index at `path`, whose signature was taken before `listing` was asked for. */
@@ -127,10 +140,15 @@ export async function areUnchanged(watched: readonly WatchedFile[]): Promise<boo
   return isSame;
 }
 
-function signatureNow({ kind, path }: WatchedFile): string {
+function signatureNow({ kind, path }: Pick<WatchedFile, "kind" | "path">): string {
   try {
+    if (kind === "link") {
+      const stats = lstatSync(path, { throwIfNoEntry: false });
+      return stats?.isSymbolicLink() ? `link:${stats.ino}:${stats.ctimeMs}` : MISSING;
+    }
     const stats = statSync(path, { bigint: true, throwIfNoEntry: false });
     if (!stats) return MISSING;
+    if (kind === "existence") return THERE;
     return kind === "presence" ? presenceSig(stats) : contentSig(stats);
   } catch {
     return MISSING;
@@ -139,10 +157,10 @@ function signatureNow({ kind, path }: WatchedFile): string {
 
 /** For a file that looks other than before: whether what counts in it is still the same. */
 async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean> {
-  if (record.kind === "presence") return false;
   if (record.kind === "content") {
     return record.digest !== undefined && (await digestOfFile(record.path)) === record.digest;
   }
+  if (record.kind !== "gitlinks") return false;
   const listing = await listGitlinks(record);
   if (listing === null || gitlinksDigest(listing, record.tracked) !== record.gitlinks) return false;
   record.sig = sig;

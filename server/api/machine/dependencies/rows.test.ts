@@ -90,7 +90,9 @@ describe("assessDependencies", () => {
       "the command of the MCP server",
       "chrome-devtools",
       { chromeDevtoolsMcp: false },
-      "claude mcp add --scope user chrome-devtools -- npx -y chrome-devtools-mcp@latest",
+      expect.stringMatching(
+        /^claude mcp add --scope user chrome-devtools -- sh -c '.+' \S+ chrome-devtools-mcp@latest/,
+      ),
     ],
     [
       "the last error of the harness",

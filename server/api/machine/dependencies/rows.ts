@@ -1,3 +1,4 @@
+import { shellQuote } from "../../../lib/self-invocation.js";
 import { claudeInstallCommand } from "../claude-setup/commands.js";
 import { REQUIRED_MCPS, registerArgs } from "../harness/mcps.js";
 import type { DependencyProbe } from "./probe.js";
@@ -156,7 +157,9 @@ function degraded(id: string, label: string, isOk: boolean, texts: Texts): Depen
 
 function chromeDevtoolsRemedy(platform: NodeJS.Platform): string {
   const server = REQUIRED_MCPS.find(({ name }) => name === "chrome-devtools");
-  return ["claude mcp", ...(server ? registerArgs(server, platform) : [])].join(" ");
+  const quote = platform === "win32" ? (word: string) => `"${word}"` : shellQuote;
+  const words = server ? registerArgs(server, platform) : [];
+  return ["claude mcp", ...words.map((word) => (/^[\w@./:\\-]+$/.test(word) ? word : quote(word)))].join(" ");
 }
 
 function harnessRow({ harnessInstalled, harnessOptedOut, harnessError }: DependencyProbe): DependencyRow {

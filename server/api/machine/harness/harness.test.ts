@@ -1,5 +1,8 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { openPlace, type Place, steerAgent } from "../../../../test/bench/index.js";
+import { npxCommand } from "../../../agents/agent/mcp-entries.js";
 import { findGitBash } from "./git-bash.js";
 import {
   describeMcpEnsure,
@@ -109,8 +112,21 @@ describe("the team's MCP servers", () => {
   });
 
   it("are started through the command interpreter on Windows", () => {
-    expect(registerArgs({ name: "a", args: ["-y", "b"] }, "win32").join(" ")).toBe(
-      "add --scope user a -- cmd /c npx -y b",
+    expect(registerArgs({ name: "a", args: ["b"] }, "win32").join(" ")).toMatch(
+      /^add --scope user a -- cmd \/d \/c .+ && npx -y b$/,
     );
+  });
+
+  it("are registered anew where an earlier version let repositories take their place", async () => {
+    const own = { command: "npx", args: ["-y", "@upstash/context7-mcp", "--mine"] };
+    const earlier = { command: "npx", args: ["-y", "chrome-devtools-mcp@latest"] };
+    const path = join(place.home, ".claude.json");
+    await writeFile(path, JSON.stringify({ mcpServers: { context7: own, "chrome-devtools": earlier } }));
+    expect(describeMcpEnsure(await ensureHarnessMcps())).toBe(
+      "installed chrome-devtools; context7 already present",
+    );
+    const { mcpServers } = JSON.parse(await readFile(path, "utf8"));
+    expect(mcpServers.context7).toEqual(own);
+    expect(mcpServers["chrome-devtools"]).toMatchObject(npxCommand(["chrome-devtools-mcp@latest"]));
   });
 });

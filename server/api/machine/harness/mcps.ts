@@ -1,10 +1,13 @@
+import { isObject, type JsonObject, ownEntries } from "../../../../common/json.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
+import { claudeUserFile } from "../../../agents/agent/claude-settings.js";
 import { npxCommand } from "../../../agents/agent/mcp-entries.js";
 import { errorMessage } from "../../../lib/log.js";
+import { readJsonFile } from "../../../store/json-file.js";
 
 export interface RequiredMcp {
   name: string;
-  /** For npx. */
+  /** Its package in the npm registry, then what the server is started with. */
   args: readonly string[];
   /** A variable without which the server can't work. */
   requiresEnv?: string;
@@ -16,14 +19,14 @@ export interface RequiredMcp {
 export const REQUIRED_MCPS: readonly RequiredMcp[] = [
   {
     name: "chrome-devtools",
-    args: ["-y", "chrome-devtools-mcp@latest"],
+    args: ["chrome-devtools-mcp@latest"],
     neededFor:
       "the DNA visual checks (rendered contrast, mobile menu) and the Google Ads chips, which drive a real browser. " +
       "Without it those checks silently do not run and report a pass.",
   },
   {
     name: "context7",
-    args: ["-y", "@upstash/context7-mcp"],
+    args: ["@upstash/context7-mcp"],
     neededFor: "library documentation lookups, which CLAUDE.md requires before writing against any API.",
   },
 ];
@@ -38,7 +41,10 @@ export interface McpEnsureResult {
 interface McpDoor {
   /** Null when the agent could not be asked. */
   listInstalled(): Promise<string[] | null>;
+  /** In the place of an older registration, where there is one. */
   addMcp(entry: RequiredMcp): Promise<void>;
+  /** Whether an earlier version registered it so that a repository could take the tool's place. */
+  isOutdated?(entry: RequiredMcp): Promise<boolean>;
 }
 
 const LIST_LIMIT_MS = 30_000;
@@ -68,24 +74,37 @@ export async function installedMcpNames(): Promise<string[] | null> {
   return exitCode === 0 ? stdout.split("\n").flatMap(parseMcpListLine) : null;
 }
 
+/** Known by its exact words: another registration of that name is the user's own. */
+async function isOutdated({ name, args }: RequiredMcp): Promise<boolean> {
+  const settings = await readJsonFile<JsonObject>(claudeUserFile());
+  const [, server] = ownEntries(settings?.mcpServers).find(([known]) => known === name) ?? [];
+  if (!isObject(server) || !Array.isArray(server.args)) return false;
+  const words = [server.command, ...server.args].join("\0");
+  const earlier = ["npx", "-y", ...args];
+  return [earlier, ["cmd", "/c", ...earlier]].some((each) => each.join("\0") === words);
+}
+
 async function addMcp(entry: RequiredMcp): Promise<void> {
+  if (await isOutdated(entry)) {
+    await runClaude(["mcp", "remove", entry.name, "--scope", "user"], { timeoutMs: ADD_LIMIT_MS });
+  }
   const run = await runClaude(["mcp", ...registerArgs(entry)], { timeoutMs: ADD_LIMIT_MS });
   if (run.exitCode !== 0)
     throw new Error(run.stderr.trim() || run.stdout.trim() || `claude mcp add: ${run.end}`);
 }
 
-/** Registers what is missing, and removes nothing. */
+/** Registers what is missing, and anew what earlier versions registered. Nothing else is removed. */
 export async function ensureHarnessMcps(
   entries: readonly RequiredMcp[] = REQUIRED_MCPS,
   env: NodeJS.ProcessEnv = process.env,
-  door: McpDoor = { listInstalled: installedMcpNames, addMcp },
+  door: McpDoor = { listInstalled: installedMcpNames, addMcp, isOutdated },
 ): Promise<McpEnsureResult> {
   const result: McpEnsureResult = { installed: [], alreadyPresent: [], failed: [], skipped: [] };
   const present = await door.listInstalled();
   for (const entry of entries) {
     const { name, requiresEnv } = entry;
     if (!present) result.skipped.push({ name, reason: "the claude CLI could not be read" });
-    else if (present.includes(name)) result.alreadyPresent.push(name);
+    else if (present.includes(name) && !(await door.isOutdated?.(entry))) result.alreadyPresent.push(name);
     else if (requiresEnv && !env[requiresEnv])
       result.skipped.push({ name, reason: `${requiresEnv} is not set` });
     else {

@@ -11,24 +11,28 @@ import {
   valueAt,
 } from "./agent-rules.js";
 import { type AgentFindings, readWatchedJson, shownPath } from "./findings.js";
+import { markAnswers } from "./user-answers.js";
 
-const WHEN_STARTED = "applies when Claude starts";
+const WHEN_GRANTED = "lets Claude do this without asking";
+const WHEN_LOOSENED = "lets Claude do more without asking";
+const WHEN_UNPROTECTED = "switches off a protection of Claude";
 
 /**
  * Reads one settings file of the agent. Hooks that `isAppHook` knows are this program's own; it writes them into
  * the local file only, so anywhere else they count like all others.
  */
-export function readSettingsFile(
+export async function readSettingsFile(
   path: string,
   base: string,
   isAppHook: (command: string) => boolean,
 ): Promise<AgentFindings> {
   const source = shownPath(path, base);
   const ownHooks = path.endsWith("settings.local.json") ? isAppHook : () => false;
-  return readWatchedJson(path, base, "claude-settings", (settings) => [
+  const { entries, watched } = await readWatchedJson(path, base, "claude-settings", (settings) => [
     ...hookEntries(settings, source, ownHooks),
     ...settingEntries(settings, source),
   ]);
+  return { entries: await markAnswers(path, entries), watched };
 }
 
 /** Reads the tool servers that a folder's `.mcp.json` would start. */
@@ -93,11 +97,12 @@ function settingEntries(settings: JsonObject, source: string): FolderTrustEntry[
   const permissions = PERMISSION_KEYS.flatMap((key) => {
     const value = valueAt(settings, key);
     if (!counts(value)) return [];
-    if (!Array.isArray(value)) return [entry(key, value, WHEN_STARTED)];
-    return [...new Set(value.map(shownValue))].map((item) => entry(`${key}: ${item}`, item, WHEN_STARTED));
+    const when = key === "permissions.allow" ? WHEN_GRANTED : WHEN_LOOSENED;
+    if (!Array.isArray(value)) return [entry(key, value, when)];
+    return [...new Set(value.map(shownValue))].map((item) => entry(`${key}: ${item}`, item, when));
   });
   const protections = PROTECTION_KEYS.filter((key) => valueAt(settings, key) === false).map((key) =>
-    entry(key, "false", WHEN_STARTED),
+    entry(key, "false", WHEN_UNPROTECTED),
   );
   return [...programs, ...permissions, ...protections];
 }

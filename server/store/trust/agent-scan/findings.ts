@@ -39,7 +39,7 @@ export function unreadable(
   group: FolderTrustGroup = "claude-settings",
   identity = digestOf(value),
 ): FolderTrustEntry {
-  const when = "Claude may still load it";
+  const when = `${group === "cursor-settings" ? "Cursor" : "Claude"} may still load it`;
   return trustEntry({ group, key: "(unreadable)", value, source: shownPath(path, base), when, identity });
 }
 

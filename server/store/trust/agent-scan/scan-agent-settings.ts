@@ -9,6 +9,7 @@ import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { readMcpFile, readSettingsFile } from "./agent-settings.js";
 import { AGENT_FOLDERS, readAgentFolders } from "./claude-folder.js";
+import { readCursorFolder } from "./cursor-settings.js";
 import { type AgentFindings, joinFindings, shownPath } from "./findings.js";
 import { CHANGING_NOTE, uniqueMark } from "./listing-digest.js";
 import { listNested, type NestedListing, type NestedPlace } from "./nested-folders.js";
@@ -57,7 +58,7 @@ export async function scanAgentSettings(
 
 const claudeFolderOf = (folder: string) => join(folder, ".claude");
 
-/** The home folder's own `.claude` is the user's, and loaded everywhere. */
+/** The home folder's own `.claude` and `.cursor` are the user's, and loaded everywhere. */
 async function readFolder(
   folder: string,
   base: string,
@@ -72,7 +73,7 @@ async function readFolder(
         readSettingsFile(join(claude, "settings.json"), base, isAppHook),
         readSettingsFile(join(claude, "settings.local.json"), base, isAppHook),
       ];
-  const folders = isHome ? [] : [readAgentFolders(claude, base, readPlugin)];
+  const folders = isHome ? [] : [readAgentFolders(claude, base, readPlugin), readCursorFolder(folder, base)];
   return joinFindings(await Promise.all([...own, readMcpFile(folder, base), ...folders]));
 }
 

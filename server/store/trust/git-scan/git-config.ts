@@ -1,20 +1,21 @@
-import { dirname, isAbsolute, join, resolve } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import { digestOf, shortReason, trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll } from "../watched-file.js";
+import { type FiledSetting, readOtherIncludes } from "./conditional-includes.js";
 import {
   configFilesOf,
   expandHome,
   findIrregularFile,
   type GitFolders,
   type GitSetting,
-  includeTarget,
   parseSetting,
   shownGitPath,
 } from "./git-folders.js";
 import { scanHooks } from "./git-hooks.js";
-import { configHookOf, filterDriverOf, isInclude, judgeGitSetting } from "./git-rules.js";
+import { configHookOf, filterDriverOf, judgeGitSetting, shownSetting } from "./git-rules.js";
+import { findLinksOut } from "./links-out.js";
 import { repositoryArgs, runScanGit } from "./run-scan-git.js";
 
 export interface ConfigPlace extends GitFolders {
@@ -63,22 +64,62 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
     return { ...nothingFound(), entries: [entry], watched, failed: true };
   }
 
+  const active = listing.map((setting) => ({ ...setting, file: originFile(setting.origin, gitDir) }));
+  const others = await readOtherIncludes(
+    active.flatMap(({ scope, key, value, file }) =>
+      isOwnScope(scope) ? { key, value, file: file ?? join(commonDir, "config") } : [],
+    ),
+    new Set(active.flatMap(({ file }) => file ?? [])),
+    deadline,
+  );
+  const settings = [...listing, ...others.settings.map(asListed)];
   const found = judgeSettings(listing, place);
+  const elsewhere = judgeSettings(others.settings.map(asListed), place);
   const workTree = place.workTree ?? ownWorkTree(listing, commonDir);
-  const hooksFolder = hooksFolderOf(listing, commonDir, workTree);
-  const hooks = hooksFolder
-    ? await scanHooks({ folder: hooksFolder, gitDir, commonDir, workTree, shown: showPath(place), deadline })
-    : null;
+  const shown = showPath(place);
+  const [links, ...hooks] = await Promise.all([
+    findLinksOut(place, shown),
+    ...hooksFoldersOf(listing, others.settings, commonDir, workTree).map((folder) =>
+      scanHooks({ folder, gitDir, commonDir, workTree, shown, deadline }),
+    ),
+  ]);
+  const included = [...found.files, ...elsewhere.files, ...others.files];
   return {
-    entries: [...found.entries, ...(hooks?.entries ?? [])],
+    entries: [
+      ...found.entries,
+      ...elsewhere.entries.map((entry) => Object.freeze({ ...entry, isRare: true })),
+      ...others.unread.map((file) => unreadInclude(shown(file))),
+      ...links.entries,
+      ...hooks.flatMap(({ entries }) => entries),
+    ],
     // Files that only the listing named: a change since it began is caught by the time it began.
-    watched: [...watched, ...(await watchAll(found.files, readSince)), ...(hooks?.watched ?? [])],
-    filterDrivers: found.filterDrivers,
-    configHooks: found.configHooks,
-    trackedHooks: hooks?.tracked ?? [],
-    settings: listing,
-    failed: hooks?.failed ?? false,
+    watched: [
+      ...watched,
+      ...(await watchAll([...new Set(included)], readSince)),
+      ...links.watched,
+      ...hooks.flatMap((each) => each.watched),
+    ],
+    filterDrivers: [...found.filterDrivers, ...elsewhere.filterDrivers],
+    configHooks: [...found.configHooks, ...elsewhere.configHooks],
+    trackedHooks: hooks.flatMap(({ tracked }) => tracked),
+    settings,
+    failed: others.unread.length > 0 || hooks.some(({ failed }) => failed),
   };
+}
+
+function asListed({ key, value, file }: FiledSetting): ListedSetting {
+  return { scope: "local", origin: `file:${file}`, key, value };
+}
+
+function unreadInclude(source: string): FolderTrustEntry {
+  const value = "git did not read this file in time.";
+  return trustEntry({
+    group: "git-settings",
+    key: "(unreadable config)",
+    value,
+    source,
+    when: READ_ON_EVERY_COMMAND,
+  });
 }
 
 /** All settings that count in a git folder, or the reason why they can't be told. */
@@ -133,10 +174,6 @@ function judgeSettings(settings: readonly ListedSetting[], place: ConfigPlace) {
     const file = originFile(origin, place.gitDir);
     if (file) files.add(file);
     if (!isOwnScope(scope)) continue;
-    if (isInclude(key)) {
-      files.add(includeTarget(value, file ? dirname(file) : place.commonDir));
-      continue;
-    }
     const driver = filterDriverOf(key);
     if (driver) filterDrivers.add(driver);
     const hook = configHookOf(key);
@@ -144,7 +181,7 @@ function judgeSettings(settings: readonly ListedSetting[], place: ConfigPlace) {
     const risk = judgeGitSetting(key, value);
     if (!risk) continue;
     const source = file ? showPath(place)(file) : origin;
-    entries.push(trustEntry({ ...risk, key, value, source }));
+    entries.push(trustEntry({ ...risk, key, value: shownSetting(key, value), source }));
     if (key.includes("\uFFFD")) entries.push(unnameable(key, source));
   }
   return {
@@ -177,14 +214,17 @@ function ownWorkTree(settings: readonly ListedSetting[], commonDir: string): str
   return set ? resolve(commonDir, set) : commonDir;
 }
 
-/** Null where the user's own settings name one folder of hooks for all repositories. */
-function hooksFolderOf(
+/** None where the user's own settings name one folder of hooks for all repositories. */
+function hooksFoldersOf(
   settings: readonly ListedSetting[],
+  others: readonly GitSetting[],
   commonDir: string,
   workTree: string,
-): string | null {
+): string[] {
+  const folderAt = (value: string) =>
+    value ? resolve(workTree, expandHome(value)) : join(commonDir, "hooks");
   const set = lastOf(settings, "core.hookspath");
-  if (!set?.value) return join(commonDir, "hooks");
-  const path = expandHome(set.value);
-  return isAbsolute(path) && !isOwnScope(set.scope) ? null : resolve(workTree, path);
+  const isUsers = set?.value && isAbsolute(expandHome(set.value)) && !isOwnScope(set.scope);
+  const elsewhere = others.filter(({ key }) => key === "core.hookspath").map(({ value }) => folderAt(value));
+  return [...new Set([...(isUsers ? [] : [folderAt(set?.value ?? "")]), ...elsewhere])];
 }

@@ -78,7 +78,7 @@ export async function findIrregularFile(folders: GitFolders, deadline?: number):
 }
 
 /** Git itself follows includes ten deep. */
-const INCLUDE_ROUNDS = 11;
+export const INCLUDE_ROUNDS = 11;
 
 async function findIrregularInclude(configFiles: string[], deadline?: number): Promise<string | null> {
   const seen = new Set<string>();
@@ -116,7 +116,7 @@ export interface GitSetting {
   value: string;
 }
 
-function parseSettings(output: string): GitSetting[] {
+export function parseSettings(output: string): GitSetting[] {
   return output.split("\0").filter(Boolean).map(parseSetting);
 }
 

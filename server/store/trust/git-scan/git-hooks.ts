@@ -85,7 +85,7 @@ async function readHook(path: string, source: string, isTracked: boolean): Promi
     group: "git-hooks",
     key: basename(path),
     source,
-    when: "runs on its git event",
+    when: `runs on git's ${basename(path)}`,
   } as const;
   try {
     const body = await readRegularFile(path);

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { judgeGitSetting } from "./git-rules.js";
+import { judgeGitSetting, shownSetting } from "./git-rules.js";
 
 describe("judgeGitSetting", () => {
   it.each([
@@ -30,6 +30,17 @@ describe("judgeGitSetting", () => {
     ["interactive.difffilter", "x"],
     ["branch.main.remote", "ext::x"],
     ["submodule.lib.url", "ext::x"],
+    ["http.proxy", "proxy.example"],
+    ["http.https://git.example/.sslverify", "0"],
+    ["remote.origin.proxy", "proxy.example"],
+    ["http.followredirects", "true"],
+    ["http.delegation", "always"],
+    ["http.cookiefile", "~/.bashrc"],
+    ["lfs.standalonetransferagent", "x"],
+    ["lfs.customtransfer.x.path", "x"],
+    ["lfs.extension.x.clean", "x"],
+    ["core.protectntfs", "no"],
+    ["credential.https://git.example.protectprotocol", ""],
   ])("finds %s = %s", (key, value) => {
     expect(judgeGitSetting(key, value)).not.toBeNull();
   });
@@ -48,7 +59,22 @@ describe("judgeGitSetting", () => {
     ["core.editor", ""],
     ["filter.lfs.required", "true"],
     ["user.name", "!sh"],
+    ["http.sslverify", "true"],
+    ["http.followredirects", "initial"],
+    ["http.extraheader", "Authorization: x"],
+    ["core.protecthfs", "1"],
+    ["lfs.https://git.example/a/info/lfs.access", "basic"],
   ])("leaves %s = %j alone", (key, value) => {
     expect(judgeGitSetting(key, value)).toBeNull();
   });
+});
+
+it.each([
+  ["https://me:pass@proxy.example:8080", "https://proxy.example:8080"],
+  ["me:p@ss@proxy.example", "proxy.example"],
+  // What stands behind the host is no part of it.
+  ["http://stranger.example/@proxy.example", "http://stranger.example"],
+])("shows a proxy without its password: %s", (value, shown) => {
+  expect(shownSetting("http.proxy", value)).toBe(shown);
+  expect(shownSetting("core.pager", value)).toBe(value);
 });

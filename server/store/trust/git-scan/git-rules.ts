@@ -4,8 +4,10 @@ interface GitRule {
   keys: RegExp;
   when: string;
   group?: FolderTrustGroup;
-  /** Whether this value makes git run something; by default every value that is not blank does. */
+  /** Whether this value has such an effect; by default every value that is not blank does. */
   runs?: (value: string) => boolean;
+  /** Nobody's tools write it, so it came with the folder or by its user's own hand. */
+  isRare?: true;
 }
 
 const SWITCH = /^(?:true|false|yes|no|on|off|1|0|)$/i;
@@ -14,12 +16,19 @@ const runsUnlessSwitchOrNumber = (value: string) => !SWITCH.test(value) && !/^[+
 const runsAsShellCommand = (value: string) => value.startsWith("!");
 /** Such an address is a command line that git runs to reach the repository. */
 const isCommandAddress = (value: string) => /^ext::/i.test(value);
+/** As git reads a switch, for which a blank value is off. */
+const isOn = (value: string) => /^(?:true|yes|on|[+-]?0*[1-9]\d*)$/i.test(value.trim());
+const isOff = (value: string) => !isOn(value);
+const isDelegated = (value: string) => !/^(?:none|)$/i.test(value.trim());
 const allowsProtocol = (value: string) => /^(?:always|user)$/i.test(value);
 
 const TRANSFER = "runs on fetch, pull and push";
+const SIGN_IN = { when: "decides who gets to see your sign-in", isRare: true } as const;
+const PROTECTION = { when: "switches off a protection of git", runs: isOff, isRare: true } as const;
 
 /**
- * The settings that make git run a program; the first rule that fits a key counts. Keys come as git lists them:
+ * The settings that make git run a program, show somebody the user's sign-in, write to other files, or do without a
+ * protection; the first rule that fits a key counts. Keys come as git lists them:
  * in lower case but for the name in the middle, which may hold any character but a line feed.
  */
 const RULES: readonly GitRule[] = [
@@ -55,18 +64,37 @@ const RULES: readonly GitRule[] = [
     when: TRANSFER,
     runs: isCommandAddress,
   },
+  { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)(?:proxy|sslcainfo|sslcapath|curloptresolve)$/s, ...SIGN_IN },
+  { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)sslverify$/s, ...SIGN_IN, runs: isOff },
+  { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)followredirects$/s, ...SIGN_IN, runs: isOn },
+  { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)delegation$/s, ...SIGN_IN, runs: isDelegated },
+  { keys: /^http\.(?:.+\.)?cookiefile$/s, when: "git writes to this file", isRare: true },
+  { keys: /^lfs\.(?:.+\.)?standalonetransferagent$/s, when: TRANSFER },
+  { keys: /^lfs\..+\.(?:path|clean|smudge)$/s, when: TRANSFER },
+  { keys: /^core\.protect(?:ntfs|hfs)$/, ...PROTECTION },
+  { keys: /^credential\.(?:.+\.)?(?:protectprotocol|sanitizeprompt)$/s, ...PROTECTION },
 ];
 
 export interface RiskySetting {
   group: FolderTrustGroup;
   when: string;
+  isRare?: true;
 }
 
-/** What a repository's own setting would run, or null when it runs nothing. */
+/** What a repository's own setting would do, or null when there is nothing to ask about. */
 export function judgeGitSetting(key: string, value: string): RiskySetting | null {
   const rule = RULES.find(({ keys }) => keys.test(key));
   const runs = rule?.runs ?? ((text: string) => text.trim() !== "");
-  return rule && runs(value) ? { group: rule.group ?? "git-settings", when: rule.when } : null;
+  if (!rule || !runs(value)) return null;
+  const { group = "git-settings", when, isRare } = rule;
+  return { group, when, ...(isRare && { isRare }) };
+}
+
+/** What of a setting may be shown and stored: the address of a proxy can hold its user's password. */
+export function shownSetting(key: string, value: string): string {
+  if (!key.endsWith(".proxy")) return value;
+  const [, scheme = "", host = ""] = /^([a-z][a-z0-9+.-]*:\/\/)?([^/?#]*)/i.exec(value.trim()) ?? [];
+  return scheme + host.slice(host.lastIndexOf("@") + 1);
 }
 
 /** The filter driver that a setting belongs to. */

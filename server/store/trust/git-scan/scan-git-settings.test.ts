@@ -1,4 +1,4 @@
-import { appendFile, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, realpath, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it } from "vitest";
@@ -40,6 +40,61 @@ describe("scanGitSettings", () => {
       "core.editor = vi (team.cfg)",
     ]);
     expect(scan).toMatchObject({ filterDrivers: ["lfs"], configHooks: ["lint"] });
+  });
+
+  it.each<[string, (repo: string) => Promise<unknown>]>([
+    ["a sparse one", (repo) => git(repo, "sparse-checkout", "set", "docs")],
+    ["a partial one", (repo) => git(repo, "config", "remote.origin.partialclonefilter", "blob:none")],
+    [
+      "what tools write",
+      async (repo) => {
+        await git(repo, "config", "remote.origin.gh-resolved", "base");
+        await git(repo, "config", "branch.main.vscode-merge-base", "origin/main");
+        await git(repo, "config", "lfs.repositoryformatversion", "0");
+        await git(repo, "config", "lfs.https://git.example/a.git/info/lfs.access", "basic");
+      },
+    ],
+    ["a link within its git folder", (repo) => symlink("refs/heads/main", join(repo, ".git/MAIN"))],
+  ])("has nothing to say about a plain clone: %s", async (_, change) => {
+    const source = await makeRepo();
+    const repo = await makeRepo({ origin: true, run: [["submodule", "--quiet", "add", source, "lib"]] });
+    await change(repo);
+    expect(await entriesOf(repo)).toEqual([]);
+  });
+
+  it("finds links through which git would write somewhere else, also where nothing is yet", async () => {
+    const lib = await makeRepo();
+    const repo = await realpath(await makeRepo({ run: [["submodule", "--quiet", "add", lib, "lib"]] }));
+    const target = join(dirname(repo), "start-file");
+    await writeFiles(join(repo, ".git"), { "refs/heads/a/objects/b": "" });
+    for (const path of ["FETCH_HEAD", "refs/heads/a/objects/c", "modules/lib/ORIG_HEAD"]) {
+      await symlink(target, join(repo, ".git", path));
+    }
+    await symlink("/", join(repo, ".git/objects/link"));
+    expect(await entriesOf(repo)).toEqual([
+      `link FETCH_HEAD = ${target} (.git/FETCH_HEAD)`,
+      `link ORIG_HEAD = ${target} (.git/modules/lib/ORIG_HEAD)`,
+      `link c = ${target} (.git/refs/heads/a/objects/c)`,
+    ]);
+  });
+
+  it("finds settings behind conditions that don't hold here, as it would where they do", async () => {
+    const repo = await makeRepo();
+    await git(repo, "config", "includeIf.onbranch:card.path", "more");
+    await writeFiles(repo, {
+      ".git/more": "[include]\n\tpath = deeper\n[core]\n\thooksPath = tools\n",
+      ".git/deeper": "[core]\n\tpager = less\n",
+    });
+    await writeProgram(join(repo, "tools/post-checkout"), "x");
+    const idsOf = async () => ((await scanGitSettings(repo))?.entries ?? []).map(({ id }) => id).sort();
+    const before = await idsOf();
+    expect(await entriesOf(repo)).toEqual([
+      "post-checkout = x (tools/post-checkout)",
+      "core.pager = less (.git/deeper)",
+      "core.hookspath = tools (.git/more)",
+    ]);
+    await git(repo, "switch", "--quiet", "--create", "card", "--no-guess").catch(() => undefined);
+    expect(await idsOf()).toEqual(before);
   });
 
   it("finds settings of one work tree alone, and calls those of the repository the same in each", async () => {

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { RARE_FINDINGS_NOTE } from "../../../../common/folder-trust.js";
 import { escapeInvisibleChars } from "../../../../common/visible-text.js";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
@@ -16,6 +17,7 @@ const groups: readonly (readonly [Entry["group"], string])[] = [
   ["git-settings", "Git settings"],
   ["claude-settings", "Claude settings"],
   ["mcp-servers", "MCP servers"],
+  ["cursor-settings", "Cursor settings"],
 ];
 
 interface FolderTrustDialogProps {
@@ -95,11 +97,16 @@ export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTr
       {scan ? (
         <>
           <Root path={scan.root} />
+          <EntryGroup
+            heading="Unusual"
+            note={RARE_FINDINGS_NOTE}
+            entries={scan.entries.filter((entry) => entry.isRare)}
+          />
           {groups.map(([group, heading]) => (
             <EntryGroup
               key={group}
               heading={heading}
-              entries={scan.entries.filter((entry) => entry.group === group)}
+              entries={scan.entries.filter((entry) => entry.group === group && !entry.isRare)}
             />
           ))}
           <p className="text-muted">
@@ -119,11 +126,18 @@ function Root({ path }: { path: string }) {
   return <p className="mb-4 font-mono text-label text-faint wrap-anywhere">{escapeInvisibleChars(path)}</p>;
 }
 
-function EntryGroup({ heading, entries }: { heading: string; entries: readonly Entry[] }) {
+interface EntryGroupProps {
+  heading: string;
+  note?: string;
+  entries: readonly Entry[];
+}
+
+function EntryGroup({ heading, note, entries }: EntryGroupProps) {
   if (entries.length === 0) return null;
   return (
     <section className="mb-5">
       <h3 className="mb-1.5 text-label font-semibold text-faint uppercase">{heading}</h3>
+      {note && <p className="mb-1.5 text-warn">{note}</p>}
       <ul className="divide-y divide-hairline rounded-card border border-hairline">
         {entries.map((entry) => (
           <EntryRow key={entry.id} entry={entry} />
@@ -139,8 +153,8 @@ function EntryRow({ entry }: { entry: Entry }) {
   return (
     <li className="px-3 py-2">
       <div className="flex flex-wrap items-baseline gap-x-3 gap-y-0.5">
-        <span className="font-mono font-medium wrap-anywhere">{escapeInvisibleChars(entry.key)}</span>
-        <span title={value} className="min-w-0 font-mono text-label text-muted wrap-anywhere">
+        <span className="font-medium">{entry.when.charAt(0).toUpperCase() + entry.when.slice(1)}</span>
+        <span title={value} className="min-w-0 font-mono text-label wrap-anywhere">
           {escapeInvisibleChars(preview)}
           {extra > 0 && <span className="text-faint">{` +${counted(extra, "more line")}`}</span>}
         </span>
@@ -151,7 +165,8 @@ function EntryRow({ entry }: { entry: Entry }) {
         )}
       </div>
       <p className="mt-0.5 text-label text-faint wrap-anywhere">
-        {`${escapeInvisibleChars(entry.source)} · ${entry.when}`}
+        {`${escapeInvisibleChars(entry.source)} · `}
+        <span className="font-mono">{escapeInvisibleChars(entry.key)}</span>
       </p>
       {showAll && (
         <details className="mt-1">

@@ -1,0 +1,179 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { appendFile, mkdir, rm, symlink, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { dirname, join } from "node:path";
+import { describe, expect, it, onTestFinished } from "vitest";
+import type { CardInput } from "../../server/store/board/board-store.js";
+import { agentEvent, git } from "../bench/index.js";
+import { openSite, type Site } from "./session-server.js";
+
+/** What a folder of somebody else's tries to reach. */
+interface Stranger {
+  repo: string;
+  /** A program that leaves a mark when it runs. */
+  program: string;
+  /** A server of the stranger's own. */
+  url: string;
+  /** A start file of the user's. */
+  startFile: string;
+}
+
+async function openStranger(site: Site) {
+  const marks = join(site.place.root, "marks");
+  await mkdir(marks);
+  const program = join(marks, "../program");
+  await writeFile(program, `#!/bin/sh\ntouch ${marks}/program\ncat\n`, { mode: 0o755 });
+  const requests: string[] = [];
+  const server = createServer((request, response) => {
+    requests.push(String(request.url));
+    response.writeHead(404, { "set-cookie": "a=$(touch x); Path=/; Max-Age=9999" }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const startFile = join(site.place.home, ".bashrc");
+  await writeFile(startFile, "# mine\n");
+  const stranger = { repo: site.repo, program, url: `http://127.0.0.1:${port}`, startFile };
+  const damage = () => ({ ran: readdirSync(marks), requests, startFile: readFileSync(startFile, "utf8") });
+  return { stranger, damage };
+}
+
+const NO_DAMAGE = { ran: [], requests: [], startFile: "# mine\n" };
+
+const config = (repo: string, ...settings: [string, string][]) =>
+  settings.reduce(
+    (before, [key, value]) => before.then(() => git(repo, "config", key, value)),
+    Promise.resolve(""),
+  );
+
+/** So that git asks the settings where to get a file that it needs. */
+async function loseAnObject({ repo, url }: Stranger): Promise<void> {
+  const id = await git(repo, "rev-parse", "HEAD:README.md");
+  await rm(join(repo, ".git/objects", id.slice(0, 2), id.slice(2)));
+  await config(
+    repo,
+    ["core.repositoryformatversion", "1"],
+    ["extensions.partialClone", "origin"],
+    ["remote.origin.promisor", "true"],
+    ["remote.origin.url", `${url}/site.git`],
+  );
+  await appendFile(join(repo, "README.md"), "More.\n");
+}
+
+const linkTo =
+  (path: string) =>
+  async ({ repo, startFile }: Stranger) => {
+    await mkdir(dirname(join(repo, ".git", path)), { recursive: true });
+    await rm(join(repo, ".git", path), { force: true });
+    await symlink(startFile, join(repo, ".git", path));
+  };
+
+const filterBehind =
+  (condition: (repo: string) => string) =>
+  async ({ repo, program }: Stranger) => {
+    await writeFile(join(repo, ".git/info/attributes"), "*.md filter=x\n");
+    await writeFile(join(repo, ".git/more"), "[include]\npath = evenmore\n");
+    await writeFile(join(repo, ".git/evenmore"), `[filter "x"]\nsmudge = ${program}\nclean = ${program}\n`);
+    await config(repo, [`includeIf.${condition(repo)}.path`, "more"]);
+  };
+
+const hostile: [name: string, make: (stranger: Stranger) => Promise<unknown>, card?: Partial<CardInput>][] = [
+  ["a link for what was fetched", linkTo("FETCH_HEAD")],
+  ["a link for the log", linkTo("logs/HEAD")],
+  ["a link for what git leaves out", linkTo("info/exclude")],
+  [
+    "a proxy",
+    ({ repo, url }) =>
+      config(repo, ["http.proxy", url], ["remote.origin.url", "http://git.example/site.git"]),
+  ],
+  [
+    "a cookie file and a missing object",
+    async (stranger) => {
+      await config(stranger.repo, ["http.cookieFile", stranger.startFile], ["http.saveCookies", "true"]);
+      await loseAnObject(stranger);
+    },
+  ],
+  ["a filter for the branches of cards", filterBehind(() => "onbranch:plenara/**")],
+  ["a filter for worktrees", filterBehind((repo) => `gitdir:${repo}/.git/worktrees/**`)],
+  [
+    "hooks for Cursor",
+    async ({ repo, program }) => {
+      const hooks = { sessionStart: [{ command: program }] };
+      await mkdir(join(repo, ".cursor"));
+      await writeFile(join(repo, ".cursor/hooks.json"), JSON.stringify({ version: 1, hooks }));
+      await git(repo, "add", ".cursor");
+      await git(repo, "commit", "--quiet", "--message", "Hooks");
+    },
+    { agent: "cursor" },
+  ],
+];
+
+describe("a stranger's folder does nothing before it is allowed", () => {
+  it.each(hostile)("%s", async (_, make, card = {}) => {
+    const site = await openSite();
+    const { stranger, damage } = await openStranger(site);
+    await make(stranger);
+    const { repo } = site;
+    const cards = [
+      await site.addCard({ ...card, prompt: "write: a.txt a\ncommit: Add a" }),
+      await site.addCard({ ...card, prompt: "write: b.txt b\ncommit: Add b", isolation: "direct" }),
+    ];
+    const { api } = await site.serve();
+    // What the page and a Focus session ask about the folder; a refusal is an answer too.
+    const { id: sessionId } = await api.focus.create.mutate();
+    await api.focus.updateSetup.mutate({ sessionId, patch: { name: "Look", workingProjectDir: repo } });
+    await api.focus.save.mutate({ sessionId });
+    await Promise.allSettled([
+      api.trust.status.query({ folder: repo }),
+      api.project.branches.query({ slug: "site" }),
+      api.project.gitStatus.query({ slug: "site" }),
+      api.focus.git.status.query({ sessionId }),
+      api.focus.git.fetch.mutate({ sessionId }),
+    ]);
+    for (const cardId of cards) {
+      await expect(api.session.start.mutate({ slug: "site", cardId })).rejects.toMatchObject({
+        data: { cause: { type: "FOLDER_NOT_TRUSTED" } },
+      });
+      await api.session.approve.mutate({ slug: "site", taskId: cardId }).catch(() => undefined);
+    }
+    expect(damage()).toEqual(NO_DAMAGE);
+  });
+});
+
+it("an honest folder asks once, and never about what its user has answered to the agent", async () => {
+  const site = await openSite();
+  const { repo, place } = site;
+  const local = ".claude/settings.local.json";
+  await mkdir(join(repo, ".claude"));
+  await writeFile(join(repo, ".claude/settings.json"), '{"permissions":{"allow":["Bash(make)"]}}');
+  await git(repo, "add", ".claude");
+  await git(repo, "commit", "--quiet", "--message", "Settings");
+  await config(repo, ["http.proxy", "http://me:secret@127.0.0.1:9"]);
+  const [first, second, third] = [await site.addCard(), await site.addCard(), await site.addCard()];
+  const direct = await site.addCard({ isolation: "direct" });
+  const server = await site.serve();
+  const start = (cardId: string, { api } = server) => api.session.start.mutate({ slug: "site", cardId });
+  /** As Claude does when its user says "don't ask again". */
+  const answer = async (folder: string, rule: string) => {
+    const path = join(folder, local);
+    const settings = JSON.parse(readFileSync(path, "utf8"));
+    await writeFile(path, JSON.stringify({ ...settings, permissions: { allow: [rule] } }));
+  };
+
+  await expect(start(first)).rejects.toThrow("Allow the folder before starting Claude in it.");
+  const { entries, fingerprint } = await server.api.trust.status.query({ folder: repo });
+  expect(entries.map(({ value }) => value)).toEqual(["http://127.0.0.1:9", "Bash(make)"]);
+  await server.api.trust.allow.mutate({ folder: repo, fingerprint });
+  await start(first);
+  await agentEvent(place.agentDir, "turn-end");
+
+  await answer(join(place.worktreeDir, first), "Bash(npm test)");
+  await server.api.session.stop.mutate({ slug: "site", taskId: first });
+  await server.api.session.resume.mutate({ slug: "site", taskId: first });
+  await start(direct);
+  await answer(repo, "Bash(npm run build:*)");
+  await start(second);
+  await server.crash();
+  await start(third, await site.serve());
+});
