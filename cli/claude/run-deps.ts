@@ -1,4 +1,4 @@
-import { findTranscriptById } from "../../server/agents/agent/transcripts.js";
+import { findTranscriptById } from "../../server/agents/conversation/find-conversation.js";
 import { cardWorktreeDir } from "../../server/agents/git/worktrees.js";
 import { isTmuxAvailable, tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import { wait } from "../../server/lib/wait.js";

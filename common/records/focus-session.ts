@@ -177,6 +177,8 @@ export const focusSessionSchema = z.object({
   cardLink: focusCardLinkSchema.optional(),
   /** The agent's own id of the conversation. */
   claudeSessionId: optionalText,
+  /** Those that its agents led before, the last one first. */
+  earlierConversations: words,
   saved: z.boolean().default(false),
   isTemplate: z.boolean().default(false),
   sharedTemplateId: optionalText,

@@ -1,6 +1,6 @@
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { SessionRecord } from "../../common/records/session.js";
-import { claudeSessionIdOf } from "../agents/agent/transcripts.js";
+import { claudeSessionIdOf } from "../agents/conversation/find-conversation.js";
 import type { ServerContext } from "../api/context.js";
 import { errorMessage, logWarning } from "../lib/log.js";
 import type { ProjectWithSlug } from "../store/projects/project-registry.js";

@@ -43,9 +43,9 @@ async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> 
     lockFiles: () => ctx.config.editor?.lockFilesDuringTurns !== false,
     keepAwake: (on) => keepAwake.set(on && ctx.config.editor?.keepAwakeDuringTurns !== false),
     onClaudeCopy: (id, chars, to) => void keepCopy(ctx, id, { chars, to }).catch(() => undefined),
-    async followClear(id) {
-      const { followClear } = await import("../focus/manager/conversations.js");
-      return followClear(await ctx.getFocusStore(), id).catch(() => null);
+    async followConversation(id) {
+      const { followConversation } = await import("../focus/manager/conversations.js");
+      return followConversation(await ctx.getFocusStore(), id).catch(() => null);
     },
   };
 }

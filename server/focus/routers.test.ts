@@ -108,12 +108,25 @@ describe("what a session page asks all the time", () => {
 
     const folder = join(place.claudeConfigDir, "projects", "any");
     mkdirSync(folder, { recursive: true });
-    const said = { type: "user", cwd: tree, message: { content: "let's go" } };
+    const startedAt = new Date().toISOString();
+    const said = { type: "user", cwd: tree, timestamp: startedAt, message: { content: "let's go" } };
     const answer = { type: "assistant", message: { model: "opus", usage: { output_tokens: 1_000 } } };
     appendFileSync(join(folder, "talk.jsonl"), `${JSON.stringify(said)}\n${JSON.stringify(answer)}\n`);
     await expect.poll(async () => (await focus.get({ sessionId })).usage).toMatchObject({ costUsd: 0.02 });
-    const state = await focus.get({ sessionId });
-    expect(state).toMatchObject({ branch: "side", worktree: { name: "tree" } });
+    // Where it worked before its last end, or before its start, says nothing about now.
+    const store = await ctx.getFocusStore();
+    const running = vi.spyOn(manager, "isRunning");
+    const places: [boolean, string, string][] = [
+      [false, startedAt, "main"],
+      [true, new Date(Date.now() + 60_000).toISOString(), "main"],
+      [true, startedAt, "side"],
+    ];
+    for (const [isRunning, spawnedAt, branch] of places) {
+      running.mockReturnValue(isRunning);
+      await store.setSpawnedAt(sessionId, spawnedAt);
+      const worktree = branch === "side" ? { name: "tree" } : null;
+      expect(await focus.get({ sessionId })).toMatchObject({ branch, worktree });
+    }
     expect(await focus.searchTranscript({ sessionId, query: "GO" })).toMatchObject({
       state: "ok",
       results: [{ index: 0, snippet: "let's go" }],

@@ -86,8 +86,11 @@ export const focusRouter = router({
     .mutation(({ input }) => probeLocalLlm(input.config)),
 
   spawn: onSession
-    .input(z.object({ mode: z.enum(["fresh", "resume"]) }))
-    .mutation(({ ctx, input }) => managed(ctx, (manager) => manager.spawn(input.sessionId, input.mode))),
+    .input(z.object({ mode: z.enum(["fresh", "resume"]), conversation: z.string().optional() }))
+    .mutation(({ ctx, input }) =>
+      managed(ctx, (manager) => manager.spawn(input.sessionId, input.mode, input.conversation)),
+    ),
+  conversations: asks((manager, id) => manager.conversations(id)),
   kill: onSession.mutation(async ({ ctx, input }) => {
     await (await ctx.getFocusManager()).kill(input.sessionId);
     return { ok: true } as const;

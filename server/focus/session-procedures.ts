@@ -1,7 +1,7 @@
 import type { FocusTurnState } from "../../common/focus/live-events.js";
 import type { FocusSession } from "../../common/records/focus-session.js";
 import { entriesTotalMs, unloggedEntriesMs } from "../../common/time/entries.js";
-import { findTranscriptById } from "../agents/agent/transcripts.js";
+import { findTranscriptById } from "../agents/conversation/find-conversation.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { wait } from "../lib/wait.js";
 import type { FocusContext } from "./context.js";
@@ -115,6 +115,8 @@ export interface FocusSessionState extends SessionBranchInfo {
   canResume: boolean;
   /** The agent may lack some of what it was to be told at its start. */
   sequencerTimedOut: boolean;
+  /** What the agent said when it ended before anybody could speak with it. */
+  startFailure: string | null;
   usage: FocusUsage | null;
 }
 
@@ -129,7 +131,7 @@ export async function sessionState(
   const [canResume, usage, place] = await Promise.all([
     manager.canResume(session),
     manager.usage(session),
-    branchOfAgent(session),
+    branchOfAgent(session, manager.isRunning(session)),
   ]);
   assertServerStays(ctx);
   return {
@@ -137,14 +139,17 @@ export async function sessionState(
     running: manager.isRunning(session),
     canResume,
     sequencerTimedOut: manager.sequencerTimedOut(sessionId),
+    startFailure: manager.startFailure(sessionId),
     ...place,
     usage,
   };
 }
 
-async function branchOfAgent(session: FocusSession): Promise<SessionBranchInfo> {
-  const { runtime, workingProjectDir, claudeSessionId } = session;
+/** Only what the agent said since its start counts: before, it may have worked in another folder. */
+async function branchOfAgent(session: FocusSession, isRunning: boolean): Promise<SessionBranchInfo> {
+  const { runtime, workingProjectDir, claudeSessionId, lastSpawnedAt } = session;
   if (runtime !== "claude" || !workingProjectDir) return { branch: null, worktree: null };
-  const transcript = await findTranscriptById(claudeSessionId);
-  return sessionBranchInfo(workingProjectDir, transcript && (await lastTranscriptCwd(transcript)));
+  const transcript = isRunning ? await findTranscriptById(claudeSessionId) : null;
+  const cwd = transcript && (await lastTranscriptCwd(transcript, lastSpawnedAt ?? ""));
+  return sessionBranchInfo(workingProjectDir, cwd);
 }

@@ -63,8 +63,11 @@ export function handleTerminalSocket(
     const { taskId } = request;
     switch (request.type) {
       case "input":
-        terminalManager.write(taskId, request.data);
-        if (!isTerminalReply(request.data)) onInput?.(taskId);
+        if (isTerminalReply(request.data)) terminalManager.write(taskId, request.data);
+        else {
+          terminalManager.type(taskId, request.data);
+          onInput?.(taskId);
+        }
         return;
       case "resize": {
         const { cols, rows } = request;

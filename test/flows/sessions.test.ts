@@ -187,12 +187,14 @@ describe("an agent that ended", () => {
     await eventually(() => site.record(id)).toMatchObject({ state: "review", exitCode: 0 });
     const worktree = join(site.place.worktreeDir, id);
     await rm(worktree, { recursive: true });
-    steerAgent(site.place.agentDir, { resumeDelayMs: 2_500 });
+    const { claudeSessionId } = (await site.record(id)) ?? {};
+    steerAgent(site.place.agentDir, { resumeDelayMs: 2_500, newIdAtResume: true });
     expect(await resume("Now\nread: a.txt")).toMatchObject({ state: "running" });
     await eventually(() => promptsOf(site.place).slice(1)).toEqual(["Now\nread: a.txt"]);
     await eventually(async () => (await site.record(id))?.state).toBe("paused");
 
-    const { claudeSessionId } = (await site.record(id)) ?? {};
+    // The agent has gone on in another file, and so does the next resume.
+    expect((await site.record(id))?.claudeSessionId).not.toBe(claudeSessionId);
     const [, again] = startsOf(site.place);
     expect(again).toMatchObject({
       cwd: worktree,

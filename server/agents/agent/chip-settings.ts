@@ -6,8 +6,8 @@ import { cliInvocation, hasCliCommand } from "../../lib/self-invocation.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
 import type { HookGroup } from "./agent-hooks.js";
+import { claudeConfigDir } from "./claude-config-dir.js";
 import { cliMcpServerEntry } from "./mcp-entries.js";
-import { claudeConfigDir } from "./transcripts.js";
 
 /** The program's own servers through which a chip reaches anything outside; each is a command of this program. */
 const CHIP_MCP_SERVERS = [

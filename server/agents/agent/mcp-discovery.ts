@@ -2,8 +2,8 @@ import { join } from "node:path";
 import { ownEntries } from "../../../common/json.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { runClaude } from "./agent-run.js";
+import { claudeConfigDir } from "./claude-config-dir.js";
 import { claudeUserFile } from "./claude-settings.js";
-import { claudeConfigDir } from "./transcripts.js";
 
 /** Where a server was found: in the agent's own list, or in one of the files that this list is made of. */
 export type McpServerSource = "claude-cli" | "user-config" | "user-settings" | "project";

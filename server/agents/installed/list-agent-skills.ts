@@ -2,7 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { getBundledSkillsDir } from "../../store/paths.js";
-import { claudeConfigDir } from "../agent/transcripts.js";
+import { claudeConfigDir } from "../agent/claude-config-dir.js";
 import { frontMatterFields } from "./front-matter.js";
 import { installedPlugins } from "./plugins.js";
 

@@ -1,6 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { claudeConfigDir } from "../agent/transcripts.js";
+import { claudeConfigDir } from "../agent/claude-config-dir.js";
 import { frontMatterFields } from "./front-matter.js";
 import { installedPlugins } from "./plugins.js";
 

@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { isPlainName } from "../../../common/plain-name.js";
 import type { SessionRecord } from "../../../common/records/session.js";
-import { agentProjectDir, contextTokensOf } from "../agent/transcripts.js";
+import { contextTokensOf } from "../conversation/context-tokens.js";
+import { agentProjectDir } from "../conversation/find-conversation.js";
 
 const WARN_TOKENS = 400_000;
 /** How much more it takes after the user said to go on. */

@@ -97,7 +97,7 @@ export async function ingestHookEvent(
   }
 
   if (session && (event.event === "UserPromptSubmit" || event.event === "Stop")) {
-    await followClear(sessions, session, event.sessionId);
+    await followConversation(sessions, session, event.sessionId);
   }
   if (kind === "activity") {
     const { toolName, toolInput = "", message = "" } = event;
@@ -113,15 +113,16 @@ export async function ingestHookEvent(
   }
 }
 
-/** After /clear the agent goes on in a new conversation. One that somebody began by hand here is not the card's. */
-async function followClear(
+/** The agent may go on in a new conversation, as after /clear. One that somebody began by hand here is not the card's. */
+async function followConversation(
   sessions: Sessions,
   { taskId, claudeSessionId, workspacePath }: Readonly<SessionRecord>,
   current: string | undefined,
 ): Promise<void> {
   if (!current || !claudeSessionId || current === claudeSessionId) return;
-  const { isClearedConversation } = await import("../agent/transcripts.js");
-  if (await isClearedConversation(workspacePath, current)) await sessions.setClaudeSession(taskId, current);
+  const { isSuccessor } = await import("../conversation/successor.js");
+  if (await isSuccessor(workspacePath, claudeSessionId, current))
+    await sessions.setClaudeSession(taskId, current);
 }
 
 async function beginTurn(sessions: Sessions, session: Readonly<SessionRecord>): Promise<void> {

@@ -15,6 +15,7 @@ import { SessionManager } from "../../store/sessions/session-manager.js";
 import { TerminalManager } from "../terminal/terminal-manager.js";
 import { runTmux, tmuxSocket } from "../terminal/tmux.js";
 import {
+  assertNothingUnsent,
   deliverPendingPrompt,
   deliverPrompt,
   typePromptsInOrder,
@@ -127,6 +128,56 @@ describe("a prompt", () => {
       expect(await agent.deliver(text)).toBe(true);
     }
     expect(agent.prompts()).toEqual(["One line", "a\nb\nc\nd"]);
+  });
+
+  it.each([
+    ["words", "run the tests"],
+    ["a command", "/compact"],
+    ["an exclamation", "!rm -rf public"],
+    ["a picture", "![The header](header.png)\nMake it blue"],
+  ])("of %s reaches the agent as it is, over a suggestion, and never the shell", async (_, prompt) => {
+    const agent = await startAgent({ suggestion: 'Try "fix the lint errors"' });
+    await agent.until("ready");
+    // Typed and taken back: nothing is unsent.
+    agent.terminals.type(CARD, "x");
+    agent.terminals.type(CARD, "\u007f");
+    await sleep(300);
+    expect(await agent.deliver(prompt)).toBe(true);
+    expect(agent.prompts()).toEqual([prompt]);
+    expect(agent.events("shell")).toEqual([]);
+  });
+
+  it.each([
+    ["half a sentence", "Never touch the invoices, but "],
+    ["a line for the shell", "!rm "],
+  ])("waits while %s stands in the box, and whoever presses a button is told", async (_, typed) => {
+    const agent = await startAgent();
+    await agent.until("ready");
+    agent.terminals.type(CARD, typed);
+    await vi.waitUntil(() => agent.terminals.screenText(CARD).includes(typed.replace("!", "! ").trim()));
+    await expect(assertNothingUnsent(agent.terminals, CARD)).rejects.toThrow(
+      "There is unsent text in Claude's input. Send or clear it first.",
+    );
+    const delivered = agent.deliver("run the tests");
+    await sleep(1_000);
+    expect(agent.received()).toBe(typed);
+    agent.terminals.type(CARD, "\r");
+    expect(await delivered).toBe(true);
+    expect(agent.prompts().at(-1)).toBe("run the tests");
+    await assertNothingUnsent(agent.terminals, CARD);
+  });
+
+  it("is not sent while a person types behind it", async () => {
+    const agent = await startAgent();
+    await agent.until("ready");
+    const delivered = agent.deliver("run the tests");
+    await vi.waitUntil(() => agent.received().includes("tests"), { interval: 5 });
+    agent.terminals.type(CARD, ", but not");
+    await sleep(1_500);
+    expect(agent.prompts()).toEqual([]);
+    agent.terminals.type(CARD, " the slow ones\r");
+    expect(await delivered).toBe(true);
+    expect(agent.prompts()).toEqual(["run the tests, but not the slow ones"]);
   });
 
   it("does not reach the next agent of the same card", async () => {

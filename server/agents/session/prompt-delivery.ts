@@ -1,8 +1,9 @@
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import { typePrompt } from "./typing/type-prompt.js";
-import { type PromptTerminals, TypingTerminal } from "./typing/typing-terminal.js";
+import { holdsUnsentText, type PromptTerminals, TypingTerminal } from "./typing/typing-terminal.js";
 
 export { agentReadiness } from "./agent-readiness.js";
 export { contextWarning } from "./context-warning.js";
@@ -61,6 +62,19 @@ export function deliverPendingPrompt(
       await sessions.setPendingPrompt(taskId, left);
     }
   });
+}
+
+/**
+ * For whoever pressed a button, and would wait for nothing. What the program says by itself waits until a person has
+ * sent or cleared their own words.
+ */
+export async function assertNothingUnsent(terminals: PromptTerminals, terminalId: string): Promise<void> {
+  await terminals.endScrolling(terminalId);
+  if (!holdsUnsentText(terminals, terminalId)) return;
+  throw new RpcError(
+    "PRECONDITION_FAILED",
+    "There is unsent text in Claude's input. Send or clear it first.",
+  );
 }
 
 /** Says something to an agent that is there already, without waiting for it. False when nobody is there. */

@@ -5,8 +5,13 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
-import { conversationsOf, findTranscriptById } from "../agent/transcripts.js";
 import type { AgentsContext } from "../context.js";
+import { bringConversation } from "../conversation/bring-conversation.js";
+import {
+  conversationsOf,
+  findTranscriptById,
+  newestConversation,
+} from "../conversation/find-conversation.js";
 import { cardWorktreeDir } from "../git/worktrees.js";
 import { adoptSession, hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand, type Conversation } from "./agent-command.js";
@@ -17,7 +22,7 @@ import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
 import { stampTeamworkPerson } from "./primary-stamp.js";
-import { writeToLiveTerminal } from "./prompt-delivery.js";
+import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
 
 export interface ResumeInput {
@@ -68,6 +73,7 @@ async function nudge(ctx: AgentsContext, session: CardSession, feedback: string 
   // An agent that still waits for its first prompt has nothing to continue with.
   const isOwed = record?.awaitingFirstTurn && record.pendingPrompt?.length;
   const text = feedback?.trim() || (isOwed ? "" : "Continue with the task.");
+  if (feedback?.trim()) await assertNothingUnsent(ctx.terminalManager, cardId);
   if (text) writeToLiveTerminal(ctx.terminalManager, cardId, text);
 }
 
@@ -104,7 +110,8 @@ async function restart(
   }
   await prepareFolder(opened, workspace, "session.resume");
   const session = revision ? await makeWayForRevision(ctx, opened, workspace, revision) : opened;
-  const command = await buildAgentCommand(ctx, session, workspace, conversation, "resume");
+  const brought = await bring(conversation, record.workspacePath, workspace);
+  const command = await buildAgentCommand(ctx, session, workspace, brought, "resume");
   const owed = record.awaitingFirstTurn ? (record.pendingPrompt ?? []) : [];
   const prompts = feedback?.trim() ? [...owed, feedback] : owed;
   await launchAgent(ctx, session, { workspace, command, prompts, origin: "resume" });
@@ -120,6 +127,15 @@ async function findConversation(record: Readonly<SessionRecord>): Promise<Earlie
   const { claudeSessionId: sessionId, workspacePath } = record;
   if (sessionId) return (await findTranscriptById(sessionId)) ? { kind: "resume", sessionId } : null;
   return (await conversationsOf(workspacePath)).length > 0 ? { kind: "continue" } : null;
+}
+
+/** To where the agent will look for it, when the session goes on in another folder than before. */
+async function bring(conversation: Earlier, from: string, workspace: string): Promise<Earlier> {
+  if (conversation.kind === "continue" && workspace === from) return conversation;
+  const sessionId =
+    conversation.kind === "resume" ? conversation.sessionId : (await newestConversation(from))?.id;
+  await bringConversation(sessionId, workspace);
+  return sessionId ? { kind: "resume", sessionId } : conversation;
 }
 
 /** Where the session worked, as far as that is still there. */

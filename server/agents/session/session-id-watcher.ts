@@ -1,6 +1,6 @@
 import { wait } from "../../lib/wait.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
-import { claudeSessionIdOf, newestConversation } from "../agent/transcripts.js";
+import { claudeSessionIdOf, newestConversation } from "../conversation/find-conversation.js";
 
 type Sessions = Pick<SessionManager, "get" | "setClaudeSession">;
 

@@ -12,7 +12,7 @@ import type { AgentsContext } from "../context.js";
 import { stopCardTurns, whileStopping } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
 import { reviewThreadIdsOf } from "./context-files/review-files.js";
-import { contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
+import { assertNothingUnsent, contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
 import { shownState } from "./shown-state.js";
 
 interface Task {
@@ -81,6 +81,7 @@ export async function compactSession(ctx: AgentsContext, task: Task & { tokens?:
   if (!ctx.terminalManager.isAlive(task.taskId)) {
     throw new RpcError("PRECONDITION_FAILED", "That session is not running, so there is nothing to compact.");
   }
+  await assertNothingUnsent(ctx.terminalManager, task.taskId);
   if (task.tokens !== undefined) await dismissContextWarning(ctx, { ...task, tokens: task.tokens });
   if (!(await typePromptsInOrder(ctx.terminalManager, task.taskId, ["/compact"]))) {
     throw new RpcError("INTERNAL_SERVER_ERROR", "Could not reach that session's terminal to compact it.");

@@ -5,7 +5,7 @@ import { openPlace, type Place, steerAgent } from "../../../test/bench/index.js"
 import { createServerContext } from "../../boot/create-server-context.js";
 import { loadConfig } from "../../store/config.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
-import { agentProjectDir } from "../agent/transcripts.js";
+import { agentProjectDir } from "../conversation/find-conversation.js";
 import { listAllCards } from "./list-all-cards.js";
 import {
   agentReadiness,

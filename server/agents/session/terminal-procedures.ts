@@ -8,7 +8,7 @@ import type { AgentsContext } from "../context.js";
 import { isBranchName } from "../git/refs.js";
 import type { PushResult } from "../git/results.js";
 import { diskBufferSince, type TerminalOutput } from "../terminal/terminal-manager.js";
-import { writeToLiveTerminal } from "./prompt-delivery.js";
+import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { mayBeFound } from "./shown-state.js";
 
 /**
@@ -36,6 +36,7 @@ export async function sendText(
   { slug, taskId, text }: { slug: string; taskId: string; text: string },
 ): Promise<{ delivered: boolean }> {
   await untilFound(ctx, slug, taskId);
+  await assertNothingUnsent(ctx.terminalManager, taskId);
   return { delivered: writeToLiveTerminal(ctx.terminalManager, taskId, text) };
 }
 

@@ -80,6 +80,30 @@ describe("parseScreenPrompt", () => {
     expect(parseScreenPrompt(screen(...rows))).toBeNull();
   });
 
+  it("knows what is asked about, and never takes one command for another", () => {
+    const ask = (command: string, { width = 60, above = ["● Let me see", ""], arrow = 0 } = {}) => {
+      const rows = command.match(new RegExp(`.{1,${width - 6}}`, "g")) ?? [];
+      const answers = [" 1. Yes", " 2. No"].map((label, at) => (at === arrow ? " ❯" : "  ") + label);
+      const box = ["─".repeat(width), " Bash command", "", ...rows.map((row) => `   ${row}`), ""];
+      return parseScreenPrompt(screen(...above, ...box, " Do you want to proceed?", ...answers));
+    };
+    const command = "rm -rf public/uploads && git push --force origin main";
+    const prompt = ask(command);
+    expect(prompt).toMatchObject({
+      subject: ["Bash command", "", `  ${command}`, "", "Do you want to proceed?"],
+      isCut: false,
+    });
+    expect([ask(command, { width: 30, arrow: 1 })?.id, ask(command, { above: [] })?.id]).toEqual([
+      prompt?.id,
+      prompt?.id,
+    ]);
+    expect(ask("ls public")?.id).not.toBe(prompt?.id);
+    const cut = parseScreenPrompt(
+      screen(`   ${command}`, "", " Do you want to proceed?", " ❯ 1. Yes", "   2. No"),
+    );
+    expect(cut).toMatchObject({ isCut: true, subject: [`  ${command}`, "", "Do you want to proceed?"] });
+  });
+
   it("gives a question the same id for as long as its words stay", () => {
     const ask = (...options: string[]) => parseScreenPrompt(screen("Sure?", ...options))?.id;
     const id = ask("❯ 1. Yes", "  2. No");

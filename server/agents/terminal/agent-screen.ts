@@ -50,6 +50,11 @@ export class ScreenReader {
     return !showsWork && !prompt && screen.trim() !== "";
   }
 
+  /** Whether the agent waits for an answer, so that Enter chooses one. */
+  asksSomething(screen: string): boolean {
+    return this.read(screen).prompt !== null;
+  }
+
   private read(screen: string): ScreenReading {
     if (screen !== this.screen) {
       this.reading = readScreen(screen);

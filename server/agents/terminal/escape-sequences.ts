@@ -48,9 +48,11 @@ export class SequenceFollower {
   }
 }
 
+export const withoutSequences = (text: string) => text.replace(SEQUENCES, "");
+
 /** Output as plain text. Sequences cut in half at its edges leave some of their characters. */
 export function plainText(output: string): string {
-  return output.replace(SEQUENCES, "").replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, "");
+  return withoutSequences(output).replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, "");
 }
 
 /** Saved output must not write to the clipboard of whoever looks at it later. */

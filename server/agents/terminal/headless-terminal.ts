@@ -132,6 +132,26 @@ export class HeadlessTerminal {
     return this.knownScreen;
   }
 
+  /**
+   * The same without faint letters, and without the one that the cursor stands on: a program draws its cursor into its
+   * own faint words.
+   */
+  brightText(): string {
+    if (this.isDisposed) return "";
+    const { active } = this.terminal.buffer;
+    const cell = active.getNullCell();
+    const rows = Array.from({ length: this.terminal.rows }, (_, row) => {
+      const line = active.getLine(active.baseY + row);
+      let text = "";
+      for (let column = 0; line && column < this.terminal.cols; column++) {
+        if (!line.getCell(column, cell) || cell.getWidth() === 0) continue;
+        text += cell.isDim() || cell.isInverse() ? " " : cell.getChars() || " ";
+      }
+      return text.trimEnd();
+    });
+    return rows.join("\n");
+  }
+
   dispose(): void {
     if (this.isDisposed) return;
     this.screenText();

@@ -26,6 +26,10 @@ export interface ScreenPrompt {
   id: string;
   kind: "numbered" | "dialog";
   question: string | null;
+  /** All that stands in the question's box above its options: a "Yes" to a command is one to these rows. */
+  subject: string[];
+  /** The box is higher than the screen, so its first rows have scrolled away. */
+  isCut: boolean;
   options: PromptOption[];
   /** The option that Enter would choose. */
   cursor: number;
@@ -62,7 +66,8 @@ export function parseScreenLine(row: string): ScreenLine {
 /** The lowest question on the screen, which is the one that takes the keys. */
 export function parseScreenPrompt(screen: string): ScreenPrompt | null {
   if (!screen.includes(ARROW)) return null;
-  const lines = screen.split("\n").map(parseScreenLine);
+  const rows = screen.split("\n");
+  const lines = rows.map(parseScreenLine);
   const widestEnd = Math.max(0, ...lines.map((line) => line.end));
   for (let row = lines.length - 1; row >= 0; row -= 1) {
     const text = lines[row]?.text ?? "";
@@ -70,16 +75,38 @@ export function parseScreenPrompt(screen: string): ScreenPrompt | null {
     const prompt = NUMBERED_OPTION.test(text)
       ? parseNumberedMenu(lines, row, widestEnd)
       : parseConfirmDialog(lines, row);
-    if (prompt) return prompt;
+    if (prompt) return withSubject(prompt, rows);
   }
   return null;
 }
+
+/** The upper edge of a question's box reaches to the left edge of the screen, unlike all that stands in the box. */
+const BOX_TOP = /^[╭┌]?[─━]{3,}[╮┐]?$/;
+
+function withSubject({ first, ...prompt }: FoundPrompt, rows: readonly string[]): ScreenPrompt {
+  const top = rows.slice(0, first).findLastIndex((row) => BOX_TOP.test(row.trimEnd()));
+  const subject = withoutMargins(rows.slice(top + 1, first));
+  return { ...prompt, id: promptId(prompt, subject), subject, isCut: top === -1 };
+}
+
+/** The rows without the box around them, and without what is blank on all sides. */
+function withoutMargins(rows: readonly string[]): string[] {
+  const inner = rows.map((row) => row.replace(/^(\s*)│/, "$1 ").replace(/\s*│?\s*$/, ""));
+  const from = inner.findIndex((row) => row !== "");
+  if (from === -1) return [];
+  const shown = inner.slice(from, inner.findLastIndex((row) => row !== "") + 1);
+  const margin = Math.min(...shown.filter(Boolean).map((row) => row.length - row.trimStart().length));
+  return shown.map((row) => row.slice(margin));
+}
+
+/** A question, and the row of its first option. */
+type FoundPrompt = Pick<ScreenPrompt, "kind" | "question" | "options" | "cursor"> & { first: number };
 
 export function parseNumberedMenu(
   lines: readonly ScreenLine[],
   arrowIndex: number,
   widestEnd: number,
-): ScreenPrompt | null {
+): FoundPrompt | null {
   const arrow = lines[arrowIndex];
   const chosen = arrow && numberOf(arrow);
   if (!arrow || !chosen) return null;
@@ -107,7 +134,7 @@ export function parseNumberedMenu(
   const options = menuOptions(lines.slice(top), column, countsAs, widestEnd - WRAP_MARGIN);
   const cursor = options.findIndex((option) => option.n === chosen);
   if (options.length < 2 || cursor === -1) return null;
-  return promptOf("numbered", above?.text ?? null, options, cursor);
+  return { kind: "numbered", question: above?.text ?? null, options, cursor, first: top };
 }
 
 function menuOptions(
@@ -149,7 +176,7 @@ function numberColumn(line: ScreenLine): number {
   return line.col + line.text.search(/\d/);
 }
 
-export function parseConfirmDialog(lines: readonly ScreenLine[], arrowIndex: number): ScreenPrompt | null {
+export function parseConfirmDialog(lines: readonly ScreenLine[], arrowIndex: number): FoundPrompt | null {
   const arrow = lines[arrowIndex];
   const chosen = arrow && ARROW_CHOICE.exec(arrow.text)?.[1];
   if (!arrow || !chosen || NUMBERED_OPTION.test(arrow.text)) return null;
@@ -170,23 +197,12 @@ export function parseConfirmDialog(lines: readonly ScreenLine[], arrowIndex: num
   });
   const above = lines.slice(Math.max(0, first - QUESTION_ROWS), first);
   const question = above.findLast((line) => line.text.includes("?"))?.text ?? null;
-  return promptOf("dialog", question, options, arrowIndex - first);
+  return { kind: "dialog", question, options, cursor: arrowIndex - first, first };
 }
 
-function promptOf(
-  kind: ScreenPrompt["kind"],
-  question: string | null,
-  options: PromptOption[],
-  cursor: number,
-): ScreenPrompt {
-  return { id: promptId(kind, question, options), kind, question, options, cursor };
-}
-
-export function promptId(
-  kind: ScreenPrompt["kind"],
-  question: string | null,
-  options: readonly PromptOption[],
-): string {
-  const words = [kind, question ?? "", ...options.map((option) => option.label)];
-  return createHash("sha1").update(words.join("\n")).digest("hex").slice(0, 16);
+/** Another one for another subject, however alike the answers are; the same in a terminal of another width. */
+function promptId({ kind, options }: Omit<FoundPrompt, "first">, subject: readonly string[]): string {
+  const words = [kind, subject.join(""), ...options.map((option) => option.label)];
+  const text = words.map((word) => word.replace(/\s+/g, "")).join("\n");
+  return createHash("sha1").update(text).digest("hex").slice(0, 16);
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { type ScreenActivity, ScreenReader } from "./agent-screen.js";
 import type { TerminalOutput } from "./buffer-file.js";
 import { hasVisibleText } from "./escape-sequences.js";
+import { HandTyping } from "./hand-typing.js";
 import type { HeadlessTerminal } from "./headless-terminal.js";
 import { OutputWindow } from "./output-window.js";
 import type { Pty } from "./pty.js";
@@ -46,6 +47,9 @@ export class TerminalEntry {
   /** What the buffer file holds: the amount of output, or the final snapshot. */
   savedState: number | string | null = null;
   isBufferDiscarded = false;
+  hand = new HandTyping({ isKnown: true });
+  /** A person also types in a terminal of their own, as the command line opens it. */
+  isTypedElsewhere = false;
   /** Whether somebody scrolled back in tmux, and after how much output that was asked. */
   scrolling: { total: number; isBack: boolean } | null = null;
 
@@ -102,6 +106,12 @@ export class TerminalEntry {
     return true;
   }
 
+  /** What a person types. */
+  type(text: string): void {
+    this.hand.take(text, text.includes("\r") && this.asksSomething());
+    this.write(text);
+  }
+
   write(text: string): void {
     if (this.held) this.held.push(text);
     else this.attempt(() => this.pty.write(text));
@@ -123,6 +133,14 @@ export class TerminalEntry {
 
   screenText(): string {
     return this.screen.screenText();
+  }
+
+  brightText(): string {
+    return this.screen.brightText();
+  }
+
+  asksSomething(): boolean {
+    return this.reader.asksSomething(this.screenText());
   }
 
   activity(): ScreenActivity {

@@ -4,6 +4,7 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { terminalLines } from "./agent-shell.js";
 import { bufferPath, readBuffer, removeBuffer, type TerminalOutput, writeBuffer } from "./buffer-file.js";
 import { plainText } from "./escape-sequences.js";
+import { HandTyping } from "./hand-typing.js";
 import { openTerminal, type TerminalEvents, tmuxClient } from "./open-terminal.js";
 import { endProcesses, processTree } from "./process-tree.js";
 import { assertMayStart, type ResolvedStart, resolveStart, type TerminalSpawnOptions } from "./spawn-form.js";
@@ -105,6 +106,8 @@ export class TerminalManager {
       const agentPid = await prepareTmuxPage(socket);
       const client = tmuxClient(socket, filterTerminalEnv(options.env ?? process.env));
       await this.open(id, client, options.cwd ?? process.cwd(), { socket, agentPid });
+      const entry = this.terminals.get(id);
+      if (entry) entry.hand = new HandTyping({ isKnown: false });
     });
   }
 
@@ -146,7 +149,26 @@ export class TerminalManager {
   }
 
   write(id: string, text: string): void {
-    this.living(id)?.write(text);
+    const entry = this.living(id);
+    // It sends whatever stands there, a person's words too.
+    if (text === "\r" && entry && !entry.asksSomething()) entry.hand.sent();
+    entry?.write(text);
+  }
+
+  /** What a person types, as opposed to what the program writes by itself. */
+  type(id: string, text: string): void {
+    this.living(id)?.type(text);
+  }
+
+  /**
+   * How often a person has typed there, and whether anything since their last Enter. In a terminal of their own, as far
+   * as was known when scrolling was ended last, they may always have.
+   */
+  handTyping(id: string): Pick<HandTyping, "count" | "isUnsent"> {
+    const entry = this.living(id);
+    if (!entry) return { count: 0, isUnsent: false };
+    const { hand, isTypedElsewhere } = entry;
+    return { count: hand.count, isUnsent: hand.isUnsent || isTypedElsewhere };
   }
 
   quietFor(id: string, ms: number): boolean {
@@ -200,8 +222,8 @@ export class TerminalManager {
 
   /** Ends a person's scrolling in tmux, which would take the keys that are typed next. */
   async endScrolling(id: string): Promise<void> {
-    const tmux = this.living(id)?.tmux;
-    if (tmux) await endTmuxScrolling(tmux.socket);
+    const entry = this.living(id);
+    if (entry?.tmux) entry.isTypedElsewhere = await endTmuxScrolling(entry.tmux.socket);
   }
 
   tailText(id: string, count: number): string {
@@ -211,6 +233,16 @@ export class TerminalManager {
 
   screenText(id: string): string {
     return this.terminals.get(id)?.screenText() ?? "";
+  }
+
+  /** What stood on the screen of a program that ended by itself, with the lines above it. */
+  finalText(id: string): string {
+    return plainText(this.terminals.get(id)?.finalSnapshot ?? "");
+  }
+
+  /** The screen without letters that are faint, as an agent's suggestions are. */
+  brightText(id: string): string {
+    return this.terminals.get(id)?.brightText() ?? "";
   }
 
   getBuffer(id: string): string {

@@ -194,8 +194,19 @@ export async function isTmuxScrolledBack(socket: string): Promise<boolean> {
   return stdout.trim() !== "0";
 }
 
-/** Returns from scrolling back, where keys would go to tmux and not to the agent. */
-export async function endTmuxScrolling(socket: string): Promise<void> {
+/**
+ * Returns from scrolling back, where keys would go to tmux and not to the agent. Gives whether a person has typed in a
+ * terminal of their own that shows the agent as well.
+ */
+export async function endTmuxScrolling(socket: string): Promise<boolean> {
   const cancel = `send-keys -t ${PAGE} -X cancel`;
-  await runTmux(socket, ["if-shell", "-F", "-t", PAGE, "#{pane_in_mode}", cancel]);
+  const times = ["list-clients", "-t", SESSION, "-F", "#{client_created} #{client_activity}"];
+  const { stdout } = await runTmux(
+    socket,
+    sequence(["if-shell", "-F", "-t", PAGE, "#{pane_in_mode}", cancel], times),
+  );
+  return stdout.split("\n").some((client) => {
+    const [opened = 0, lastKey = 0] = client.split(" ").map(Number);
+    return lastKey > opened;
+  });
 }

@@ -1,5 +1,12 @@
 import { describe, expect, it } from "vitest";
-import { computeActiveSpans } from "./active-spans.js";
+import { parseEntries } from "../conversation/entry.js";
+import { TranscriptActivity } from "./active-spans.js";
+
+function computeActiveSpans(text: string) {
+  const activity = new TranscriptActivity();
+  for (const entry of parseEntries(text)) activity.add(entry);
+  return activity.days();
+}
 
 const at = (time: string) => new Date(`2026-03-10T${time}Z`).toISOString();
 const prompt = (time: string, more = {}) => ({
@@ -21,7 +28,7 @@ function spansOf(entries: object[]): string[] {
   );
 }
 
-describe("computeActiveSpans", () => {
+describe("the times of activity", () => {
   it.each<[string, object[], string[]]>([
     [
       "an unfinished turn until the agent's last sign",

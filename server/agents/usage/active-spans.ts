@@ -1,4 +1,4 @@
-import { parseTranscriptLine } from "./transcript-usage.js";
+import { type ConversationEntry, userWords } from "../conversation/entry.js";
 
 /** From and until, in milliseconds since the epoch. */
 export type Span = [start: number, end: number];
@@ -15,30 +15,19 @@ const MAX_WAIT_MS = 300_000;
 const MAX_EVENT_GAP_MS = 1_800_000;
 const DAY_MS = 86_400_000;
 
-/** The times of activity in the text of a conversation. */
-export function computeActiveSpans(text: string): ActiveDay[] {
-  const activity = new TranscriptActivity();
-  for (const line of text.split("\n")) activity.add(parseTranscriptLine(line));
-  return activity.days();
-}
-
-/** The same, entry by entry. */
+/** The times of activity in a conversation, entry by entry. */
 export class TranscriptActivity {
   readonly #events: number[] = [];
   readonly #prompts: number[] = [];
   readonly #turns: Span[] = [];
 
-  add(entry: Record<string, unknown> | null): void {
-    if (!entry || entry.isSidechain === true || typeof entry.timestamp !== "string") return;
-    const time = Date.parse(entry.timestamp);
-    if (Number.isNaN(time)) return;
+  add(entry: ConversationEntry): void {
+    const { at, turnMs } = entry;
+    const time = Date.parse(at);
+    if (entry.isSidechain || Number.isNaN(time)) return;
     this.#events.push(time);
-    if (isHumanPrompt(entry)) this.#prompts.push(time);
-    const { type, subtype, durationMs } = entry;
-    const isTurn = type === "system" && subtype === "turn_duration";
-    if (isTurn && typeof durationMs === "number" && durationMs >= 0) {
-      this.#turns.push([time - durationMs, time]);
-    }
+    if (!entry.isSummary && userWords(entry) !== null) this.#prompts.push(time);
+    if (turnMs !== null && turnMs >= 0) this.#turns.push([time - turnMs, time]);
   }
 
   days(): ActiveDay[] {
@@ -52,13 +41,6 @@ export class TranscriptActivity {
     spans.push(...promptSpans(prompts, windows, events));
     return splitByDay(joinSpans([...spans, ...idlePadding(spans.sort(byStart))]));
   }
-}
-
-function isHumanPrompt(entry: Record<string, unknown>): boolean {
-  if (entry.type !== "user" || entry.isMeta === true || entry.isCompactSummary === true) return false;
-  const { content }: { content?: unknown } = Object(entry.message);
-  if (!Array.isArray(content)) return typeof content === "string";
-  return !content.some((part) => Object(part).type === "tool_result");
 }
 
 /** Each turn together with the wait for it, and the time from its prompt on that it covers. */

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { keychainOff } from "../../store/tokens/keychain.js";
-import { claudeConfigDir } from "../agent/transcripts.js";
+import { claudeConfigDir } from "../agent/claude-config-dir.js";
 
 export type SubscriptionTier = "ultra" | "max" | "pro" | "team" | "enterprise";
 

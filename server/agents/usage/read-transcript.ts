@@ -1,29 +1,30 @@
-import { createReadStream } from "node:fs";
+import { piecesOf } from "../conversation/read-entries.js";
+import { UseSum } from "../conversation/use-sum.js";
 import { type ActiveDay, TranscriptActivity } from "./active-spans.js";
-import { parseTranscriptLine, type TranscriptUsage, UsageSum } from "./transcript-usage.js";
 
-const PIECE_BYTES = 512 * 1024;
+export interface TranscriptUsage {
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens: number;
+  cacheCreationTokens: number;
+  /** US dollars. */
+  costUsd: number;
+  model?: string;
+}
 
-/**
- * What a conversation used up and when it was active. Conversations grow to hundreds of megabytes, so the file
- * is read in pieces, between which everybody else gets a turn.
- */
+/** What a conversation used up and when it was active. */
 export async function measureTranscript(
   path: string,
 ): Promise<{ usage: TranscriptUsage; activity: ActiveDay[] }> {
-  const usage = new UsageSum();
+  const sum = new UseSum();
   const activity = new TranscriptActivity();
-  const add = (line: string) => {
-    const entry = parseTranscriptLine(line);
-    usage.add(entry);
-    activity.add(entry);
-  };
-  let rest = "";
-  for await (const piece of createReadStream(path, { encoding: "utf8", highWaterMark: PIECE_BYTES })) {
-    const lines = `${rest}${piece}`.split("\n");
-    rest = lines.pop() ?? "";
-    lines.forEach(add);
+  for await (const entries of piecesOf(path)) {
+    for (const entry of entries) {
+      sum.add(entry);
+      activity.add(entry);
+    }
   }
-  add(rest);
-  return { usage: usage.total, activity: activity.days() };
+  const { inputTokens, outputTokens, cacheReadTokens, cacheCreationTokens, costUsd, model } = sum;
+  const usage = { inputTokens, outputTokens, cacheReadTokens, cacheCreationTokens, costUsd, model };
+  return { usage, activity: activity.days() };
 }

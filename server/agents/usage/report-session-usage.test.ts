@@ -7,7 +7,7 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { getConfigPath } from "../../store/paths.js";
 import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
-import { claudeConfigDir } from "../agent/transcripts.js";
+import { claudeConfigDir } from "../agent/claude-config-dir.js";
 import { runActivityBackfill } from "./activity-backfill.js";
 import { readSubscriptionTier } from "./claude-credential.js";
 import { reportSessionUsage } from "./report-session-usage.js";

@@ -8,7 +8,7 @@ import {
 } from "../../store/cloud/platform-cloud-config.js";
 import { loadConfig } from "../../store/config.js";
 import type { CloudAccess } from "../../store/context.js";
-import { findTranscriptById } from "../agent/transcripts.js";
+import { findTranscriptById } from "../conversation/find-conversation.js";
 import { currentSubscriptionTier } from "./claude-credential.js";
 import { measureTranscript } from "./read-transcript.js";
 

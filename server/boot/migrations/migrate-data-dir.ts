@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { counted } from "../../../common/counted.js";
-import { claudeConfigDir } from "../../agents/agent/transcripts.js";
+import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
 import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { announce } from "../announce.js";
 import { moveFolder, namesIn } from "./folders.js";

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { agentProjectDir } from "../../agents/agent/transcripts.js";
+import { agentProjectDir } from "../../agents/conversation/find-conversation.js";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";

@@ -1,4 +1,5 @@
-import { isObject, parseJson, textOf } from "../../../common/json.js";
+import { type JsonObject, textOf } from "../../../common/json.js";
+import type { ConversationEntry, EntryPart } from "../../agents/conversation/entry.js";
 
 export type TurnBlock = { kind: "text"; text: string } | { kind: "tool"; label: string };
 
@@ -25,29 +26,18 @@ const HIDDEN_USER_TAGS = [
 const REMINDER = { begins: "<system-reminder>", ends: "</system-reminder>" };
 const MAX_COMMAND_CHARACTERS = 40;
 
-/** Lines that are cut, or hold something else than a turn, are left out. `base` makes the ids of lines without one. */
-export function parseTranscriptLines(lines: readonly string[], base: number): Turn[] {
-  return lines.flatMap((line, index) => {
-    const entry = parseJson(line);
-    if (!isObject(entry) || entry.isSidechain === true || !isObject(entry.message)) return [];
-    if (entry.type !== "user" && entry.type !== "assistant") return [];
-    const { role, content } = entry.message;
-    if (role !== "user" && role !== "assistant") return [];
-    const blocks = blocksOf(content, role);
-    if (blocks.length === 0) return [];
-    const id = typeof entry.uuid === "string" && entry.uuid ? entry.uuid : `${base}:${index}`;
-    return [{ id, role, blocks }];
+/** Entries that hold something else than a turn are left out. `base` makes the ids of those without one. */
+export function turnsOf(entries: readonly ConversationEntry[], base: number): Turn[] {
+  return entries.flatMap(({ id, speaker, parts, isSidechain }, index) => {
+    if (!speaker || isSidechain) return [];
+    const blocks = (parts ?? []).flatMap((part) => blocksOf(part, speaker));
+    return blocks.length === 0 ? [] : [{ id: id || `${base}:${index}`, role: speaker, blocks }];
   });
 }
 
-function blocksOf(content: unknown, role: Turn["role"]): TurnBlock[] {
-  if (typeof content === "string") return textBlock(content, role);
-  if (!Array.isArray(content)) return [];
-  return content.flatMap((part: unknown): TurnBlock[] => {
-    if (!isObject(part)) return [];
-    if (part.type === "text") return textBlock(textOf(part.text), role);
-    return part.type === "tool_use" ? [{ kind: "tool", label: toolLabel(part.name, part.input) }] : [];
-  });
+function blocksOf(part: EntryPart, role: Turn["role"]): TurnBlock[] {
+  if (part.kind === "text") return textBlock(part.text, role);
+  return part.kind === "tool" ? [{ kind: "tool", label: toolLabel(part.name, part.input) }] : [];
 }
 
 function textBlock(words: string, role: Turn["role"]): TurnBlock[] {
@@ -69,9 +59,8 @@ function withoutReminders(text: string): string {
   }
 }
 
-function toolLabel(name: unknown, input: unknown): string {
-  const tool = textOf(name) || "tool";
-  const given = isObject(input) ? input : {};
+function toolLabel(name: string, given: JsonObject): string {
+  const tool = name || "tool";
   const detail =
     textOf(given.command).split("\n")[0]?.slice(0, MAX_COMMAND_CHARACTERS) ||
     textOf(given.file_path).split("/").at(-1) ||

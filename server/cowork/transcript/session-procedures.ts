@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import type { SessionRecord, SessionState } from "../../../common/records/session.js";
-import { agentTranscriptPath } from "../../agents/agent/transcripts.js";
+import { agentTranscriptPath } from "../../agents/conversation/find-conversation.js";
 import { isCardInTurn } from "../../agents/session/card-queue.js";
 import { mayBeFound, shownState } from "../../agents/session/shown-state.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -9,7 +9,7 @@ import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
 import { type ChangedFile, listChangedFiles } from "./changed-files.js";
 import { type ChipStatusItem, readChipStatus } from "./chip-status.js";
-import { parseTranscriptLines, type Turn } from "./parse-transcript.js";
+import { type Turn, turnsOf } from "./parse-transcript.js";
 import { readTranscriptTail } from "./read-transcript-tail.js";
 import { guardWorkspacePath, readRunFile } from "./run-files.js";
 
@@ -47,7 +47,7 @@ export async function sessionTranscript(
     const file = basename(path, ".jsonl");
     const isOther = Boolean(seen) && seen !== file;
     const tail = await readTranscriptTail(path, isOther ? 0 : offset);
-    const turns = parseTranscriptLines(tail.lines, offset);
+    const turns = turnsOf(tail.entries, offset);
     return { status, turns, offset: tail.offset, reset: tail.reset || isOther, file };
   } catch {
     return { status: "none", ...nothing };

@@ -2,9 +2,10 @@ import { appendFileSync, linkSync, mkdirSync, symlinkSync, writeFileSync } from 
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { filePlace, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { type ConversationEntry, parseEntries } from "../../agents/conversation/entry.js";
 import { listChangedFiles } from "./changed-files.js";
 import { readChipStatus } from "./chip-status.js";
-import { parseTranscriptLines } from "./parse-transcript.js";
+import { turnsOf } from "./parse-transcript.js";
 import { readTranscriptTail } from "./read-transcript-tail.js";
 import { readRunFile } from "./run-files.js";
 
@@ -23,27 +24,31 @@ describe("a conversation", () => {
     );
     const whole = Buffer.concat(parts);
     writeFileSync(file, "");
-    const lines: string[] = [];
+    const entries: ConversationEntry[] = [];
     let offset = 0;
     for (let at = 0, step = 1; at < whole.length; at += step, step = (step * 7 + 3) % 97) {
       appendFileSync(file, whole.subarray(at, at + step));
       const tail = await readTranscriptTail(file, offset);
-      lines.push(...tail.lines);
+      entries.push(...tail.entries);
       offset = tail.offset;
     }
     expect(offset).toBe(whole.length);
-    expect(parseTranscriptLines(lines, 0).map(({ id }) => id)).toEqual(parts.map((_, n) => `u${n}`));
+    expect(turnsOf(entries, 0).map(({ id }) => id)).toEqual(parts.map((_, n) => `u${n}`));
     writeFileSync(file, `${line("new")}\nhalf`);
-    expect(await readTranscriptTail(file, offset)).toMatchObject({ lines: [line("new")], reset: true });
+    expect(await readTranscriptTail(file, offset)).toMatchObject({
+      entries: parseEntries(line("new")),
+      reset: true,
+    });
   });
 
   it("comes in answers of 1 MiB, and a longer line whole", async () => {
     const file = join(filePlace().tmpDir, "long.jsonl");
-    writeFileSync(file, `${"a".repeat(3_000_000)}\n${`${"b".repeat(99)}\n`.repeat(20_000)}`);
+    const long = "a".repeat(3_000_000);
+    writeFileSync(file, `${line(long)}\n${`${line("b".repeat(50))}\n`.repeat(20_000)}`);
     const first = await readTranscriptTail(file, 0);
-    expect(first.lines[0]).toHaveLength(3_000_000);
+    expect(first.entries[0]?.parts).toEqual([{ kind: "text", text: long }]);
     const second = await readTranscriptTail(file, first.offset);
-    expect(second.lines.length).toBeLessThan(11_000);
+    expect(second.entries.length).toBeLessThan(11_000);
   });
 
   it.each<[string, string, unknown]>([
@@ -61,7 +66,7 @@ describe("a conversation", () => {
       [{ kind: "tool", label: `Bash: ${"x".repeat(40)}` }],
     ],
   ])("shows %s as people read it", (_, text, blocks) => {
-    expect(parseTranscriptLines([text], 0)[0]?.blocks).toEqual(blocks);
+    expect(turnsOf(parseEntries(text), 0)[0]?.blocks).toEqual(blocks);
   });
 });
 

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { FocusSession } from "../../../common/records/focus-session.js";
@@ -11,6 +12,7 @@ import {
   type Place,
   steerAgent,
 } from "../../../test/bench/index.js";
+import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
 import { writeJsonFile } from "../../store/json-file.js";
 import { getFocusLocalChatPath, getFocusMcpConfigPath, getFocusSessionDir } from "../../store/paths.js";
 import { childHistoryPath } from "../store/chat-files.js";
@@ -63,6 +65,33 @@ describe("a side chat with an agent", () => {
       { q: "the first", a: "One.", error: false },
       { q: "the second", a: "Done.", error: false },
     ]);
+  });
+
+  it.each<[string, (id: string, claudeSessionId: string) => unknown, boolean]>([
+    [
+      "goes on in another folder",
+      async (id) => {
+        const workingProjectDir = join(place.root, "my_shop 2");
+        mkdirSync(workingProjectDir);
+        await store.updateSetup(id, { workingProjectDir });
+      },
+      true,
+    ],
+    ["goes on under a new id", () => steerAgent(place.agentDir, { newIdAtResume: true }), true],
+    [
+      "begins anew when its conversation was deleted",
+      async (_, claudeSessionId) => rmSync((await findTranscriptById(claudeSessionId)) ?? ""),
+      false,
+    ],
+  ])("%s", async (_, change, goesOn) => {
+    const chat = await openChat("haiku");
+    const led = async () => (await store.get(chat.id))?.children[0]?.claudeSessionId ?? "";
+    await chat.ask("One");
+    await change(chat.id, await led());
+    expect(await chat.ask("Two")).toEqual({ text: "Done." });
+    expect(await chat.ask("Three")).toEqual({ text: "Done." });
+    const said = await readFile((await findTranscriptById(await led())) ?? "", "utf8");
+    expect(["One", "Two", "Three"].map((words) => said.includes(`"${words}"`))).toEqual([goesOn, true, true]);
   });
 
   it("has the session's servers, and its permissions", async () => {

@@ -1,4 +1,5 @@
 import type { FocusChild, FocusSession, LocalChatMessage } from "../../../common/records/focus-session.js";
+import { bringConversation } from "../../agents/conversation/bring-conversation.js";
 import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
@@ -41,17 +42,21 @@ export function createChats(store: FocusSessionStore): Chats {
     signal: AbortSignal,
   ): Promise<ChatAnswer> {
     const config = getFocusMcpConfigPath(session.id);
+    const cwd = await requireWorkingFolder(session);
+    const { claudeSessionId: earlier } = child;
+    // The agent deletes old conversations. The chat then begins a new one.
+    const hasEarlier = await bringConversation(earlier, cwd);
     const result = await runChildTurn({
       prompt,
-      cwd: await requireWorkingFolder(session),
+      cwd,
       model: child.model,
-      resumeSessionId: child.claudeSessionId,
+      resumeSessionId: hasEarlier ? earlier : undefined,
       skipPermissions: session.dangerouslySkipPermissions,
       mcpConfigPath: (await entryExists(config)) ? config : null,
       signal,
     });
     if (!result.ok) return { text: "", error: result.error };
-    if (result.sessionId && !child.claudeSessionId)
+    if (result.sessionId && result.sessionId !== earlier)
       // The chat may have been removed meanwhile.
       await store.setChildClaudeSession(session.id, child.id, result.sessionId).catch(() => undefined);
     return { text: result.text };

@@ -1,7 +1,9 @@
 import { lstat, readFile, realpath } from "node:fs/promises";
 import { dirname, isAbsolute, join, normalize, relative, sep } from "node:path";
-import { isObject, parseJson } from "../../../common/json.js";
-import { claudeConfigDir, findTranscriptById } from "../../agents/agent/transcripts.js";
+import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
+import { ConversationTail } from "../../agents/conversation/conversation-tail.js";
+import { type ConversationEntry, toolCalls } from "../../agents/conversation/entry.js";
+import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
 import { readWorkspaceFile } from "../files/read-file.js";
@@ -9,7 +11,6 @@ import { withFiles } from "../files/with-files.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { writeWorkspaceFile } from "../files/write-file.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";
-import { TranscriptTail } from "../live/transcript-tail.js";
 import { type PlanProgress, planProgress } from "./plan-progress.js";
 
 /** "claude": in the agent's own folder of plans; "repo": in the working folder. */
@@ -18,7 +19,7 @@ export type PlanRef = { kind: "claude"; name: string } | { kind: "repo"; rel: st
 export const PLAN_NAME = /^[A-Za-z0-9_-][A-Za-z0-9_.-]*\.md$/;
 const MAX_PLAN_BYTES = 2_097_152;
 const REPO_PLANS = ["docs/superpowers/plans/", "docs/plans/"];
-const TOOLS: readonly unknown[] = ["Read", "Write", "Edit", "MultiEdit"];
+const TOOLS: readonly string[] = ["Read", "Write", "Edit", "MultiEdit"];
 
 export const claudePlansDir = () => join(claudeConfigDir(), "plans");
 
@@ -36,7 +37,7 @@ export function planRefOf(file: string, root: string, plansDir: string): PlanRef
 }
 
 interface Followed {
-  tail: TranscriptTail;
+  tail: ConversationTail;
   plan: PlanRef | null;
 }
 
@@ -52,14 +53,14 @@ export async function detectPlan(
 ): Promise<PlanRef | null> {
   if (!transcript) return null;
   const key = `${transcript}\0${folder}\0${plansDir}`;
-  const entry = followed.get(key) ?? { tail: new TranscriptTail(async () => transcript), plan: null };
+  const entry = followed.get(key) ?? { tail: new ConversationTail(async () => transcript), plan: null };
   followed.delete(key);
   followed.set(key, entry);
   if (followed.size > MAX_FOLLOWED) followed.delete([...followed.keys()][0] ?? "");
   const roots = [...new Set([folder, await realpath(folder).catch(() => folder)])];
   try {
-    await entry.tail.each((lines) => {
-      entry.plan = lastPlanIn(lines, roots, plansDir) ?? entry.plan;
+    await entry.tail.each((entries) => {
+      entry.plan = lastPlanIn(entries, roots, plansDir) ?? entry.plan;
     });
   } catch {
     return null;
@@ -67,24 +68,17 @@ export async function detectPlan(
   return entry.plan;
 }
 
-function lastPlanIn(lines: string, roots: readonly string[], plansDir: string): PlanRef | null {
+function lastPlanIn(
+  entries: readonly ConversationEntry[],
+  roots: readonly string[],
+  plansDir: string,
+): PlanRef | null {
   let plan: PlanRef | null = null;
-  for (const line of lines.split("\n")) {
-    if (!line.includes('"tool_use"') || !line.includes("plans")) continue;
-    const entry = parseJson(line);
-    const message = isObject(entry) && entry.type === "assistant" && isObject(entry.message) && entry.message;
-    const items = message && Array.isArray(message.content) ? message.content.filter(isObject) : [];
-    for (const { type, name, input } of items) {
-      if (type !== "tool_use" || !TOOLS.includes(name) || !isObject(input)) continue;
-      const file = input.file_path;
-      if (typeof file !== "string") continue;
-      for (const root of roots) {
-        const found = planRefOf(file, root, plansDir);
-        if (!found) continue;
-        plan = found;
-        break;
-      }
-    }
+  for (const { name, input } of entries.flatMap(toolCalls)) {
+    const file = input.file_path;
+    if (!TOOLS.includes(name) || typeof file !== "string") continue;
+    const found = roots.map((root) => planRefOf(file, root, plansDir)).find((ref) => ref !== null);
+    plan = found ?? plan;
   }
   return plan;
 }

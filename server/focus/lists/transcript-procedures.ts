@@ -1,7 +1,7 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
-import { findTranscriptById } from "../../agents/agent/transcripts.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
+import { transcriptOf } from "../manager/conversations.js";
 import {
   searchTranscriptFile,
   type TranscriptHit,
@@ -25,9 +25,9 @@ export async function searchTranscript(
   ctx: FocusContext,
   { sessionId, query, limit }: { sessionId: string; query: string; limit: number },
 ): Promise<TranscriptSearch> {
-  const { claudeSessionId } = await sessionOf(ctx, sessionId);
-  if (!claudeSessionId) return { state: "no-conversation" };
-  const path = await findTranscriptById(claudeSessionId);
+  const session = await sessionOf(ctx, sessionId);
+  if (!session.claudeSessionId) return { state: "no-conversation" };
+  const path = await transcriptOf(session);
   return path
     ? { state: "ok", results: await searchTranscriptFile(path, query, limit) }
     : { state: "missing" };
@@ -37,7 +37,6 @@ export async function transcriptEntry(
   ctx: FocusContext,
   { sessionId, index }: { sessionId: string; index: number },
 ): Promise<TranscriptMessage | null> {
-  const { claudeSessionId } = await sessionOf(ctx, sessionId);
-  const path = await findTranscriptById(claudeSessionId);
+  const path = await transcriptOf(await sessionOf(ctx, sessionId));
   return path ? transcriptEntryAt(path, index) : null;
 }

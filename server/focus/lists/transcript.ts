@@ -1,6 +1,5 @@
-import { createReadStream } from "node:fs";
-import { open } from "node:fs/promises";
-import { isObject, parseJson } from "../../../common/json.js";
+import { wordsOf } from "../../agents/conversation/entry.js";
+import { lastEntries, piecesOf } from "../../agents/conversation/read-entries.js";
 
 export interface TranscriptMessage {
   role: "user" | "assistant";
@@ -15,46 +14,20 @@ export interface TranscriptHit extends Omit<TranscriptMessage, "text"> {
   snippet: string;
 }
 
-const PIECE_BYTES = 512 * 1024;
 const AROUND = 120;
-const TAIL_BYTES = 262_144;
 
 /** The messages of a conversation in their order. A file that can't be read further ends the list. */
 async function* messagesOf(path: string): AsyncGenerator<TranscriptMessage> {
-  let rest = "";
   try {
-    for await (const piece of createReadStream(path, { encoding: "utf8", highWaterMark: PIECE_BYTES })) {
-      const lines = `${rest}${piece}`.split("\n");
-      rest = lines.pop() ?? "";
-      for (const line of lines) {
-        const message = messageIn(line);
-        if (message) yield message;
+    for await (const entries of piecesOf(path)) {
+      for (const entry of entries) {
+        const { speaker: role, at } = entry;
+        if (role) yield { role, at, text: wordsOf(entry) };
       }
     }
   } catch {
-    return;
+    // What was read until then counts.
   }
-  const message = messageIn(rest);
-  if (message) yield message;
-}
-
-function messageIn(line: string): TranscriptMessage | null {
-  if (!line.includes('"user"') && !line.includes('"assistant"')) return null;
-  const entry = parseJson(line);
-  if (!isObject(entry)) return null;
-  const { type: role, timestamp, message } = entry;
-  if (role !== "user" && role !== "assistant") return null;
-  const content = isObject(message) ? message.content : null;
-  return { role, at: typeof timestamp === "string" ? timestamp : "", text: textOf(content) };
-}
-
-function textOf(content: unknown): string {
-  if (typeof content === "string") return content;
-  if (!Array.isArray(content)) return "";
-  return content
-    .filter(isObject)
-    .flatMap(({ type, text }) => (type === "text" && typeof text === "string" ? [text] : []))
-    .join("\n");
 }
 
 export async function searchTranscriptFile(
@@ -86,25 +59,8 @@ export async function transcriptEntryAt(path: string, index: number): Promise<Tr
   return null;
 }
 
-/** The folder in which the agent last worked. */
-export async function lastTranscriptCwd(path: string): Promise<string | null> {
-  const text = await tailOf(path).catch(() => "");
-  for (const line of text.split("\n").reverse()) {
-    if (!line.includes('"cwd"')) continue;
-    const entry = parseJson(line);
-    if (isObject(entry) && typeof entry.cwd === "string" && entry.cwd) return entry.cwd;
-  }
-  return null;
-}
-
-async function tailOf(path: string): Promise<string> {
-  const file = await open(path, "r");
-  try {
-    const { size } = await file.stat();
-    const length = Math.min(size, TAIL_BYTES);
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
-    return buffer.toString("utf8", 0, bytesRead);
-  } finally {
-    await file.close();
-  }
+/** The folder in which the agent last worked, as far as it said so since a time. */
+export async function lastTranscriptCwd(path: string, since = ""): Promise<string | null> {
+  const entries = await lastEntries(path).catch(() => []);
+  return entries.findLast(({ folder, at }) => folder && at >= since)?.folder ?? null;
 }

@@ -29,7 +29,7 @@ export interface FocusWorkspaceNeeds {
    * To be asked when a turn has ended and the agent's conversation did not grow: gives the id of the one that the
    * agent began with /clear, which is the session's from then on. Null when there is none.
    */
-  followClear(sessionId: string): Promise<string | null>;
+  followConversation(sessionId: string): Promise<string | null>;
 }
 
 interface LockState {
@@ -92,7 +92,7 @@ export class FocusWorkspace {
       changed: () => this.takeChanges(),
       isOwnWrite: (path) => this.ownWrites.has(path),
       copied: (chars, to) => needs.onClaudeCopy(id, chars, to),
-      followClear: () => needs.followClear(id),
+      followConversation: () => needs.followConversation(id),
     });
     this.agents.set(id, agent);
     // Asked for before the agent's own watcher asks, which would take its end for that of a turn. A late end of an

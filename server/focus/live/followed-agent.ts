@@ -1,6 +1,8 @@
 import { isAbsolute, join } from "node:path";
 import type { FocusFileChange, FocusLiveEvent, FocusWatchEvent } from "../../../common/focus/live-events.js";
-import { findTranscriptById } from "../../agents/agent/transcripts.js";
+import { ConversationTail } from "../../agents/conversation/conversation-tail.js";
+import type { ConversationEntry } from "../../agents/conversation/entry.js";
+import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
 import { ActivityWatcher } from "../../agents/terminal/activity-watcher.js";
 import type { ScreenActivity } from "../../agents/terminal/agent-screen.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
@@ -10,8 +12,7 @@ import type { SnapshotStore } from "../snapshots/snapshot-store.js";
 import type { TurnLog } from "../snapshots/turn-log.js";
 import { realPathOr } from "../watch/too-broad.js";
 import { parseCopyNotice } from "./copy-notice.js";
-import { touchedPathsFromTranscript } from "./touched-paths.js";
-import { TranscriptTail } from "./transcript-tail.js";
+import { touchedPaths } from "./touched-paths.js";
 
 /** A turn as it is being recorded. */
 interface OpenTurn {
@@ -41,7 +42,7 @@ export interface FollowedAgentParts {
   /** The user's own saves don't count as the agent's work. */
   isOwnWrite(path: string): boolean;
   copied(chars: number, to: "tmux" | "clipboard"): void;
-  followClear(): Promise<string | null>;
+  followConversation(): Promise<string | null>;
 }
 
 /** The agent prints all the time; its screen is looked at this often. */
@@ -52,7 +53,7 @@ export class FollowedAgent {
   readonly realRoot: string;
   /** The files that the agent has worked on since its state last changed. */
   readonly touched = new Set<string>();
-  private transcript: TranscriptTail;
+  private transcript: ConversationTail;
   private readonly monitor: ActivityWatcher;
   private turnId = 0;
   private open: OpenTurn | null = null;
@@ -130,14 +131,12 @@ export class FollowedAgent {
   /** Learns what the agent has done since the last look. True when it works on further files. */
   async readTranscript(): Promise<boolean> {
     const turn = this.open;
-    const text = await this.transcript.read().catch(() => "");
-    if (text === "") return false;
+    const entries = await this.transcript.read().catch(() => []);
+    if (entries.length === 0) return false;
     if (turn) turn.hasWritten = true;
-    this.takePrompt(turn, text);
+    this.takePrompt(turn, entries);
     const paths = await Promise.all(
-      touchedPathsFromTranscript(text).map((path) =>
-        realPathOr(isAbsolute(path) ? path : join(this.realRoot, path)),
-      ),
+      touchedPaths(entries).map((path) => realPathOr(isAbsolute(path) ? path : join(this.realRoot, path))),
     );
     // Meanwhile the turn may have ended, and another one begun.
     if (turn !== this.open || !this.isWorking) return false;
@@ -146,8 +145,8 @@ export class FollowedAgent {
     return this.touched.size > before;
   }
 
-  private tailOf(claudeSessionId: string | undefined): TranscriptTail {
-    return new TranscriptTail(() => findTranscriptById(claudeSessionId));
+  private tailOf(claudeSessionId: string | undefined): ConversationTail {
+    return new ConversationTail(() => findTranscriptById(claudeSessionId));
   }
 
   private take(state: ScreenActivity, turnId: number): void {
@@ -163,7 +162,7 @@ export class FollowedAgent {
     void this.readTranscript().then(async (hasMore) => {
       if (hasMore) this.parts.changed();
       if (state !== "idle") return;
-      if (ended && !ended.hasWritten) await this.followClear(ended);
+      if (ended && !ended.hasWritten) await this.followConversation(ended);
       if (this.open === ended) this.endTurn();
     });
   }
@@ -183,21 +182,20 @@ export class FollowedAgent {
     this.record(gone ? gone.then(end, end) : end());
   }
 
-  private takePrompt(turn: OpenTurn | null, text: string): void {
+  private takePrompt(turn: OpenTurn | null, entries: readonly ConversationEntry[]): void {
     // What was answered at once, such as /model, made no turn, and stands before the prompt that began this one.
-    const newestFirst = text.split("\n").reverse().join("\n");
-    const prompt = turn && turn.prompt === null ? firstUserPrompt(newestFirst) : null;
+    const prompt = turn && turn.prompt === null ? firstUserPrompt(entries.toReversed()) : null;
     if (!turn || prompt === null) return;
     turn.prompt = prompt;
     this.record(this.parts.log.setPrompt(turn.number, prompt));
   }
 
-  /** After /clear the agent writes into another conversation, and its turns would have no names. */
-  private async followClear(turn: OpenTurn): Promise<void> {
-    const next = await this.parts.followClear().catch(() => null);
+  /** The agent can write into another conversation, as after /clear, and its turns would have no names. */
+  private async followConversation(turn: OpenTurn): Promise<void> {
+    const next = await this.parts.followConversation().catch(() => null);
     if (!next) return;
     this.transcript = this.tailOf(next);
-    this.takePrompt(turn, await this.transcript.read().catch(() => ""));
+    this.takePrompt(turn, await this.transcript.read().catch(() => []));
   }
 
   /** The log keeps the order, and the moment of each step: a turn may be shorter than its record. */

@@ -3,13 +3,14 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FocusLiveEvent } from "../../../common/focus/live-events.js";
 import { answerTool, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
-import { agentProjectDir } from "../../agents/agent/transcripts.js";
+import { parseEntries } from "../../agents/conversation/entry.js";
+import { agentProjectDir } from "../../agents/conversation/find-conversation.js";
 import type { ExitListener } from "../../agents/terminal/terminal-entry.js";
 import { readClipboard } from "./copied-text.js";
 import { parseCopyNotice } from "./copy-notice.js";
 import { EventStream } from "./event-stream.js";
 import { FocusWorkspace } from "./focus-workspace.js";
-import { touchedPathsFromTranscript } from "./touched-paths.js";
+import { touchedPaths } from "./touched-paths.js";
 
 const WORKING = "✻ Pondering… (3s · esc to interrupt)";
 const ASKING = "Do you want to go on?\n❯ 1. Yes\n  2. No\n";
@@ -62,7 +63,7 @@ beforeEach(async () => {
     lockFiles: () => lockFiles,
     keepAwake: (on) => awake.push(on),
     onClaudeCopy: (_, chars, to) => copies.push([chars, to]),
-    followClear: async () => null,
+    followConversation: async () => null,
   });
   onTestFinished(() => workspace.close());
 });
@@ -256,7 +257,7 @@ it("reads an agent's words", () => {
   const use = (input: object) =>
     JSON.stringify({ type: "assistant", message: { content: [{ type: "tool_use", input }] } });
   const text = [use({ file_path: "/a" }), "{broken", use({ notebook_path: "b" }), use({})].join("\n");
-  expect(touchedPathsFromTranscript(text)).toEqual(["/a", "b"]);
+  expect(touchedPaths(parseEntries(text))).toEqual(["/a", "b"]);
 });
 
 it("asks the system for what was copied", async () => {

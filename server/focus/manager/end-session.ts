@@ -4,6 +4,7 @@ import type { TerminalManager } from "../../agents/terminal/terminal-manager.js"
 import { postUsageEvent } from "../../agents/usage/usage-capture.js";
 import { wait } from "../../lib/wait.js";
 import { closeShell } from "../running/shells.js";
+import { followConversation, forgetUnspoken } from "./conversations.js";
 import type { ManagerParts } from "./needs.js";
 import { focusTerminalId } from "./terminal-ids.js";
 
@@ -25,6 +26,11 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   await Promise.all([...shells, agent]);
   if (!session) return;
   if (session.runtime === "local") await store.setSpawnedAt(sessionId, null);
+  // A short turn may have been over before anybody looked where it was written.
+  else {
+    await followConversation(store, sessionId, { orCleared: false }).catch(() => null);
+    await forgetUnspoken(store, sessionId, session.claudeSessionId);
+  }
   const ended = await store.closeTimeEntry(sessionId);
   if (session.runtime === "claude") void reportUsage(ended);
   await cards.demoteTrackedCard(session);

@@ -8,14 +8,14 @@ import { closeShell, liveShells, spawnShell } from "../running/shells.js";
 import { FocusUpkeep } from "../running/time-upkeep.js";
 import { type FocusUsage, FocusUsageTally } from "../running/usage-tally.js";
 import { settleAfterRestart } from "./after-restart.js";
-import type { SpawnMode } from "./agent-command.js";
 import { AgentLives } from "./agent-lives.js";
-import { canResume } from "./conversations.js";
+import { canResume, type FocusConversation, resumableConversations } from "./conversations.js";
 import { endSession } from "./end-session.js";
+import { FailedStarts } from "./failed-starts.js";
 import type { FocusManagerNeeds, ManagerParts } from "./needs.js";
 import { attachAgents } from "./reattach.js";
 import { SetUpTyping } from "./set-up-typing.js";
-import { startSession } from "./start-agent.js";
+import { type FocusStart, startSession } from "./start-agent.js";
 import { focusTerminalId } from "./terminal-ids.js";
 import { TrackedCards } from "./tracked-cards.js";
 
@@ -35,6 +35,7 @@ export class FocusManager {
       cards: new TrackedCards(trackedCardOps),
       chats: createChats(store),
       setUp: new SetUpTyping(terminal),
+      failedStarts: new FailedStarts(terminal),
     };
     this.upkeep = new FocusUpkeep(this.parts, (session) => {
       if (this.lives.isChanging(session.id)) return "changing";
@@ -43,8 +44,12 @@ export class FocusManager {
   }
 
   /** Starts the session's agent and gives its terminal; the empty text for a session without one. */
-  async spawn(sessionId: string, mode: SpawnMode): Promise<{ terminalId: string }> {
-    const start = (ended: AbortSignal) => startSession(this.parts, sessionId, mode, ended);
+  async spawn(
+    sessionId: string,
+    mode: FocusStart["mode"],
+    conversation?: string,
+  ): Promise<{ terminalId: string }> {
+    const start = (ended: AbortSignal) => startSession(this.parts, sessionId, { mode, conversation }, ended);
     return { terminalId: await this.lives.start(sessionId, start) };
   }
 
@@ -61,6 +66,7 @@ export class FocusManager {
       await store.delete(sessionId);
       await terminal.cleanBufferFromDisk(focusTerminalId(sessionId));
       this.usageTally.forget(sessionId);
+      this.parts.failedStarts.forget(sessionId);
     });
   }
 
@@ -91,6 +97,17 @@ export class FocusManager {
 
   canResume(session: FocusSession): Promise<boolean> {
     return canResume(session);
+  }
+
+  /** What the session can go on with, the last conversation first. */
+  async conversations(sessionId: string): Promise<FocusConversation[]> {
+    const session = await this.needs.store.get(sessionId);
+    return session ? resumableConversations(session) : [];
+  }
+
+  /** What the session's agent said when it ended before anybody could speak with it. */
+  startFailure(sessionId: string): string | null {
+    return this.parts.failedStarts.reasonOf(sessionId);
   }
 
   usage(session: FocusSession): Promise<FocusUsage | null> {

@@ -3,6 +3,7 @@ import type { TerminalManager } from "../../agents/terminal/terminal-manager.js"
 import type { Chats } from "../chats/chats.js";
 import type { FocusWorkspace } from "../live/focus-workspace.js";
 import type { FocusSessionStore } from "../store/focus-session-store.js";
+import type { FailedStarts } from "./failed-starts.js";
 import type { SetUpTyping } from "./set-up-typing.js";
 import type { TrackedCardOps, TrackedCards } from "./tracked-cards.js";
 
@@ -28,4 +29,5 @@ export interface ManagerParts extends FocusManagerNeeds {
   cards: TrackedCards;
   chats: Chats;
   setUp: SetUpTyping;
+  failedStarts: FailedStarts;
 }

@@ -2,13 +2,15 @@ import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import { IN_PROGRESS_COLUMN } from "../../../common/records/columns.js";
 import type { FocusSession } from "../../../common/records/focus-session.js";
+import { resolveClaudeBinary } from "../../agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../agents/agent/claude-settings.js";
+import { bringConversation } from "../../agents/conversation/bring-conversation.js";
 import { logFailure } from "../../lib/log.js";
 import { recordAudit } from "../../store/cloud/audit.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { buildFocusClaudeArgs, type SpawnMode } from "./agent-command.js";
 import { beforeEnd, EndedBeforeStartError } from "./agent-lives.js";
-import { canResume } from "./conversations.js";
+import { followConversation, forgetUnspoken, resumableConversations } from "./conversations.js";
 import { writeFocusMcpConfig } from "./mcp-config.js";
 import type { ManagerParts } from "./needs.js";
 import { buildFocusFirstPrompt } from "./set-up-lines.js";
@@ -18,13 +20,22 @@ import { requireWorkingFolder } from "./working-folder.js";
 /** Besides what each agent's tmux gets: the agent learns whether somebody looks at it. */
 const FOCUS_TMUX_OPTIONS = [["set-option", "-g", "focus-events", "on"]];
 
+export interface FocusStart {
+  mode: SpawnMode;
+  /** The conversation to go on with; without it, the last one in which something was said. */
+  conversation?: string;
+}
+
 /** Starts a session and gives the terminal of its agent; the empty text when it has none. */
 export async function startSession(
   parts: ManagerParts,
   sessionId: string,
-  mode: SpawnMode,
+  start: FocusStart,
   ended: AbortSignal,
 ): Promise<string> {
+  // Its last agent may have gone on in another file, and ended by itself.
+  if (start.mode === "resume")
+    await followConversation(parts.store, sessionId, { orCleared: false }).catch(() => null);
   const session = await parts.store.get(sessionId);
   if (!session) throw new Error("Session not found");
   if (session.isTemplate) {
@@ -36,36 +47,48 @@ export async function startSession(
     await noteStart(parts, session);
     return "";
   }
-  await startAgent(parts, session, mode, ended);
+  await startAgent(parts, session, start, ended);
   return focusTerminalId(sessionId);
+}
+
+/** The id of the conversation that a session's agent is to go on with. */
+async function chooseConversation(session: FocusSession, wanted: string | undefined): Promise<string> {
+  const found = await resumableConversations(session);
+  const chosen = wanted === undefined ? found[0] : found.find(({ id }) => id === wanted);
+  if (!chosen) throw new Error("No local transcript to resume");
+  return chosen.id;
 }
 
 async function startAgent(
   parts: ManagerParts,
   session: FocusSession,
-  mode: SpawnMode,
+  { mode, conversation }: FocusStart,
   ended: AbortSignal,
 ): Promise<void> {
-  const { terminal, live, setUp } = parts;
+  const { terminal, live, setUp, failedStarts } = parts;
   const { id } = session;
   const cwd = await requireWorkingFolder(session);
   if (terminal.isAlive(focusTerminalId(id))) throw new Error("Session is already running");
-  if (mode === "resume" && !(await canResume(session))) throw new Error("No local transcript to resume");
+  const claudeSessionId = mode === "resume" ? await chooseConversation(session, conversation) : randomUUID();
+  if (!(await resolveClaudeBinary())) throw new Error("Claude Code was not found on this machine.");
   await assertFolderTrusted(cwd, "all", { fresh: true });
   await ensureClaudeFolderTrusted(cwd);
   await beforeEnd(ended, live.beforeSpawn(session));
 
-  const freshId = randomUUID();
   const board = await parts.boardMcpServer(session).catch(() => null);
   const mcpConfig = await writeFocusMcpConfig(id, [...session.mcpServers, ...(board ? [board] : [])]);
   const claudeBaseDir = parts.getGlobalClaudeBaseDir();
-  const { args, env } = buildFocusClaudeArgs(session, { mode, mcpConfig, freshId, claudeBaseDir });
+  const { args, env } = buildFocusClaudeArgs(
+    { ...session, claudeSessionId },
+    { mode, mcpConfig, freshId: claudeSessionId, claudeBaseDir },
+  );
   if (ended.aborted) throw new EndedBeforeStartError();
   // The terminal of an agent that lives on may be gone by now, and a second one would end it.
   if (parts.isClosing()) throw new Error("The server is stopping.");
   if (session.dangerouslySkipPermissions) recordSkippedPermissions(session, mode);
 
-  await withConversation(parts, session, mode === "fresh" ? freshId : session.claudeSessionId, async () => {
+  await withConversation(parts, session, claudeSessionId, async () => {
+    if (mode === "resume") await bringConversation(claudeSessionId, cwd);
     await terminal.spawn(focusTerminalId(id), "claude", args, {
       cwd,
       env: { ...process.env, ...env },
@@ -74,6 +97,7 @@ async function startAgent(
       folderScanned: true,
       withoutCard: true,
     });
+    failedStarts.watch(id);
   });
   setUp.bumpGen(id);
   if (mode === "fresh") void setUp.type(id, composeSetUp(parts, session));
@@ -86,15 +110,18 @@ async function startAgent(
 async function withConversation(
   parts: ManagerParts,
   session: FocusSession,
-  claudeSessionId: string | undefined,
+  claudeSessionId: string,
   start: () => Promise<void>,
 ): Promise<void> {
   const { store, terminal, live } = parts;
-  const { id, claudeSessionId: earlier } = session;
+  const { id, claudeSessionId: earlier, earlierConversations } = session;
   const isNew = claudeSessionId !== earlier;
   if (isNew) await store.setClaudeSessionId(id, claudeSessionId);
   try {
     await start();
+    terminal.onExit(focusTerminalId(id), () => {
+      void forgetUnspoken(store, id, claudeSessionId).catch(() => undefined);
+    });
     await live.afterSpawn({ ...session, claudeSessionId }, focusTerminalId(id)).catch((error: unknown) => {
       logFailure("focus", `Plenara: Focus turn tracking did not start for ${id}`, error);
     });
@@ -102,7 +129,10 @@ async function withConversation(
   } catch (error) {
     live.onKilled(id);
     await terminal.killSession(focusTerminalId(id));
-    if (isNew) await store.setClaudeSessionId(id, earlier).catch(() => undefined);
+    const takeBack = (now: FocusSession) => {
+      Object.assign(now, { claudeSessionId: earlier, earlierConversations });
+    };
+    if (isNew) await store.mutate(id, takeBack).catch(() => undefined);
     throw error;
   }
 }

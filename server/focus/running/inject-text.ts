@@ -1,5 +1,5 @@
 import { basename, join } from "node:path";
-import { deliverPrompt } from "../../agents/session/prompt-delivery.js";
+import { assertNothingUnsent, deliverPrompt } from "../../agents/session/prompt-delivery.js";
 import { readAgentInput } from "../../agents/session/typing/agent-input.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { getFocusAssetsDir } from "../../store/paths.js";
@@ -11,6 +11,7 @@ export async function injectText(terminals: TerminalManager, sessionId: string, 
   if (!terminals.isAlive(terminalId)) throw new Error("Session is not running");
   if (readAgentInput(terminals.screenText(terminalId)).kind === "choice")
     throw new Error("Claude is waiting for an answer. Answer it first.");
+  await assertNothingUnsent(terminals, terminalId);
   const isTaken = await deliverPrompt(terminals, terminalId, text);
   if (!isTaken) throw new Error("Claude did not take the text; look at its terminal.");
 }

@@ -1,7 +1,8 @@
-import { isObject, parseJson } from "../../../common/json.js";
 import type { FocusSession } from "../../../common/records/focus-session.js";
-import { findTranscriptById } from "../../agents/agent/transcripts.js";
-import { TranscriptTail } from "../live/transcript-tail.js";
+import { ConversationTail } from "../../agents/conversation/conversation-tail.js";
+import type { ConversationEntry } from "../../agents/conversation/entry.js";
+import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
+import { UseSum } from "../../agents/conversation/use-sum.js";
 import { modelCostUsd } from "./model-prices.js";
 
 /** What an agent has used in its conversation. */
@@ -21,19 +22,8 @@ export interface FocusUsage {
 
 /** The sums of one conversation, which grow with it. */
 class Tally {
-  readonly usage: FocusUsage = {
-    model: null,
-    messages: 0,
-    inputTokens: 0,
-    outputTokens: 0,
-    cacheReadTokens: 0,
-    cacheCreationTokens: 0,
-    costUsd: null,
-    contextTokens: 0,
-  };
-  /** An answer of several parts is written down once for each, every time with all that it used. */
-  private readonly seen = new Set<string>();
-  private readonly tail: TranscriptTail;
+  private readonly sum = new UseSum();
+  private readonly tail: ConversationTail;
   private hasTranscript = false;
   private hasCaughtUp = false;
 
@@ -41,49 +31,38 @@ class Tally {
     readonly claudeSessionId: string,
     locate: (claudeSessionId: string) => Promise<string | null>,
   ) {
-    this.tail = new TranscriptTail(() => locate(claudeSessionId));
+    this.tail = new ConversationTail(() => locate(claudeSessionId));
   }
 
   /** The first reading can take seconds, and nobody waits for it: until it is done nothing is known. */
   async read(): Promise<FocusUsage | null> {
     const reading = this.readOn();
     if (this.hasCaughtUp) await reading;
-    return this.hasCaughtUp ? { ...this.usage } : null;
+    return this.hasCaughtUp ? this.usage() : null;
   }
 
   private async readOn(): Promise<void> {
+    const add = (entries: readonly ConversationEntry[]) => {
+      this.hasTranscript = true;
+      for (const entry of entries) this.sum.add(entry);
+    };
     // What can't be read now is read the next time.
-    await this.tail.each((lines) => this.add(lines)).catch(() => undefined);
+    await this.tail.each(add).catch(() => undefined);
     this.hasCaughtUp = this.hasTranscript;
   }
 
-  private add(lines: string): void {
-    if (!lines) return;
-    this.hasTranscript = true;
-    for (const line of lines.split("\n")) if (line.includes('"usage"')) this.addMessage(parseJson(line));
-    this.usage.costUsd = modelCostUsd(this.usage);
-  }
-
-  private addMessage(entry: unknown): void {
-    const message = isObject(entry) ? entry.message : null;
-    if (!isObject(message) || !isObject(message.usage)) return;
-    const { id, model, usage: used } = message;
-    if (typeof id === "string") {
-      if (this.seen.has(id)) return;
-      this.seen.add(id);
-    }
-    const count = (key: string) => (typeof used[key] === "number" ? used[key] : 0);
-    const input = count("input_tokens");
-    const cacheRead = count("cache_read_input_tokens");
-    const cacheCreation = count("cache_creation_input_tokens");
-    const { usage } = this;
-    usage.messages += 1;
-    usage.inputTokens += input;
-    usage.outputTokens += count("output_tokens");
-    usage.cacheReadTokens += cacheRead;
-    usage.cacheCreationTokens += cacheCreation;
-    usage.contextTokens = input + cacheRead + cacheCreation;
-    if (typeof model === "string" && model !== "<synthetic>") usage.model ??= model;
+  private usage(): FocusUsage {
+    const { answers, inputTokens, outputTokens, cacheReadTokens, cacheCreationTokens, contextTokens } =
+      this.sum;
+    const model = this.sum.model ?? null;
+    const tokens = { inputTokens, outputTokens, cacheReadTokens, cacheCreationTokens };
+    return {
+      model,
+      messages: answers,
+      ...tokens,
+      costUsd: modelCostUsd({ model, ...tokens }),
+      contextTokens,
+    };
   }
 }
 

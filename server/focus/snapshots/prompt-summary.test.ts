@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { parseEntries } from "../../agents/conversation/entry.js";
 import { firstUserPrompt, promptSummary } from "./prompt-summary.js";
 
 const command = (name: string, args: string) =>
@@ -21,6 +22,7 @@ it.each([
 describe("the first prompt of a transcript", () => {
   const line = (content: unknown, fields = {}) =>
     JSON.stringify({ type: "user", message: { content }, ...fields });
+  const firstPromptIn = (lines: readonly string[]) => firstUserPrompt(parseEntries(lines.join("\n")));
   const text = (words: string) => ({ type: "text", text: words });
   const noise = [
     '{broken "user"',
@@ -36,11 +38,9 @@ describe("the first prompt of a transcript", () => {
   ];
 
   it("is the first that a person meant for the agent", () => {
-    expect(
-      firstUserPrompt(
-        [...noise, line([text("Do"), { type: "image" }, text("it")]), line("Later")].join("\n"),
-      ),
-    ).toBe("Do it");
-    expect(firstUserPrompt(noise.join("\n"))).toBeNull();
+    expect(firstPromptIn([...noise, line([text("Do"), { type: "image" }, text("it")]), line("Later")])).toBe(
+      "Do it",
+    );
+    expect(firstPromptIn(noise)).toBeNull();
   });
 });

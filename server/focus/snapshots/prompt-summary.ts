@@ -1,5 +1,5 @@
-import { isObject, parseJson } from "../../../common/json.js";
 import { truncateText } from "../../../common/truncate-text.js";
+import { type ConversationEntry, userWords } from "../../agents/conversation/entry.js";
 
 const MAX_CHARACTERS = 300;
 const COMMAND = /<command-name>(.*?)<\/command-name>/s;
@@ -17,26 +17,11 @@ export function promptSummary(text: string): string | null {
   return truncateText(said, MAX_CHARACTERS) || null;
 }
 
-/** What the user asked for first in these lines of a transcript. */
-export function firstUserPrompt(transcript: string): string | null {
-  for (const line of transcript.split("\n")) {
-    const text = line.includes('"user"') ? userText(line) : null;
-    const summary = text === null ? null : promptSummary(text);
+/** What the user asked for first in these entries of a conversation. */
+export function firstUserPrompt(entries: readonly ConversationEntry[]): string | null {
+  for (const entry of entries) {
+    const summary = promptSummary(userWords(entry) ?? "");
     if (summary !== null && !SET_UP.test(summary)) return summary;
   }
   return null;
-}
-
-/** What a person wrote; null for the answers of tools, and for what the agent tells itself. */
-function userText(line: string): string | null {
-  const entry = parseJson(line);
-  if (!isObject(entry) || entry.type !== "user" || entry.isMeta === true || entry.isSidechain === true)
-    return null;
-  const content = isObject(entry.message) ? entry.message.content : null;
-  if (typeof content === "string") return content;
-  if (!Array.isArray(content)) return null;
-  const items = content.filter(isObject);
-  if (items.some(({ type }) => type === "tool_result")) return null;
-  const texts = items.filter(({ type }) => type === "text").map(({ text }) => text);
-  return texts.filter((text) => typeof text === "string").join("\n");
 }

@@ -25,6 +25,7 @@ export function copyOf(source: FocusSession, id: string, name: string, now: stri
     lastSpawnedAt: null,
     activeTimeEntryId: null,
     timerPaused: false,
+    earlierConversations: [],
     children: [],
     timeEntries: [],
     reviewComments: [],

@@ -34,6 +34,8 @@ import * as prompts from "./saved-prompts.js";
 import { SessionFiles } from "./session-files.js";
 import * as times from "./time-entries.js";
 
+const MAX_EARLIER_CONVERSATIONS = 20;
+
 type Change = (session: FocusSession, now: string) => void;
 
 /**
@@ -144,8 +146,16 @@ export class FocusSessionStore {
 
   setFormatOnSave = (id: string, formatOnSave: boolean) => this.set(id, { formatOnSave });
 
-  /** Undefined takes the id away. */
-  setClaudeSessionId = (id: string, claudeSessionId: string | undefined) => this.set(id, { claudeSessionId });
+  /** The conversation before it can still be gone on with. */
+  setClaudeSessionId = (id: string, claudeSessionId: string) =>
+    this.mutate(id, (session) => {
+      const led = [session.claudeSessionId, ...session.earlierConversations].filter(
+        (one) => one !== undefined,
+      );
+      const earlier = new Set(led.filter((one) => one !== claudeSessionId));
+      session.earlierConversations = [...earlier].slice(0, MAX_EARLIER_CONVERSATIONS);
+      session.claudeSessionId = claudeSessionId;
+    });
 
   setSpawnedAt = (id: string, lastSpawnedAt: string | null) => this.set(id, { lastSpawnedAt });
 

@@ -1,11 +1,7 @@
-import { createReadStream } from "node:fs";
-import { isObject } from "../../../common/json.js";
 import { getAgentDescriptor } from "../../agents/agent/agent-registry.js";
-import { findTranscriptById } from "../../agents/agent/transcripts.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { parseTranscriptLine } from "../../agents/usage/transcript-usage.js";
-
-const PIECE_BYTES = 256 * 1024;
+import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
+import { piecesOf } from "../../agents/conversation/read-entries.js";
 
 type CardContext = Pick<AgentsContext, "getBoardManager" | "getSessionManager">;
 
@@ -26,24 +22,11 @@ async function modelOfSession(ctx: CardContext, slug: string, cardId: string): P
   return transcript && firstModelOf(transcript);
 }
 
-/** Conversations reach hundreds of megabytes, and the first answer stands near the beginning. */
+/** The first answer stands near the beginning. */
 async function firstModelOf(transcript: string): Promise<string | null> {
-  let rest = "";
-  const pieces = createReadStream(transcript, { encoding: "utf8", highWaterMark: PIECE_BYTES });
-  for await (const piece of pieces) {
-    const lines = `${rest}${piece}`.split("\n");
-    rest = lines.pop() ?? "";
-    for (const line of lines) {
-      const model = modelIn(line);
-      if (model) return model;
-    }
+  for await (const entries of piecesOf(transcript)) {
+    const model = entries.find(({ use }) => use?.model)?.use?.model;
+    if (model) return model;
   }
-  return modelIn(rest);
-}
-
-function modelIn(line: string): string | null {
-  const message = line.includes('"model"') ? parseTranscriptLine(line)?.message : null;
-  const { model, usage } = isObject(message) ? message : {};
-  // The agent gives errors of its own the name "<synthetic>".
-  return isObject(usage) && typeof model === "string" && model !== "<synthetic>" ? model : null;
+  return null;
 }

@@ -122,19 +122,32 @@ function openConversation(steering, line) {
     throw new UsageError("error: --session-id cannot be used with --resume or --continue");
   }
   if (resumed !== undefined) {
-    const file = findConversation(resumed);
+    const file = findConversation(facts.folder, resumed);
     if (!file) throw new StartRefused(`No conversation found with session ID: ${resumed}`);
-    return new Conversation({ ...facts, file });
+    return goOn(steering, facts, file);
   }
   if (line.given.has("--continue")) {
     const file = newestConversation(facts.folder);
     if (!file) throw new StartRefused("No conversation found to continue");
-    return new Conversation({ ...facts, file });
+    return goOn(steering, facts, file);
   }
   if (id === undefined) return new Conversation(facts);
   if (!/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(id)) {
     throw new StartRefused("Error: Invalid session ID. Must be a valid UUID.");
   }
-  if (findConversation(id)) throw new StartRefused(`Error: Session ID ${id} is already in use.`);
+  if (findConversation(facts.folder, id))
+    throw new StartRefused(`Error: Session ID ${id} is already in use.`);
   return new Conversation({ ...facts, id });
+}
+
+/**
+ * @param {import("./steering.mjs").Steering} steering
+ * @param {{ folder: string, version: string, model: string, kept: boolean }} facts
+ * @param {string} file of the earlier conversation
+ */
+function goOn(steering, facts, file) {
+  if (!steering.settings().newIdAtResume) return new Conversation({ ...facts, file });
+  const conversation = new Conversation(facts);
+  conversation.adopt(file);
+  return conversation;
 }

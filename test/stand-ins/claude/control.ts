@@ -34,11 +34,17 @@ export interface AgentSettings {
   startDelayMs?: number;
   /** The same when an earlier conversation is loaded. */
   resumeDelayMs?: number;
+  /** It writes this and ends, before anything of it shows. */
+  refuseStart?: string;
+  /** A resumed conversation goes on in a new file under a new id, with all that was said before. */
+  newIdAtResume?: boolean;
   /** "unless-accepted" asks only in folders that `~/.claude.json` does not mark as trusted. */
   showTrustDialog?: boolean | "unless-accepted";
   /** The second answer of the trust dialog, "No, exit" by default. */
   trustRefusal?: "No, exit" | "No, continue without these permissions";
   showBypassDialog?: boolean;
+  /** Stands in faint letters in an empty input box. */
+  suggestion?: string;
   /** What stands before the text in the input box. */
   arrow?: string;
   /** Longer pastes show as a placeholder. */

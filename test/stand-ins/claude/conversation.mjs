@@ -18,19 +18,18 @@ export function configFolder() {
 
 /** @param {string} folder */
 function conversationFolder(folder) {
-  return join(configFolder(), "projects", realpathSync(folder).replace(/[/.]/g, "-"));
+  return join(configFolder(), "projects", realpathSync(folder).replace(/[^A-Za-z0-9]/g, "-"));
 }
 
 /**
- * The file of a conversation, in whatever folder it was held.
+ * The file of a conversation. The agent looks for it nowhere but in the folder where it was started.
  *
+ * @param {string} folder
  * @param {string} id
  */
-export function findConversation(id) {
-  const projects = join(configFolder(), "projects");
-  if (!existsSync(projects)) return null;
-  const files = readdirSync(projects).map((name) => join(projects, name, `${id}.jsonl`));
-  return files.find((file) => existsSync(file)) ?? null;
+export function findConversation(folder, id) {
+  const file = join(conversationFolder(folder), `${id}.jsonl`);
+  return existsSync(file) ? file : null;
 }
 
 /** @param {string} folder */
@@ -66,6 +65,19 @@ export class Conversation {
     this.kept = kept;
     /** Tokens that the next answers report as read from the cache. */
     this.cachedTokens = 1200;
+  }
+
+  /**
+   * Takes over what was said in another conversation, as releases do that go on under a new id.
+   *
+   * @param {string} file
+   */
+  adopt(file) {
+    if (!this.kept) return;
+    const lines = readFileSync(file, "utf8").split("\n").filter(Boolean);
+    const adopted = lines.map((line) => JSON.stringify({ ...JSON.parse(line), sessionId: this.id }));
+    mkdirSync(join(this.file, ".."), { recursive: true });
+    appendFileSync(this.file, adopted.map((line) => `${line}\n`).join(""), { mode: 0o600 });
   }
 
   /** @param {Record<string, unknown>} entry */

@@ -1,7 +1,10 @@
+import { faint } from "./screen.mjs";
 import { wrap } from "./text-width.mjs";
 
 /** The agent's input box: the text being written, its cursor and the pastes that show as placeholders. */
 export class InputBox {
+  /** A "!" in an empty box, typed or pasted, begins a line for the shell. */
+  isShell = false;
   text = "";
   cursor = 0;
   /** @type {Map<string, string>} */
@@ -10,6 +13,10 @@ export class InputBox {
 
   /** @param {string} text */
   insert(text) {
+    if (!this.isShell && this.text === "" && text.startsWith("!")) {
+      this.isShell = true;
+      return this.insert(text.slice(1));
+    }
     this.text = this.text.slice(0, this.cursor) + text + this.text.slice(this.cursor);
     this.cursor += text.length;
   }
@@ -30,6 +37,7 @@ export class InputBox {
   clear() {
     this.text = "";
     this.cursor = 0;
+    this.isShell = false;
   }
 
   /** Empties the box and gives the whole prompt. */
@@ -47,6 +55,7 @@ export class InputBox {
     const after = this.text.slice(this.cursor);
     const lineStart = before.lastIndexOf("\n") + 1;
     const lineEnd = this.cursor + (after.includes("\n") ? after.indexOf("\n") : after.length);
+    if (key === "backspace" && this.text === "") this.isShell = false;
     if (key === "newline") this.insert("\n");
     else if (key === "left") this.cursor = Math.max(0, this.cursor - 1);
     else if (key === "right") this.cursor = Math.min(this.text.length, this.cursor + 1);
@@ -74,10 +83,13 @@ export class InputBox {
    * @param {number} width
    * @param {number} height
    * @param {string} arrow
+   * @param {string} [suggestion] what an empty box shows
    */
-  rows(width, height, arrow) {
+  rows(width, height, arrow, suggestion) {
+    const mark = this.isShell ? "!" : arrow;
+    if (this.text === "" && !this.isShell && suggestion) return [`${mark} ${faint(suggestion)}`];
     const rows = this.text.split("\n").flatMap((line) => wrap(line, width - 3));
-    return rows.slice(-height).map((row, at) => `${at === 0 ? arrow : " "} ${row}`);
+    return rows.slice(-height).map((row, at) => `${at === 0 ? mark : " "} ${row}`);
   }
 }
 

@@ -93,7 +93,11 @@ export class Menu {
         ...details.map((row) => dim(`${indent}${row}`)),
       ];
     });
+    const above = this.above.flatMap((row) => {
+      const indent = row.slice(0, row.length - row.trimStart().length);
+      return wrap(row.trimStart(), width - 1 - indent.length).map((piece) => indent + piece);
+    });
     const question = wrap(this.question, width - 1).map((row) => ` ${row}`);
-    return ["─".repeat(width), ...this.above, ...question, "", ...options, "", dim(` ${this.footer}`)];
+    return ["─".repeat(width), ...above, ...question, "", ...options, "", dim(` ${this.footer}`)];
   }
 }

@@ -69,6 +69,8 @@ export class TerminalAgent {
     if (this.steering.program !== "claude" && !isSignedIn(this.steering)) {
       throw new StartRefused("Not logged in. Run: cursor-agent login");
     }
+    const { refuseStart } = this.steering.settings();
+    if (refuseStart) throw new StartRefused(refuseStart);
     process.stdin.setRawMode(true);
     process.stdin.on("data", (bytes) => this.#receive(bytes));
     process.stdin.on("end", () => this.#loseTerminal());
@@ -224,8 +226,14 @@ export class TerminalAgent {
       this.#box.press("newline");
       return;
     }
+    const { isShell } = this.#box;
     const text = this.#box.take();
     if (!text) return;
+    if (isShell) {
+      this.steering.log("shell", { command: text });
+      this.#draw([`! ${text}`, "  ⎿  (No content)", ""]);
+      return;
+    }
     if (this.#typedAnswer) {
       this.#typedAnswer(text);
       this.#typedAnswer = null;
@@ -328,7 +336,7 @@ export class TerminalAgent {
     if (this.#asking) return this.#asking.menu.lines(width);
     if (!this.#boxShows) return [""];
     const rule = "─".repeat(width);
-    const { arrow = this.steering.program === "claude" ? "❯" : "→" } = this.steering.settings();
+    const { suggestion, arrow = this.steering.program === "claude" ? "❯" : "→" } = this.steering.settings();
     const leaving = Date.now() - this.#lastCtrlC < SECOND_PRESS_MS;
     const skips = this.agent.hooks.skipsPermissions;
     const footer = leaving
@@ -343,7 +351,7 @@ export class TerminalAgent {
         prompt === null ? [] : [dim(`  > ${(prompt.split("\n")[0] ?? "").slice(0, width - 5)}`)],
       ),
       dim(rule),
-      ...this.#box.rows(width, Math.max(1, height - 8), arrow),
+      ...this.#box.rows(width, Math.max(1, height - 8), arrow, this.#working ? undefined : suggestion),
       dim(rule),
       dim(`  ${footer}`),
     ];

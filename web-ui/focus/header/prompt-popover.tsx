@@ -33,6 +33,7 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
       trigger={trigger}
       align="right"
       onClose={onClose}
+      holdsTab
       className="w-96 max-w-[calc(100vw-1rem)] p-3"
     >
       <div ref={panel} tabIndex={-1} className="flex flex-col gap-2 outline-none">
@@ -48,9 +49,25 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
         {prompt === null && (
           <p className="text-muted">This prompt could not be read here. Answer it in Claude's terminal.</p>
         )}
+        {prompt && <Subject prompt={prompt} />}
         {prompt && <Options sessionId={sessionId} prompt={prompt} onClose={onClose} />}
       </div>
     </FloatingPanel>
+  );
+}
+
+/** What an answer allows. The question itself is the same for every command. */
+function Subject({ prompt: { subject, question, isCut } }: { prompt: Prompt }) {
+  const rows = subject.at(-1)?.trim() === question ? subject.slice(0, -1) : subject;
+  const text = rows.join("\n").trimEnd();
+  if (!text) return null;
+  return (
+    <>
+      {isCut && <p className="text-label text-warn-badge">More of it stands in Claude's terminal.</p>}
+      <pre className="max-h-72 overflow-auto rounded-control border border-hairline bg-surface-1 p-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+        {text}
+      </pre>
+    </>
   );
 }
 

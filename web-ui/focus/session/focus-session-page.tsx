@@ -160,7 +160,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
                   session={session}
                   canResume={canResume}
                   spawning={isSpawning}
-                  onSpawn={(mode) => void spawnAgent(sessionId, mode)}
+                  startFailure={state.startFailure}
+                  onSpawn={(mode, conversation) => void spawnAgent(sessionId, mode, conversation)}
                   onEditSetup={() => setSetupOpen(true)}
                 />
               }

@@ -26,12 +26,21 @@ async function act(name: string, work: () => Promise<unknown>): Promise<boolean>
 }
 
 const refresh = (sessionId: string) =>
-  Promise.all([pageCache.focus.get.invalidate({ sessionId }), pageCache.focus.list.invalidate()]);
+  Promise.all([
+    pageCache.focus.get.invalidate({ sessionId }),
+    pageCache.focus.conversations.invalidate({ sessionId }),
+    pageCache.focus.list.invalidate(),
+  ]);
 
-export function spawnAgent(sessionId: string, mode: "fresh" | "resume"): Promise<boolean> {
+/** `conversation` is the one to resume; without it, the last. */
+export function spawnAgent(
+  sessionId: string,
+  mode: "fresh" | "resume",
+  conversation?: string,
+): Promise<boolean> {
   return act(`spawn ${sessionId}`, async () => {
     await storeSetup(sessionId);
-    await server.focus.spawn.mutate({ sessionId, mode }, longCall);
+    await server.focus.spawn.mutate({ sessionId, mode, conversation }, longCall);
     await refresh(sessionId);
   });
 }

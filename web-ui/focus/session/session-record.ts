@@ -51,6 +51,7 @@ const unknown = {
   running: false,
   canResume: false,
   sequencerTimedOut: false,
+  startFailure: null,
   branch: null,
   worktree: null,
 };

@@ -1,6 +1,7 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { EarlierConversations } from "./earlier-conversations.js";
 import { setupBadges, startAction } from "./not-running.js";
 
 interface NotRunningPanelProps {
@@ -8,13 +9,15 @@ interface NotRunningPanelProps {
   canResume: boolean;
   /** A start is under way. */
   spawning: boolean;
-  onSpawn: (mode: "fresh" | "resume") => void;
+  /** What Claude said when it ended before anybody could speak with it. */
+  startFailure: string | null;
+  onSpawn: (mode: "fresh" | "resume", conversation?: string) => void;
   onEditSetup: () => void;
 }
 
 /** In place of the agent's terminal. */
 export function NotRunningPanel(props: NotRunningPanelProps) {
-  const { session, canResume, spawning, onSpawn, onEditSetup } = props;
+  const { session, canResume, spawning, startFailure, onSpawn, onEditSetup } = props;
   const isClaude = session.runtime === "claude";
   const action = startAction(session, canResume);
   const needsFolder = isClaude && !session.workingProjectDir;
@@ -41,6 +44,12 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
               <Button type="button" variant="primary" disabled={spawning} onClick={() => onSpawn("resume")}>
                 Resume conversation
               </Button>
+              {!spawning && (
+                <EarlierConversations
+                  session={session}
+                  onResume={(conversation) => onSpawn("resume", conversation)}
+                />
+              )}
               <Button type="button" disabled={spawning} onClick={() => onSpawn("fresh")}>
                 Start fresh
               </Button>
@@ -61,6 +70,14 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
             Edit setup
           </Button>
         </div>
+        {startFailure !== null && !spawning && (
+          <div role="alert" className="flex max-w-full flex-col gap-1 text-left">
+            <p className="text-blocked">Claude ended before it was ready. It said:</p>
+            <pre className="max-h-60 overflow-auto rounded-control border border-hairline p-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+              {startFailure}
+            </pre>
+          </div>
+        )}
         {isLost && (
           <p className="text-label text-muted">
             The previous conversation cannot be resumed: its transcript is not on this machine.

@@ -22,6 +22,12 @@ it.each([
   ],
   ["a typed arrow", [rule, "❯ Look:", "  ❯ here", rule], box("Look: ❯ here")],
   ["the box below an earlier list", ["Answers", "❯ 1. Red", "  2. Blue", rule, "❯ ", rule], box("")],
+  [
+    "a line for the shell",
+    [rule, "❯ ", rule, "Done", rule, "! rm -rf x", rule],
+    { kind: "shell", text: "rm -rf x" },
+  ],
+  ["an exclamation in a text", [rule, "❯ Stop", "  ! now", rule], box("Stop ! now")],
   ["a question", [rule, " Which?", "", " ❯ 1. Red", "   2. Blue", "", " Esc to cancel"], question],
   [
     "an answer below a rule",

@@ -8,6 +8,8 @@ import {
 /** What would take the keys that are typed into an agent's terminal now. */
 export type AgentInput =
   | { kind: "box"; text: string }
+  /** The box holds a line for the shell, which runs it without a question. */
+  | { kind: "shell"; text: string }
   /** A question to choose an answer from; `name` is how we call it in the log. */
   | { kind: "choice"; name: string }
   | { kind: "none" };
@@ -15,12 +17,19 @@ export type AgentInput =
 const isArrow = (row: string) => row.trimStart().startsWith("❯");
 const isRule = (row = "") => /^─{3,}$/.test(row.trim());
 
+/** In place of the arrow, at the very left. */
+const isShellMark = (row: string) => /^!(?:\s|$)/.test(row);
+
 export function readAgentInput(screen: string): AgentInput {
   const rows = screen.split("\n");
   const arrow = rows.findLastIndex(isArrow);
   const dialog = startDialogAt(rows, arrow);
   if (dialog) return { kind: "choice", name: dialog };
   const top = rows.findLastIndex((row, at) => isArrow(row) && isRule(rows[at - 1]));
+  const shell = rows.findLastIndex((row, at) => isShellMark(row) && isRule(rows[at - 1]));
+  if (shell > arrow && rows.slice(shell).some(isRule)) {
+    return { kind: "shell", text: boxText(rows.slice(shell)) };
+  }
   const isBox = top !== -1 && !rows.slice(top, arrow).some(isRule);
   // A rule can also part the answers of a question, and what was typed into the box can look like answers.
   const isChoice = isBox ? isAnswer(rows, top) : parseScreenPrompt(screen) !== null;
@@ -28,10 +37,22 @@ export function readAgentInput(screen: string): AgentInput {
   return isBox ? { kind: "box", text: boxText(rows.slice(top)) } : { kind: "none" };
 }
 
+/** What of the text in the box is neither faint nor under the cursor: the agent's own suggestions are. */
+export function brightTextInBox(screen: string, brightScreen: string): string {
+  const rows = screen.split("\n");
+  const top = rows.findLastIndex((row, at) => isArrow(row) && isRule(rows[at - 1]));
+  const height = rows.slice(top).findIndex(isRule);
+  const bright = brightScreen.split("\n").slice(top, height === -1 ? undefined : top + height);
+  return top === -1 ? "" : boxText(bright);
+}
+
 function boxText(rows: string[]): string {
   const end = rows.findIndex(isRule);
   const text = rows.slice(0, end === -1 ? undefined : end).join(" ");
-  return text.replace("❯", "").replace(/\s+/g, " ").trim();
+  return text
+    .replace(/^\s*[❯!]/, "")
+    .replace(/\s+/g, " ")
+    .trim();
 }
 
 function isAnswer(rows: string[], at: number): boolean {

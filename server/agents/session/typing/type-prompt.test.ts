@@ -37,6 +37,8 @@ async function type(
       isAlive: () => isAlive,
       getPid: () => process,
       screenText: () => screen,
+      brightText: () => screen,
+      handTyping: () => ({ count: 0, isUnsent: false }),
       tailText: () => screen,
       quietFor: () => false,
       endScrolling: async () => {},

@@ -1,4 +1,5 @@
 import { log, logWarning } from "../../../lib/log.js";
+import type { AgentInput } from "./agent-input.js";
 import { PromptInBox } from "./prompt-in-box.js";
 import { cleanPrompt, typedForm } from "./typed-form.js";
 import type { TypingTerminal } from "./typing-terminal.js";
@@ -35,12 +36,14 @@ export async function typePrompt(
   if (text.trim() === "") return terminal.state === "alive";
   const inBox = new PromptInBox(text);
   let isTyped = false;
+  // After a crash, or a question that came in between, only Enter may be missing.
+  const isOurs = (box: string) => inBox.fills(box) || (isTyped && inBox.hasArrived(box));
   for (;;) {
-    if (!(await waitForInput(terminal))) return false;
+    if (!(await waitForInput(terminal, isOurs))) return false;
     await terminal.endScrolling();
     const { input, unchangedMs } = terminal.look();
     if (terminal.state !== "alive") return false;
-    if (input.kind === "choice") continue;
+    if (isTaken(terminal, input, isOurs)) continue;
     const isFirstLook = wasEntered && !isTyped;
     if (isFirstLook && unchangedMs < QUIET_MS) {
       // The screen has just been drawn anew for this server, and may not be complete.
@@ -48,38 +51,47 @@ export async function typePrompt(
       continue;
     }
     const box = input.kind === "box" ? input.text : null;
-    // After a crash, or a question that came in between, only Enter may be missing.
-    const isThere = box !== null && (inBox.fills(box) || (isTyped && inBox.hasArrived(box)));
+    const isThere = box !== null && isOurs(box);
     if (isFirstLook && !isThere) return true;
     if (!isThere) terminal.write(typedForm(text));
     isTyped = true;
+    const typedBefore = terminal.typedByHand;
+    /** A person has typed to it since, and may not be done. */
+    const isMixed = (text: string) => terminal.typedByHand !== typedBefore && !inBox.fills(text);
 
-    const outcome = await waitUntilShown(terminal, inBox, box !== null);
+    const outcome = await waitUntilShown(terminal, inBox, { hadBox: box !== null, isMixed });
     if (outcome === "sent") return true;
     if (outcome === "failed") return false;
     if (outcome !== "shown") continue;
     await beforeEnter?.();
-    if (await pressEnter(terminal)) return isTaken(terminal, inBox);
+    if (await pressEnter(terminal)) return hasLeft(terminal, inBox, isMixed);
   }
 }
 
-/** Until there is something to type into. A question on the screen would take the keys for an answer. */
-async function waitForInput(terminal: TypingTerminal): Promise<boolean> {
+/** Whether the keys would go somewhere else than into an empty box: to a question, the shell, or a person's words. */
+function isTaken(terminal: TypingTerminal, input: AgentInput, isOurs: (box: string) => boolean): boolean {
+  if (input.kind === "choice" || input.kind === "shell") return true;
+  return input.kind === "box" && terminal.holdsUnsentText && !isOurs(input.text);
+}
+
+/**
+ * Until there is something to type into. A question on the screen would take the keys for an answer, and what a person
+ * has half typed would be sent with them.
+ */
+async function waitForInput(terminal: TypingTerminal, isOurs: (box: string) => boolean): Promise<boolean> {
   const { id } = terminal;
   let start = Date.now();
   let isTold = false;
   await terminal.endScrolling();
   for (; terminal.state === "alive"; await terminal.nextTick()) {
     const { input } = terminal.look();
-    if (input.kind === "box") {
+    if (isTaken(terminal, input, isOurs)) {
+      start = Date.now();
+      if (!isTold) log("session", `${id} ${whyItWaits(input)}`);
+      isTold = true;
+    } else if (input.kind === "box") {
       withoutBox.delete(id);
       return true;
-    }
-    if (input.kind === "choice") {
-      start = Date.now();
-      if (!isTold)
-        log("session", `${id} is waiting at Claude Code's ${input.name}; answer it in the card's terminal`);
-      isTold = true;
     } else if (withoutBox.has(id) && withoutBox.get(id) === terminal.pid) return true;
     else if (Date.now() - start >= BOX_LIMIT_MS) {
       log("session", `${id}: no input box showed within 15s; typing the prompt anyway`);
@@ -90,6 +102,12 @@ async function waitForInput(terminal: TypingTerminal): Promise<boolean> {
   return false;
 }
 
+function whyItWaits(input: AgentInput): string {
+  return input.kind === "choice"
+    ? `is waiting at Claude Code's ${input.name}; answer it in the card's terminal`
+    : "has unsent text in Claude's input; what is to be typed there waits until it is sent or cleared";
+}
+
 /**
  * Until the prompt stands in the box and nothing moves there. "again" when it has to be typed once more, and "sent"
  * when a person was quicker with Enter.
@@ -97,16 +115,23 @@ async function waitForInput(terminal: TypingTerminal): Promise<boolean> {
 async function waitUntilShown(
   terminal: TypingTerminal,
   inBox: PromptInBox,
-  hadBox: boolean,
+  { hadBox, isMixed }: { hadBox: boolean; isMixed: (text: string) => boolean },
 ): Promise<"shown" | "sent" | "again" | "failed"> {
-  const start = Date.now();
+  let start = Date.now();
   let wasShown = false;
   for (;;) {
     await terminal.nextTick();
     if (terminal.state !== "alive") return "failed";
     const { input, unchangedMs } = terminal.look();
-    const isOver = Date.now() - start >= SHOW_LIMIT_MS;
     if (input.kind === "choice") return "again";
+    // It took the prompt itself for a line for the shell, or a person begins one.
+    if (input.kind === "shell") return inBox.hasArrived(input.text) ? "failed" : "again";
+    if (input.kind === "box" && inBox.hasArrived(input.text) && isMixed(input.text)) {
+      start = Date.now();
+      wasShown = true;
+      continue;
+    }
+    const isOver = Date.now() - start >= SHOW_LIMIT_MS;
     if (input.kind === "box") {
       const isShown = inBox.hasArrived(input.text);
       if (unchangedMs >= QUIET_MS) {
@@ -133,20 +158,25 @@ async function waitUntilShown(
 /** False when a question came up meanwhile, which Enter would answer, or the agent has ended. */
 async function pressEnter(terminal: TypingTerminal): Promise<boolean> {
   await terminal.endScrolling();
-  if (terminal.state !== "alive" || terminal.look().input.kind === "choice") return false;
+  const { kind } = terminal.look().input;
+  if (terminal.state !== "alive" || kind === "choice" || kind === "shell") return false;
   terminal.write(ENTER);
   return true;
 }
 
 /** Looks whether the prompt left the box, and helps once more when it did not. */
-async function isTaken(terminal: TypingTerminal, inBox: PromptInBox): Promise<boolean> {
+async function hasLeft(
+  terminal: TypingTerminal,
+  inBox: PromptInBox,
+  isMixed: (text: string) => boolean,
+): Promise<boolean> {
   const start = Date.now();
   for (;;) {
     await terminal.nextTick();
     if (terminal.state !== "alive") return terminal.state === "ended";
     const { input, unchangedMs } = terminal.look();
-    if (input.kind === "choice") return true;
-    if (input.kind === "box" && !inBox.isStillIn(input.text)) return true;
+    if (input.kind === "choice" || input.kind === "shell") return true;
+    if (input.kind === "box" && (!inBox.isStillIn(input.text) || isMixed(input.text))) return true;
     // In the middle of a redraw there is no box for a moment.
     if (input.kind === "none" && unchangedMs > 0) return true;
     const elapsedMs = Date.now() - start;

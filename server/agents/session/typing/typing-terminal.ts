@@ -1,13 +1,37 @@
 import { wait } from "../../../lib/wait.js";
 import type { TerminalManager } from "../../terminal/terminal-manager.js";
-import { type AgentInput, readAgentInput } from "./agent-input.js";
+import { type AgentInput, brightTextInBox, readAgentInput } from "./agent-input.js";
 
 export type PromptTerminals = Pick<
   TerminalManager,
-  "isAlive" | "getPid" | "screenText" | "tailText" | "quietFor" | "write" | "endScrolling" | "onDataLive"
+  | "isAlive"
+  | "getPid"
+  | "screenText"
+  | "brightText"
+  | "handTyping"
+  | "tailText"
+  | "quietFor"
+  | "write"
+  | "endScrolling"
+  | "onDataLive"
 >;
 
 const TICK_MS = 250;
+
+/**
+ * Whether the input box holds something that a person has not sent yet. Whatever is typed behind it would be sent
+ * together with it. Two signs have to agree, since an agent's own suggestions look much like words.
+ */
+export function holdsUnsentText(
+  terminals: Pick<PromptTerminals, "screenText" | "brightText" | "handTyping">,
+  id: string,
+): boolean {
+  const screen = terminals.screenText(id);
+  const { kind } = readAgentInput(screen);
+  if (kind === "shell") return true;
+  if (kind !== "box" || !terminals.handTyping(id).isUnsent) return false;
+  return brightTextInBox(screen, terminals.brightText(id)) !== "";
+}
 
 /** The terminal that stood under an id when somebody wanted to type there, and never the one after it. */
 export class TypingTerminal {
@@ -54,6 +78,15 @@ export class TypingTerminal {
     if (JSON.stringify(input) !== JSON.stringify(this.input)) this.unchangedSince = Date.now();
     this.input = input;
     return { input, unchangedMs: Date.now() - this.unchangedSince };
+  }
+
+  get holdsUnsentText(): boolean {
+    return holdsUnsentText(this.terminals, this.id);
+  }
+
+  /** Grows whenever a person types here. */
+  get typedByHand(): number {
+    return this.terminals.handTyping(this.id).count;
   }
 
   isQuietFor(ms: number): boolean {

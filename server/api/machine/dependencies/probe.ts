@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
-import { claudeConfigDir } from "../../../agents/agent/transcripts.js";
+import { claudeConfigDir } from "../../../agents/agent/claude-config-dir.js";
 import { isGhSignedIn } from "../../../lib/process/repo-tools.js";
 import { resolvePython } from "../../../lib/process/resolve-python.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";

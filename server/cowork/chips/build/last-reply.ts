@@ -1,5 +1,6 @@
 import { type FileHandle, open } from "node:fs/promises";
-import { parseTranscriptLines } from "../../transcript/parse-transcript.js";
+import { parseEntries } from "../../../agents/conversation/entry.js";
+import { turnsOf } from "../../transcript/parse-transcript.js";
 import { cutToBytes } from "./cut-bytes.js";
 
 const REPLY_MAX_BYTES = 20 * 1024;
@@ -29,7 +30,7 @@ async function findReply(file: FileHandle): Promise<string> {
       room *= 2;
       continue;
     }
-    const turns = parseTranscriptLines(bytes.toString("utf8", first).split("\n"), start);
+    const turns = turnsOf(parseEntries(bytes.toString("utf8", first)), start);
     for (const { role, blocks } of turns.reverse()) {
       const texts = blocks.flatMap((block) => (block.kind === "text" ? [block.text] : []));
       const reply = role === "assistant" ? texts.join("\n\n").trim() : "";

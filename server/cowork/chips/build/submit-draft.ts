@@ -1,4 +1,4 @@
-import { agentTranscriptPath } from "../../../agents/agent/transcripts.js";
+import { agentTranscriptPath } from "../../../agents/conversation/find-conversation.js";
 import type { CoworkContext } from "../../context.js";
 import { chipDraftBody, packageHash } from "../package/package-content.js";
 import { RegistryRefusal } from "../registry/capability-client.js";

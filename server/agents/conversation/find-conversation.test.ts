@@ -1,15 +1,16 @@
-import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { openPlace, type Place } from "../../../test/bench/index.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
+import { contextTokensOf } from "../conversation/context-tokens.js";
 import {
   agentProjectDir,
   agentTranscriptPath,
   claudeSessionIdOf,
-  contextTokensOf,
   findTranscriptById,
-} from "./transcripts.js";
+} from "../conversation/find-conversation.js";
+import { bringConversation } from "./bring-conversation.js";
 
 let place: Place;
 let workspace: string;
@@ -34,7 +35,7 @@ describe("conversations", () => {
   it("lie in the agent's own folder, under the real place of the workspace", async () => {
     const link = join(place.root, "link");
     symlinkSync(workspace, link);
-    const expected = join(place.claudeConfigDir, "projects", workspace.replace(/[/.]/g, "-"));
+    const expected = join(place.claudeConfigDir, "projects", workspace.replace(/[^A-Za-z0-9]/g, "-"));
     expect(await agentProjectDir(link)).toBe(expected);
   });
 
@@ -66,6 +67,22 @@ describe("conversations", () => {
       writeFileSync(path, "");
     }
     expect(await Promise.all(["a", "b", "c"].map((id) => findTranscriptById(id)))).toEqual(others);
+  });
+
+  it("move to where the next agent looks for them, with what lies beside them", async () => {
+    const file = await addConversation("talk");
+    mkdirSync(join(dirname(file), "talk"));
+    writeFileSync(join(dirname(file), "talk", "helper.jsonl"), "");
+    const next = join(place.root, "my_shop, Größe M");
+    mkdirSync(next);
+    expect(await bringConversation("other", next)).toBe(false);
+    for (const _ of ["moved", "there already"]) {
+      expect(await bringConversation("talk", next)).toBe(true);
+      const found = (await findTranscriptById("talk")) ?? "";
+      expect(found).toMatch(/my-shop--Gr--e-M\/talk\.jsonl$/);
+      expect(existsSync(join(dirname(found), "talk", "helper.jsonl"))).toBe(true);
+    }
+    expect(existsSync(file)).toBe(false);
   });
 
   it("belong to a session only when no other began since its start", async () => {

@@ -1,15 +1,9 @@
-import { open, readdir, realpath, stat } from "node:fs/promises";
-import { homedir } from "node:os";
-import { dirname, join } from "node:path";
-import { isObject, parseJson } from "../../../common/json.js";
+import { readdir, realpath, stat } from "node:fs/promises";
+import { join } from "node:path";
 import { isPlainName } from "../../../common/plain-name.js";
 import { targetExists } from "../../lib/file-there.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
-
-/** The agent's own folder: its conversations, settings, commands and skills. */
-export function claudeConfigDir(): string {
-  return process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude");
-}
+import { claudeConfigDir } from "../agent/claude-config-dir.js";
 
 const projectsDir = () => join(claudeConfigDir(), "projects");
 
@@ -17,7 +11,7 @@ const projectsDir = () => join(claudeConfigDir(), "projects");
 export async function agentProjectDir(workspace: string): Promise<string> {
   // The agent names the folder after the place it finds itself in, so not after a link that led there.
   const place = await realpath(workspace).catch(() => workspace);
-  return join(projectsDir(), place.replace(/[/.]/g, "-"));
+  return join(projectsDir(), place.replace(/[^A-Za-z0-9]/g, "-"));
 }
 
 /** Where conversations were found: open windows ask for theirs every moment, and there are many folders. */
@@ -40,7 +34,10 @@ export async function findTranscriptById(sessionId: string | null | undefined): 
 }
 
 /** Nearly every conversation lies in its workspace's own folder, and there are thousands of others. */
-async function findIn(workspace: string, sessionId: string | null | undefined): Promise<string | null> {
+export async function findIn(
+  workspace: string,
+  sessionId: string | null | undefined,
+): Promise<string | null> {
   if (!isPlainName(sessionId)) return null;
   const file = join(await agentProjectDir(workspace), `${sessionId}.jsonl`);
   return (await targetExists(file)) ? file : null;
@@ -65,14 +62,14 @@ export interface Conversation {
   changedAtMs: number;
 }
 
-const ENDING = ".jsonl";
+export const ENDING = ".jsonl";
 
 /** All conversations that were led in a workspace, in no order. */
 export async function conversationsOf(workspace: string): Promise<Conversation[]> {
   return conversationsIn(await agentProjectDir(workspace));
 }
 
-async function conversationsIn(folder: string): Promise<Conversation[]> {
+export async function conversationsIn(folder: string): Promise<Conversation[]> {
   const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(ENDING));
   const found = await Promise.all(
     names.map(async (name) => {
@@ -103,7 +100,7 @@ export async function newestConversation(workspace: string): Promise<Conversatio
 }
 
 /** The clock of the file system may lie a little behind ours. */
-const START_SLACK_MS = 1_000;
+export const START_SLACK_MS = 1_000;
 
 /** The one conversation that began since a session started; null when there are several to choose from. */
 async function onlyConversationSince(workspace: string, startedAt: string): Promise<Conversation | null> {
@@ -131,79 +128,4 @@ export async function claudeSessionIdOf(
     // Without the id the session only can't be told apart from others of its folder.
     return null;
   }
-}
-
-const HEAD_BYTES = 65_536;
-
-/**
- * After /clear an agent goes on in a new file, and says nowhere which one follows the old. These are the ones that
- * it can be: they began so in the same folder, since the old one last grew.
- */
-export async function conversationsAfterClear(transcript: string): Promise<string[]> {
-  const earlier = await stat(transcript).catch(() => null);
-  if (!earlier) return [];
-  const since = earlier.mtimeMs - START_SLACK_MS;
-  const newer = (await conversationsIn(dirname(transcript))).filter(
-    ({ path, createdAtMs }) => path !== transcript && createdAtMs >= since,
-  );
-  const begins = await Promise.all(newer.map(({ path }) => beginsWithClear(path)));
-  return newer.filter((_, at) => begins[at]).map(({ id }) => id);
-}
-
-/** Whether a conversation was led in a workspace, and began there with /clear. */
-export async function isClearedConversation(workspace: string, id: string): Promise<boolean> {
-  return isPlainName(id) && beginsWithClear(join(await agentProjectDir(workspace), `${id}${ENDING}`));
-}
-
-async function beginsWithClear(transcript: string): Promise<boolean> {
-  const head = await readPart(transcript, 0, HEAD_BYTES).catch(() => "");
-  const first = head
-    .split("\n")
-    .map(parseJson)
-    .find((entry) => isObject(entry) && entry.type === "user" && !entry.isMeta);
-  return JSON.stringify(first ?? "").includes("<command-name>/clear</command-name>");
-}
-
-const TAIL_BYTES = 262_144;
-const TOKENS = "cache_read_input_tokens";
-
-const knownTokens = new Map<string, { size: number; changedAtMs: number; tokens: number | null }>();
-
-/** How many tokens the agent last carried along in a conversation. Reads a file again only when it has changed. */
-export async function contextTokensOf(transcript: string): Promise<number | null> {
-  try {
-    const { size, mtimeMs: changedAtMs } = await stat(transcript);
-    const known = knownTokens.get(transcript);
-    if (known?.size === size && known.changedAtMs === changedAtMs) return known.tokens;
-    const tokens = lastTokenCount(await readPart(transcript, Math.max(0, size - TAIL_BYTES), TAIL_BYTES));
-    knownTokens.set(transcript, { size, changedAtMs, tokens });
-    return tokens;
-  } catch {
-    knownTokens.delete(transcript);
-    return null;
-  }
-}
-
-async function readPart(path: string, from: number, length: number): Promise<string> {
-  const file = await open(path, "r");
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from);
-    return buffer.toString("utf8", 0, bytesRead);
-  } finally {
-    await file.close();
-  }
-}
-
-function lastTokenCount(text: string): number | null {
-  for (const line of text.split("\n").reverse()) {
-    if (!line.includes(TOKENS)) continue;
-    try {
-      const entry: { message?: { usage?: { [TOKENS]?: unknown } } } | null = JSON.parse(line);
-      const tokens = entry?.message?.usage?.[TOKENS];
-      if (typeof tokens === "number") return tokens;
-    } catch {
-      // The beginning of the tail cuts through a line, and the agent may be writing the last one.
-    }
-  }
-  return null;
 }

@@ -1,0 +1,54 @@
+import { stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { type ConversationEntry, wordsOf } from "./entry.js";
+import { conversationsIn, findIn, findTranscriptById, START_SLACK_MS } from "./find-conversation.js";
+import { firstEntries } from "./read-entries.js";
+
+/**
+ * After /clear an agent goes on in a new file, and some releases do so whenever a conversation is resumed. No file
+ * says which one follows the old. These are the ones that it can be: they came to the same folder since the old one
+ * last grew, and begin with all that was said before, or with /clear. Anybody may have typed that there: it is a sign
+ * only for who knows that the agent has left the old one.
+ */
+export async function successorsOf(transcript: string, { orCleared = true } = {}): Promise<string[]> {
+  const earlier = await stat(transcript).catch(() => null);
+  if (!earlier) return [];
+  const since = earlier.mtimeMs - START_SLACK_MS;
+  const newer = (await conversationsIn(dirname(transcript))).filter(
+    ({ path, createdAtMs }) => path !== transcript && createdAtMs >= since,
+  );
+  if (newer.length === 0) return [];
+  const before = await messagesAtStart(transcript);
+  const goOn = await Promise.all(newer.map(({ path }) => goesOnFrom(before, path, orCleared)));
+  return newer.filter((_, at) => goOn[at]).map(({ id }) => id);
+}
+
+/** Whether a conversation that an agent leads in a workspace goes on from an earlier one. */
+export async function isSuccessor(workspace: string, earlierId: string, id: string): Promise<boolean> {
+  const transcript = await findIn(workspace, id);
+  if (!transcript) return false;
+  const earlier = await findTranscriptById(earlierId);
+  return goesOnFrom(earlier ? await messagesAtStart(earlier) : [], transcript, true);
+}
+
+const CLEAR = "<command-name>/clear</command-name>";
+/** As many alike are no accident, and a few commands at the start of each session would be. */
+const COMPARED_MESSAGES = 12;
+
+async function goesOnFrom(
+  earlier: readonly string[],
+  transcript: string,
+  orCleared: boolean,
+): Promise<boolean> {
+  const messages = await messagesAtStart(transcript);
+  if (orCleared && messages[0]?.includes(CLEAR)) return true;
+  return earlier.length > 0 && earlier.every((message, at) => message === messages[at]);
+}
+
+async function messagesAtStart(transcript: string): Promise<string[]> {
+  const entries: ConversationEntry[] = await firstEntries(transcript).catch(() => []);
+  return entries
+    .filter(({ speaker, isMeta }) => speaker && !isMeta)
+    .slice(0, COMPARED_MESSAGES)
+    .map((entry) => `${entry.speaker}: ${wordsOf(entry)}`);
+}

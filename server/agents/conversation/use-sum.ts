@@ -1,0 +1,32 @@
+import type { ConversationEntry } from "./entry.js";
+
+/** What a conversation has used up, entry by entry. */
+export class UseSum {
+  /** The first model that answered. */
+  model: string | undefined;
+  answers = 0;
+  inputTokens = 0;
+  outputTokens = 0;
+  cacheReadTokens = 0;
+  cacheCreationTokens = 0;
+  /** What the agent had before it at its last answer. */
+  contextTokens = 0;
+  /** US dollars, where the agent says it. */
+  costUsd = 0;
+  private readonly counted = new Set<string>();
+
+  add({ use, totalCostUsd }: ConversationEntry): void {
+    this.costUsd = totalCostUsd ?? this.costUsd;
+    if (!use || (use.answerId !== null && this.counted.has(use.answerId))) return;
+    if (use.answerId !== null) this.counted.add(use.answerId);
+    const { inputTokens, outputTokens, cacheCreationTokens } = use;
+    const cacheReadTokens = use.cacheReadTokens ?? 0;
+    this.model ??= use.model ?? undefined;
+    this.answers += 1;
+    this.inputTokens += inputTokens;
+    this.outputTokens += outputTokens;
+    this.cacheReadTokens += cacheReadTokens;
+    this.cacheCreationTokens += cacheCreationTokens;
+    this.contextTokens = inputTokens + cacheReadTokens + cacheCreationTokens;
+  }
+}
