@@ -117,7 +117,7 @@ export const COMMANDS: readonly CommandRow[] = [
     options: [
       { flags: "-s, --start", description: "Start the task immediately" },
       { flags: "-d, --direct", description: "Use direct mode instead of worktree" },
-      { flags: "-b, --base <ref>", description: "Base git ref", default: "main" },
+      { flags: "-b, --base <ref>", description: "Base git ref (default: the project's)" },
     ],
     load: async () => (await import("./commands/task.js")).createTask,
   },

@@ -7,7 +7,7 @@ it.each([
   ["", [], [{ open: true }]],
   ["", ["--no-open"], [{ open: false }]],
   ["add", ["add", "--name", "Site", "dir"], ["dir", { name: "Site" }]],
-  ["task", ["task", "site", "Fix it"], ["site", "Fix it", { base: "main" }]],
+  ["task", ["task", "site", "Fix it"], ["site", "Fix it", {}]],
   ["task", ["task", "-d", "-b", "v2", "site", "--", "-x"], ["site", "-x", { base: "v2", direct: true }]],
   ["config", ["config", "set", "port", "-1"], ["set", "port", "-1", {}]],
   ["brand import", ["brand", "import", "acme", "--yaml=brand.yml", "more"], [{}]],

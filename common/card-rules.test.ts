@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { resolveCardIsolation } from "./card-isolation.js";
 import { appendCardNote } from "./card-note.js";
 import { cardDesignLink, cardExampleUploadId } from "./design-link.js";
 import { withAddedNotes } from "./note-additions.js";
@@ -23,14 +22,6 @@ it.each([
   ["nothing that the edit holds already", "", "Ne", "New"],
 ])("keeps %s when notes are saved over others", (_, begunFrom, stored, saved) => {
   expect(withAddedNotes("New", begunFrom, stored)).toBe(saved);
-});
-
-it.each([
-  [{}, {}, undefined, { baseRef: "main", isolation: "worktree" }],
-  [{ baseRef: "" }, { baseRef: "dev", isolation: "direct" }, "x", { baseRef: "dev", isolation: "direct" }],
-  [{ isolation: "worktree" }, { isolation: "direct" }, "x", { baseRef: "x", isolation: "worktree" }],
-])("places a card by the defaults %j and %j", (project, global, fallback, expected) => {
-  expect(resolveCardIsolation(project, global, fallback)).toEqual(expected);
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { dirname, join, normalize } from "node:path";
-import { LOADED_ON_DEMAND, PAGE_ROOMS, SERVER_ROOMS } from "./rooms.mjs";
+import { KEPT_FOR, LOADED_ON_DEMAND, PAGE_ROOMS, SERVER_ROOMS } from "./rooms.mjs";
 import { sourceFiles } from "./source-files.mjs";
 
 const IMPORT =
@@ -41,6 +41,10 @@ function lineOf(text, index) {
 }
 
 function brokenRule(file, target, how) {
+  const owners = KEPT_FOR[target.replace(/\.js$/, "")];
+  if (owners && how !== "type" && !owners.some((owner) => file.startsWith(owner))) {
+    return `only ${owners.join(", ")} may import this`;
+  }
   for (const rooms of [SERVER_ROOMS, PAGE_ROOMS]) {
     const from = placeOf(file, rooms);
     const to = placeOf(target, rooms);

@@ -20,6 +20,11 @@ describe("findWrongImports", () => {
     ["a module loaded on demand", "server/store/a.ts", 'const b = await import("../agents/b.js");'],
     ["something passed on", "server/lib/a.ts", 'export * from "../store/b.js";'],
     ["a type from the right", "server/lib/a.ts", 'import type { B } from "../store/b.js";'],
+    [
+      "a way past the doors of cards",
+      "server/api/a.ts",
+      'import { wholeBoard } from "../store/board/whole-board.js";',
+    ],
     ["neighbours", "web-ui/board/a.tsx", 'import { b } from "../card/b.js";'],
     ["code of the server in the page", "web-ui/kit/a.ts", 'import { b } from "../../server/lib/b.js";'],
     ["the frame's own files in a screen", "web-ui/card/a.ts", 'import { b } from "../shell/app-root/b.js";'],

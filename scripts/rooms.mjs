@@ -35,3 +35,20 @@ export const PAGE_ROOMS = [
 
 /** The one way across between neighbours: a row of the command table loads an MCP server when it runs. */
 export const LOADED_ON_DEMAND = [{ from: "cli", to: "mcp" }];
+
+/**
+ * Whoever has a whole board can make, move and remove cards past the doors in `server/agents/cards/`, which do what
+ * follows from that. So these files are for the named ones alone.
+ */
+const STORES = ["server/store/", "server/boot/create-server-context"];
+export const KEPT_FOR = {
+  "server/store/board/whole-board": ["server/agents/cards/"],
+  "server/store/board/open-board-store": STORES,
+  "server/store/board/cloud-board-client": STORES,
+  "server/store/board/board-manager": [...STORES, "server/api/project/cloud/late-cards"],
+  "server/boot/create-server-context": [
+    "server/boot/boot-server",
+    "cli/open-context",
+    "mcp/tickets/run-card-mcp",
+  ],
+};

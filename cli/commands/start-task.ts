@@ -2,6 +2,7 @@ import type { Card } from "../../common/records/board.js";
 import { IN_PROGRESS_COLUMN } from "../../common/records/columns.js";
 import { resolveClaudeBinary } from "../../server/agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../server/agents/agent/claude-settings.js";
+import { moveWithSession } from "../../server/agents/cards/move-with-session.js";
 import { withCard } from "../../server/agents/session/card-queue.js";
 import { assertWorkingFolder, sessionPlace } from "../../server/agents/session/card-session.js";
 import { followAgent } from "../../server/agents/session/follow-agent.js";
@@ -83,7 +84,7 @@ async function startHere(
     followAgent(context, place, null, "start");
     const pid = terminalManager.getPid(card.id) ?? null;
     await sessions.setState(card.id, "running", { pid });
-    await board.moveCard(card.id, IN_PROGRESS_COLUMN);
+    await moveWithSession(board, card.id, IN_PROGRESS_COLUMN);
     return { pid };
   });
 }

@@ -1,3 +1,4 @@
+import { createCard } from "../../server/agents/cards/create-card.js";
 import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
 
@@ -6,16 +7,18 @@ const LONGEST_TITLE = 60;
 export async function createTask(
   project: string,
   prompt: string,
-  options: { start?: boolean; direct?: boolean; base: string },
+  options: { start?: boolean; direct?: boolean; base?: string },
 ): Promise<void> {
   const context = await openContext();
-  const board = await context.getBoardManager(project);
-  const card = await board.createCard({
-    title: [...prompt].slice(0, LONGEST_TITLE).join(""),
-    prompt,
-    columnId: "backlog",
-    isolation: options.direct ? "direct" : "worktree",
-    baseRef: options.base,
+  const card = await createCard(context, {
+    slug: project,
+    origin: "command",
+    card: {
+      title: [...prompt].slice(0, LONGEST_TITLE).join(""),
+      prompt,
+      isolation: options.direct ? "direct" : "worktree",
+      baseRef: options.base,
+    },
   });
   print(oneLine(`Created card ${card.id}: "${card.title}"`));
   if (!options.start) return;

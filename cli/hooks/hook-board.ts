@@ -1,8 +1,9 @@
-import type { BoardStore } from "../../server/store/board/board-store.js";
+import type { WorkColumn } from "../../server/agents/cards/move-with-session.js";
+import type { HookedBoard } from "../../server/agents/session/hook-events.js";
 import type { WatchedBoard } from "./open-board.js";
 
 /** The board of a hook's project, which most events never need: it is opened on first use. */
-export class HookBoard implements Pick<BoardStore, "slug" | "getCard" | "moveCard"> {
+export class HookBoard implements HookedBoard {
   private opened: Promise<WatchedBoard> | null = null;
 
   /** A finished turn may tell other services, with the tokens that hold today. */
@@ -15,8 +16,8 @@ export class HookBoard implements Pick<BoardStore, "slug" | "getCard" | "moveCar
     return (await this.open()).board.getCard(cardId);
   }
 
-  async moveCard(cardId: string, columnId: string) {
-    await (await this.open()).board.moveCard(cardId, columnId);
+  async moveCard(cardId: string, columnId: WorkColumn) {
+    await (await this.open()).moveCard(cardId, columnId);
   }
 
   /** Resolves when what follows a card's move is done: the end of this process would cut it off. */

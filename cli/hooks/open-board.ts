@@ -1,4 +1,6 @@
-import type { BoardStore } from "../../server/store/board/board-store.js";
+import { moveWithSession } from "../../server/agents/cards/move-with-session.js";
+import type { HookedBoard } from "../../server/agents/session/hook-events.js";
+import type { ProjectBoard } from "../../server/store/board/board-store.js";
 import {
   mintedTokensReadFailure,
   mintedTokensReady,
@@ -14,7 +16,8 @@ const SHORTEST_FOLLOW_UP_MS = 1_000;
 const LEFT_OVERS_MS = 100;
 
 export interface WatchedBoard {
-  board: BoardStore;
+  board: ProjectBoard;
+  moveCard: HookedBoard["moveCard"];
   idle(): Promise<void>;
 }
 
@@ -29,8 +32,10 @@ export async function openWatchedBoard(
     await reloadMintedTokens().catch((error) => printError(mintedTokensReadFailure(error)));
   }
   const { getBoardManager, ticketSync, timeAutoLog } = await openContext();
+  const board = await getBoardManager(slug);
   return {
-    board: await getBoardManager(slug),
+    board,
+    moveCard: (cardId, columnId) => moveWithSession(board, cardId, columnId),
     async idle() {
       const limit = Math.max(SHORTEST_FOLLOW_UP_MS, END_BY_MS - performance.now());
       await Promise.allSettled([ticketSync.idle(limit), timeAutoLog.idle(limit)]);

@@ -1,4 +1,5 @@
 import type { AppConfig } from "../../common/records/config.js";
+import type { ServerContext } from "../../server/api/context.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { createToolServer, serveStdio } from "../tool-server.js";
 import { callMarrowbyCardTool, MARROWBY_CARD_TOOLS, type MarrowbyCardStore } from "./card-tools.js";
@@ -18,7 +19,7 @@ export function runMarrowbyCardMcp(slug: string, cardId: string, config: AppConf
 
 /** Works on the data directory, so that it does without the server. */
 export function createMarrowbyCardStore(slug: string, cardId: string, config: AppConfig): MarrowbyCardStore {
-  const context = createServerContext(config);
+  const context: ServerContext = createServerContext(config);
   const now = () => new Date().toISOString();
   return {
     async setTicket(marrowbyIssueKey, marrowbyIssueTitle) {

@@ -1,6 +1,6 @@
 import type { Card, LinkedTask } from "../../common/records/board.js";
 import type { ProjectMeta } from "../../common/records/project.js";
-import type { BoardStore } from "../store/board/board-store.js";
+import type { ProjectBoard } from "../store/board/board-store.js";
 import type { CloudAccess, StoreContext } from "../store/context.js";
 import type { BranchCommit } from "./git/inspect-worktree.js";
 import type { GoogleServices } from "./google-services.js";
@@ -50,10 +50,10 @@ export interface FocusSessionLink {
 /** Keeps the tickets of cards in step. All but the last return at once and work on the card's own chain. */
 export interface TicketFollower {
   /** An agent has come under a terminal of this process. */
-  agentCame(slug: string, board: BoardStore, cardId: string): void;
+  agentCame(slug: string, board: ProjectBoard, cardId: string): void;
   /** Boards tell their moves by themselves; this is for a card that stands where its work would have moved it. */
-  cardMoved(slug: string, board: BoardStore, cardId: string, columnId: string): void;
-  sessionPaused(slug: string, board: BoardStore, cardId: string): void;
+  cardMoved(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
+  sessionPaused(slug: string, board: ProjectBoard, cardId: string): void;
   /**
    * Resolves when nothing is under way: a short command waits for it before it ends. What is not through within the
    * limit is cut off, and told on its card.
@@ -62,6 +62,8 @@ export interface TicketFollower {
 }
 
 export interface TimeLogger {
+  /** For each card on its way into Done. Returns at once. */
+  cardDone(slug: string, board: ProjectBoard, cardId: string): void;
   /** As above. */
   idle(limitMs?: number): Promise<void>;
   loggedFromDialog(
@@ -142,7 +144,22 @@ export interface TeamworkPerson {
   email?: string;
 }
 
+export interface CardTaskRequest {
+  slug: string;
+  project: Readonly<ProjectMeta>;
+  card: Readonly<Card>;
+  /** For one of many: more are asked for at once than the service takes in a minute. */
+  waitsForQuota: boolean;
+}
+
+export interface MirroredCard {
+  card: Readonly<Card>;
+  task: { id: number; url: string };
+}
+
 export interface TeamworkServices {
+  /** Makes a task for a card and links the two; null when the service is not set up on this machine. */
+  createCardTask(request: CardTaskRequest): Promise<MirroredCard | null>;
   getTeamworkConfig(): Promise<{ siteUrl: string; apiKey: string } | null>;
   /** The person behind the configured key; null when the service is not set up or does not answer. */
   me(): Promise<TeamworkPerson | null>;

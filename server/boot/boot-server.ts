@@ -52,7 +52,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   setGoogleOAuthClient(config.googleOAuthClientId, config.googleOAuthClientSecret);
 
   allowRuns();
-  const ctx = createServerContext(config);
+  const ctx: ServerContext = createServerContext(config);
   const ownership = await acquireServerOwnership(port, version);
   await reattachFocusSessions(ctx);
   const webUiDir = resolveWebUiDir(dirname(programFile()));

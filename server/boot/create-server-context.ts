@@ -2,7 +2,6 @@ import type { AppConfig } from "../../common/records/config.js";
 import { TerminalManager } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
 import { withTicketSync } from "../integrations/tickets/with-ticket-sync.js";
-import { withTimeAutoLog } from "../integrations/time/time-auto-log.js";
 import { signatureOf } from "../lib/atomic-write.js";
 import { once } from "../lib/once.js";
 import type { BoardStore } from "../store/board/board-store.js";
@@ -15,10 +14,15 @@ import { createFocusServices } from "./focus-services.js";
 import { readOnlyBoard } from "./read-only-board.js";
 import { createServices } from "./services.js";
 
+/** Tests put cards where they need them. Everybody else takes the context as what it is called. */
+export interface OpenedContext extends ServerContext {
+  getBoardManager(project: string): Promise<BoardStore>;
+}
+
 /** Reads nothing and starts nothing: the server makes one for its whole life, each command its own. */
-export function createServerContext(config: AppConfig): ServerContext {
+export function createServerContext(config: AppConfig): OpenedContext {
   const services = createServices(config, () => context);
-  const { ticketSync, timeAutoLog } = services;
+  const { ticketSync } = services;
   const registry = new ProjectRegistry(async () => config.cloud?.workersUrl);
   const slugs = new Map<string, string>();
   const boards = new Map<string, Promise<BoardStore>>();
@@ -40,8 +44,8 @@ export function createServerContext(config: AppConfig): ServerContext {
   async function openBoard(slug: string): Promise<BoardStore> {
     const { openBoardStore } = await import("../store/board/open-board-store.js");
     const store = await openBoardStore(slug, config);
-    // Every change of a card passes here, so that its ticket and its time follow.
-    return withTimeAutoLog(withTicketSync(store, slug, ticketSync), slug, timeAutoLog);
+    // Every change of a card passes here, so that its ticket follows.
+    return withTicketSync(store, slug, ticketSync);
   }
 
   /** Opened once, whoever asks meanwhile, unless the next try may do better. */
@@ -55,7 +59,7 @@ export function createServerContext(config: AppConfig): ServerContext {
     return opening;
   }
 
-  const context: ServerContext = {
+  const context: OpenedContext = {
     ...services,
     ...createFocusServices(() => context),
     terminalManager: new TerminalManager(),

@@ -84,7 +84,8 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
         return { columnId, title, prompt, notes };
       },
       async move({ projectSlug, cardId }, columnId) {
-        await (await ctx.getBoardManager(projectSlug)).moveCard(cardId, columnId);
+        const { changeColumn } = await import("../agents/cards/change-column.js");
+        await changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: columnId, isFocus: true });
       },
     },
   };

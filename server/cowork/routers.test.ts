@@ -2,12 +2,12 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { openPlace } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
-import type { ServerContext } from "../api/context.js";
+import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
 
 type Caller = ReturnType<typeof createAppCaller>;
 
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let app: Caller;
 beforeEach(() => {
   openPlace({ apply: true });

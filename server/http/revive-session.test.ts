@@ -4,12 +4,12 @@ import { defaultConfig } from "../../common/records/default-config.js";
 import type { SessionState } from "../../common/records/session.js";
 import { openPlace } from "../../test/bench/index.js";
 import { withCard } from "../agents/session/card-queue.js";
-import type { ServerContext } from "../api/context.js";
+import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { getProjectSessionsPath } from "../store/paths.js";
 import { reviveOnTerminalInput } from "./revive-session.js";
 
-let ctx: ServerContext;
+let ctx: OpenedContext;
 
 beforeEach(async () => {
   openPlace({ apply: true });

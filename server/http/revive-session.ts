@@ -1,3 +1,4 @@
+import { moveWithSession } from "../agents/cards/move-with-session.js";
 import { withCard } from "../agents/session/card-queue.js";
 import { CLAUDE_SETUP_TERMINAL_ID, isShellTerminalId } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
@@ -25,7 +26,7 @@ export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => v
     const board = await ctx.getBoardManager(slug);
     const column = (await board.getCard(taskId))?.columnId;
     if (column !== "review" && column !== "in-progress") return;
-    if (column === "review") await board.moveCard(taskId, "in-progress");
+    if (column === "review") await moveWithSession(board, taskId, "in-progress");
     await sessions.setState(taskId, "running");
   }
 

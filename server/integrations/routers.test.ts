@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { openPlace, type Place } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
-import type { ServerContext } from "../api/context.js";
+import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { parseDriveFolderId } from "./drive/drive-procedures.js";
 
@@ -10,7 +10,7 @@ type Caller = ReturnType<typeof createAppCaller>;
 type Call = (app: Caller) => Promise<unknown>;
 
 let place: Place;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let app: Caller;
 beforeEach(() => {
   place = openPlace({ apply: true });

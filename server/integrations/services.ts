@@ -75,6 +75,10 @@ export function createIntegrationServices(context: () => AgentsContext): Pick<
     ticketSync,
     timeAutoLog,
     teamwork: {
+      async createCardTask(request) {
+        const { createCardTask } = await import("./teamwork/card-task.js");
+        return createCardTask(context(), request);
+      },
       getTeamworkConfig,
       me: getMyTeamworkIdentitySoon,
       teamworkFetch,

@@ -5,7 +5,6 @@ import type { BoardStore } from "../store/board/board-store.js";
 import { CloudBoardClient } from "../store/board/cloud-board-client.js";
 import { cardInput, makeProject } from "../store/board/project.fixture.js";
 import { withTicketSync } from "./tickets/with-ticket-sync.js";
-import { withTimeAutoLog } from "./time/time-auto-log.js";
 
 let cloud: TeamCloud;
 beforeAll(async () => {
@@ -38,16 +37,15 @@ describe.each([
         void told.push(`deleted ${id === cardId ? "card" : "other"}`),
     };
     board = withTicketSync(await open(), "site", sync);
-    board = withTimeAutoLog(board, "site", { cardDone: tell("done") });
     cardId = (await board.createCard(cardInput("A"))).id;
   });
 
   it.each<[string, (board: BoardStore, id: string) => Promise<unknown>, string[]]>([
-    ["moved to Done", (board, id) => board.moveCard(id, "done"), ["moved card done", "done card"]],
+    ["moved to Done", (board, id) => board.moveCard(id, "done"), ["moved card done"]],
     [
       "changed to Done",
       (board, id) => board.updateCard(id, { columnId: "done", title: "B", marrowbyIssueKey: "A-1" }),
-      ["moved card done", "done card"],
+      ["moved card done"],
     ],
     ["put into the trash", (board, id) => board.trashCard(id), ["moved card trash"]],
     [

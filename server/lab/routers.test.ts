@@ -4,14 +4,14 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
-import type { ServerContext } from "../api/context.js";
+import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { cardInput } from "../store/board/project.fixture.js";
 import { getBlueprintImageTmpDir } from "../store/paths.js";
 import { boardOf } from "./blueprint.fixture.js";
 
 let place: Place;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>["blueprint"];
 let repo: string;
 beforeEach(async () => {

@@ -1,5 +1,5 @@
 import type { AppConfig } from "../../common/records/config.js";
-import type { BoardStore } from "./board/board-store.js";
+import type { ProjectBoard } from "./board/board-store.js";
 import type { FolderStore } from "./projects/folder-store.js";
 import type { ProjectRegistry } from "./projects/project-registry.js";
 import type { SessionManager } from "./sessions/session-manager.js";
@@ -8,8 +8,11 @@ import type { SessionManager } from "./sessions/session-manager.js";
 export interface StoreContext {
   registry: ProjectRegistry;
   folderStore: FolderStore;
-  /** The one door to a project's board, by slug or id. Nobody else opens a board store to change cards. */
-  getBoardManager(project: string): Promise<BoardStore>;
+  /**
+   * The one way to a project's board, by slug or id. Cards are read and changed here; the doors in
+   * `server/agents/cards/` make, move and remove them.
+   */
+  getBoardManager(project: string): Promise<ProjectBoard>;
   /** After a project joined or left the team cloud: the next request chooses its store again. */
   evictBoardManager(project: string): Promise<void>;
   getSessionManager(project: string): Promise<SessionManager>;

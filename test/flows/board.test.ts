@@ -165,7 +165,7 @@ it("asks before a column goes, also when a search hides its cards", async () => 
   await expect.poll(() => titlesIn(page, "Later")).toEqual([]);
   expect(await page.getByRole("button", { name: "Delete column Backlog" }).count()).toBe(0);
   await page.getByRole("button", { name: "Delete column Later" }).click();
-  await page.getByText('Delete "Later"? 1 card(s) will be lost.').waitFor();
+  await page.getByText('Delete "Later"? Its card goes to the trash.').waitFor();
   await press(page, "Escape");
 
   const renames = () => site.calls.filter(({ procedure }) => procedure === "board.renameColumn").length;

@@ -2,17 +2,16 @@ import { access, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Isolation } from "../../common/records/board.js";
 import { defaultConfig } from "../../common/records/default-config.js";
-import type { AgentsContext } from "../../server/agents/context.js";
 import { createMultiRepoWorktree } from "../../server/agents/git/multi-repo.js";
 import { createWorktree } from "../../server/agents/git/worktrees.js";
-import { createServerContext } from "../../server/boot/create-server-context.js";
+import { createServerContext, type OpenedContext } from "../../server/boot/create-server-context.js";
 import { auditSettled } from "../../server/store/cloud/audit.js";
 import { git, makeRepo, openPlace, type Place } from "../bench/index.js";
 
 /** A project in a place of its own, whose repositories have a remote, and which pushes what it completes. */
 export interface CardPlace {
   place: Place;
-  ctx: AgentsContext;
+  ctx: OpenedContext;
   /** The project's folder. */
   folder: string;
   slug: string;

@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { TerminalManager } from "../../server/agents/terminal/terminal-manager.js";
-import type { ServerContext } from "../../server/api/context.js";
+import type { OpenedContext } from "../../server/boot/create-server-context.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { createServices } from "../../server/boot/services.js";
 // The server loads them with its first call, which in a test would wait until all of them are translated.
@@ -13,14 +13,14 @@ import { getDataDir } from "../../server/store/paths.js";
 import { filePlace } from "../bench/index.js";
 
 export interface OpenServer extends HttpServer {
-  ctx: ServerContext;
+  ctx: OpenedContext;
   port: number;
   url: string;
 }
 
 /** The HTTP server alone, inside the test's process and over its place: no boot, no jobs of its own. */
 export async function openHttpServer(
-  options: Partial<HttpServerOptions> & { config?: AppConfig } = {},
+  options: Partial<HttpServerOptions> & { config?: AppConfig; ctx?: OpenedContext } = {},
 ): Promise<OpenServer> {
   const ctx = options.ctx ?? contextFor(options.config ?? defaultConfig());
   const server = startHttpServer({ port: 0, ...options, ctx });
@@ -29,10 +29,10 @@ export async function openHttpServer(
   return { ...server, ctx, port: ctx.port, url: `http://127.0.0.1:${ctx.port}` };
 }
 
-export function contextFor(config: AppConfig): ServerContext {
+export function contextFor(config: AppConfig): OpenedContext {
   const terminalManager = new TerminalManager();
   filePlace().onClose(() => terminalManager.killAll());
-  const ctx: ServerContext = {
+  const ctx: OpenedContext = {
     ...createServerContext(config),
     ...createServices(config, () => ctx),
     terminalManager,

@@ -63,6 +63,11 @@ it("keeps a card in review while its time is asked for, whatever its column", ()
   expect(ids).toEqual([["b"], ["a", "c"], []]);
 });
 
+it("shows a card whose column is gone in the backlog", () => {
+  const cardsIn = placeCards([card("a", "gone"), card("b", "in_progress")], columns, new Set());
+  expect(["backlog", "in-progress"].map((id) => cardsIn(id).map((one) => one.id))).toEqual([["a"], ["b"]]);
+});
+
 it.each([
   ["", "a b"],
   ["  CARD B ", "b"],

@@ -1,4 +1,4 @@
-import { DONE_COLUMN, isInProgress, TRASH_COLUMN } from "../../common/records/columns.js";
+import { BACKLOG_COLUMN, DONE_COLUMN, isInProgress, TRASH_COLUMN } from "../../common/records/columns.js";
 import type { ListedCard } from "../shell/cards/types.js";
 import type { Column, Dependency } from "./board-records.js";
 
@@ -46,16 +46,24 @@ export function findBlockers(
 
 const NO_CARDS: readonly ListedCard[] = [];
 
-/** Cards by column. One whose time is being asked for stays in review, whatever the server says by then. */
+/**
+ * Cards by column. One whose time is being asked for stays in review, whatever the server says by then; one whose column
+ * is gone shows in the backlog.
+ */
 export function placeCards(
   cards: readonly ListedCard[],
   columns: readonly Column[],
   completing: ReadonlySet<string>,
 ): (columnId: string) => readonly ListedCard[] {
   const gates = columns.filter(isGate).map(({ id }) => id);
+  const known = new Set([TRASH_COLUMN, ...columns.map(({ id }) => id)]);
+  const columnOf = ({ columnId }: ListedCard) => {
+    if (known.has(columnId)) return columnId;
+    return (isInProgress(columnId) && columns.find(({ id }) => isInProgress(id))?.id) || BACKLOG_COLUMN;
+  };
   const placed = new Map<string, ListedCard[]>();
   for (const card of cards) {
-    for (const id of completing.has(card.id) && gates.length > 0 ? gates : [card.columnId]) {
+    for (const id of completing.has(card.id) && gates.length > 0 ? gates : [columnOf(card)]) {
       const list = placed.get(id);
       if (list) list.push(card);
       else placed.set(id, [card]);

@@ -28,10 +28,17 @@ export function forgetFailedRun(run: FailedRun): void {
 export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
   showToast("Analyzing the transcript. Cards will appear in Backlog when it finishes.");
   try {
-    const { createdCount } = await server.board.buildTasks.mutate({ slug, ...input }, longCall);
+    const { createdCount, missing, failure } = await server.board.buildTasks.mutate(
+      { slug, ...input },
+      longCall,
+    );
     const count = createdCount ?? 0;
     const noun = count === 1 ? "card" : "cards";
-    showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success");
+    if (missing) {
+      failedRuns.add({ slug, input: { ...input, tasks: missing } });
+      const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
+      showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error");
+    } else showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success");
     void refreshCards();
   } catch (error) {
     failedRuns.add({ slug, input });
@@ -39,6 +46,8 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
     offerFolderTrust(error);
   }
 }
+
+const withPeriod = (text: string) => (/[.!?]$/.test(text) ? text : `${text}.`);
 
 const OUTDATED = "Build Tasks needs a newer server. Restart Plenara and try again.";
 

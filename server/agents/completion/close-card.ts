@@ -1,19 +1,15 @@
 import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN } from "../../../common/records/columns.js";
-import { teamworkFlags } from "../../../common/teamwork-flags.js";
-import { errorMessage, log, logFailure } from "../../lib/log.js";
+import { inBackground } from "../../lib/in-background.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
 import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
+import { reachDone } from "../cards/reach-done.js";
 import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
 import { forgetLanded } from "../git/landed-upstream.js";
-import { autoAdvanceDependents } from "../session/auto-advance.js";
 import type { SessionPlace } from "../session/card-session.js";
-import { stopCardEmulator } from "../session/emulator.js";
-import { reportColumnChange } from "../session/move-card.js";
-import { projectCloud } from "../session/project-cloud.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { setCompletionStep } from "./progress.js";
@@ -34,15 +30,10 @@ export async function closeCard(
   const { slug, project, cardId, board, sessions } = place;
   setCompletionStep(cardId, "Closing the session…");
   await ctx.terminalManager.killSession(cardId);
-  inBackground(cardId, "emulator", stopCardEmulator(cardId));
-  inBackground(cardId, "usage", reportSessionUsage(sessions, board, cardId));
+  inBackground("approve", `usage of ${cardId}`, reportSessionUsage(sessions, board, cardId));
 
   setCompletionStep(cardId, "Moving the card to Done…");
-  await moveToDone(place);
-  const cloud = projectCloud(ctx, project);
-  if (cloud && commits) {
-    inBackground(cardId, "commit trace", ctx.scope.traceCommits({ slug, cardId, commits, ...cloud }));
-  }
+  await reachDone(ctx, { ...place, card }, { commits, tellsTeamwork: markTeamworkComplete });
   await sessions.setState(cardId, "completed").catch((error: unknown) => {
     if (!/not found/i.test(errorMessage(error))) throw error;
   });
@@ -58,26 +49,6 @@ export async function closeCard(
     });
   }
   sweepBrowsersSoon(ctx.terminalManager, cardId, "approve");
-  void autoAdvanceDependents(ctx, slug, cardId);
-  if (card && markTeamworkComplete && teamworkFlags(project).stageSync) {
-    setCompletionStep(cardId, "Updating Teamwork…");
-    inBackground(cardId, "Teamwork", reportColumnChange(ctx, slug, card, DONE_COLUMN));
-  }
-}
-
-/** Nobody waits for these, and the card is closed whatever becomes of them. */
-function inBackground(cardId: string, what: string, work: Promise<unknown>): void {
-  work.catch((error: unknown) => logFailure("approve", `${what} of ${cardId}`, error));
-}
-
-async function moveToDone({ cardId, board }: SessionPlace): Promise<void> {
-  try {
-    await board.moveCard(cardId, DONE_COLUMN);
-  } catch (error) {
-    const reason = errorMessage(error);
-    log("approve", `moveCard to done failed for ${cardId}, retrying once: ${reason}`, "warn");
-    await board.moveCard(cardId, DONE_COLUMN);
-  }
 }
 
 async function noteInHistory(slug: string, { id, title, prompt }: Readonly<Card>): Promise<void> {

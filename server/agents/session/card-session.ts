@@ -2,7 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
 
@@ -11,7 +11,7 @@ export interface SessionPlace {
   slug: string;
   project: Readonly<ProjectMeta>;
   cardId: string;
-  board: BoardStore;
+  board: ProjectBoard;
   sessions: SessionManager;
 }
 

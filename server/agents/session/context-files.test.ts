@@ -283,6 +283,7 @@ describe("the tasks of other services", () => {
       getTeamworkConfig: async () => ({ siteUrl: "https://team.test", apiKey: "key" }),
       teamworkFetch: async (_site, _key, path) => answers.get(path) ?? none(),
       me: none,
+      createCardTask: none,
       applyTeamworkColumnTransition: none,
     },
   };

@@ -2,12 +2,12 @@ import { beforeEach, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace } from "../../../test/bench/index.js";
-import { createServerContext } from "../../boot/create-server-context.js";
+import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import type { AgentsContext } from "../context.js";
 import { sessionPlace } from "./card-session.js";
 import { bringDesign } from "./design-source.js";
 
-let ctx: AgentsContext;
+let ctx: OpenedContext;
 
 beforeEach(async () => {
   openPlace({ apply: true });

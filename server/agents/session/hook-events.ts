@@ -1,8 +1,9 @@
 import type { Card } from "../../../common/records/board.js";
 import { REVIEW_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
+import type { WorkColumn } from "../cards/move-with-session.js";
 import {
   holdBackgroundWork,
   isBackgroundWorkLive,
@@ -76,12 +77,15 @@ type Sessions = Pick<
   SessionManager,
   "get" | "setState" | "setClaudeSession" | "updateActivity" | "markTurnStarted" | "setBackgroundWork"
 >;
-type Board = Pick<BoardStore, "slug" | "getCard" | "moveCard">;
+/** Of a board only what a hook needs, in a process that loads nothing more. */
+export interface HookedBoard extends Pick<ProjectBoard, "slug" | "getCard"> {
+  moveCard(cardId: string, columnId: WorkColumn): Promise<void>;
+}
 
 /** Lets a card and its session follow what the agent does. */
 export async function ingestHookEvent(
   sessions: Sessions,
-  board: Board,
+  board: HookedBoard,
   event: HookEvent,
   options: IngestOptions = {},
 ): Promise<void> {
@@ -144,7 +148,7 @@ async function noteBackgroundWork(
 
 async function finishTurn(
   sessions: Sessions,
-  board: Board,
+  board: HookedBoard,
   session: Readonly<SessionRecord> | null,
   { taskId, backgroundTasks }: HookEvent,
   onAutoComplete: IngestOptions["onAutoComplete"],
@@ -175,7 +179,7 @@ async function finishTurn(
   const outcome = isInReview ? "review" : stopOutcome(card);
   if (outcome === "approve") await onAutoComplete?.(taskId);
   else {
-    if (outcome === "review" && !isInReview) await board.moveCard(taskId, "review");
+    if (outcome === "review" && !isInReview) await board.moveCard(taskId, REVIEW_COLUMN);
     await sessions.setState(taskId, outcome);
   }
   void reportUsage(sessions, board, taskId);
@@ -186,7 +190,7 @@ function isOwedText({ pendingPrompt = [], promptEntered }: Readonly<SessionRecor
   return pendingPrompt.length > (promptEntered ? 1 : 0);
 }
 
-async function reportUsage(sessions: Sessions, board: Board, taskId: string): Promise<void> {
+async function reportUsage(sessions: Sessions, board: HookedBoard, taskId: string): Promise<void> {
   try {
     const { reportSessionUsage } = await import("../usage/report-session-usage.js");
     await reportSessionUsage(sessions, board, taskId);

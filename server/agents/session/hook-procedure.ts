@@ -1,6 +1,7 @@
 import { errorMessage, logWarning } from "../../lib/log.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { moveWithSession, type WorkColumn } from "../cards/move-with-session.js";
 import { approveCard } from "../completion/approve-card.js";
 import type { AgentsContext } from "../context.js";
 import { type HookEvent, ingestHookEvent } from "./hook-events.js";
@@ -13,7 +14,12 @@ export type HookInput = { slug: string } & Pick<
 /** Takes an agent's event from another program, and completes a card whose last turn that was. */
 export async function ingestHook(ctx: AgentsContext, { slug, ...event }: HookInput) {
   const [sessions, board] = await Promise.all([ctx.getSessionManager(slug), ctx.getBoardManager(slug)]);
-  await ingestHookEvent(sessions, board, event, {
+  const hooked = {
+    slug: board.slug,
+    getCard: (cardId: string) => board.getCard(cardId),
+    moveCard: (cardId: string, columnId: WorkColumn) => moveWithSession(board, cardId, columnId),
+  };
+  await ingestHookEvent(sessions, hooked, event, {
     onAutoComplete: (taskId) => completeCard(ctx, sessions, slug, taskId),
   });
   return { ok: true } as const;

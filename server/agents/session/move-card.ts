@@ -2,12 +2,13 @@ import type { Card } from "../../../common/records/board.js";
 import { IN_PROGRESS_COLUMN } from "../../../common/records/columns.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import { errorMessage, log } from "../../lib/log.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
+import { moveWithSession } from "../cards/move-with-session.js";
 import type { AgentsContext } from "../context.js";
 
 /** Whether the card got there. The session goes on without: the server's upkeep moves the card later. */
-export async function moveCardToInProgress(board: BoardStore, cardId: string): Promise<boolean> {
-  const move = () => board.moveCard(cardId, IN_PROGRESS_COLUMN);
+export async function moveCardToInProgress(board: ProjectBoard, cardId: string): Promise<boolean> {
+  const move = () => moveWithSession(board, cardId, IN_PROGRESS_COLUMN);
   try {
     await move().catch(move);
     return true;

@@ -3,6 +3,7 @@ import { expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { wholeBoard } from "../../store/board/whole-board.js";
 import { installAgentHooks, settingsLocalPath } from "../agent/agent-hooks.js";
 import { sessionPlace } from "./card-session.js";
 import { deliverPrompts } from "./owed-prompt.js";
@@ -28,8 +29,7 @@ it.each([
     isolation: "direct",
     baseRef: "",
   } as const;
-  const { id: cardId } = await board.createCard(card);
-  await board.updateCard(cardId, { agent });
+  const { id: cardId } = await wholeBoard(board).createCard({ ...card, agent });
   mkdirSync(`${home}/.claude`, { recursive: true });
   if (hasHooks) await installAgentHooks(home, { source: "site", taskId: cardId });
   else writeFileSync(settingsLocalPath(home), "{ 'hooks' 'ingest'");

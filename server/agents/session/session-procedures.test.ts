@@ -3,12 +3,12 @@ import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { recordTokenOutcome, tokenFingerprint } from "../../store/cloud/token-outcome.js";
 
 let place: Place;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let session: ReturnType<typeof createAppCaller>["session"];
 
 beforeEach(async () => {

@@ -4,8 +4,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
-import { createServerContext } from "../../boot/create-server-context.js";
-import type { AgentsContext } from "../context.js";
+import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import { withRepoLock } from "../git/run-git.js";
 import { isCardInTurn, withCard } from "./card-queue.js";
 import { resumeSession } from "./resume-session.js";
@@ -14,7 +13,7 @@ import { startAllSessions } from "./start-all.js";
 import { startSession } from "./start-session.js";
 
 let place: Place;
-let ctx: AgentsContext;
+let ctx: OpenedContext;
 let repo: string;
 
 beforeEach(async () => {

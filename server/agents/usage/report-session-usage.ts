@@ -1,7 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 import { isInProgress } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import { postUnmeasuredUsage, postUsageEvent } from "./usage-capture.js";
@@ -9,7 +9,7 @@ import { postUnmeasuredUsage, postUsageEvent } from "./usage-capture.js";
 /** Tells the team cloud what a card's session has used up so far. Does nothing without a session or a team cloud. */
 export async function reportSessionUsage(
   sessions: Pick<SessionManager, "get">,
-  board: Pick<BoardStore, "slug" | "getCard">,
+  board: Pick<ProjectBoard, "slug" | "getCard">,
   cardId: string,
 ): Promise<void> {
   const record = await sessions.get(cardId);

@@ -1,8 +1,13 @@
-import { resolveCardIsolation } from "../../../common/card-isolation.js";
+import { join } from "node:path";
+import { mergeCardDefaults } from "../../../common/card-defaults.js";
+import type { Card, Isolation } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { columnForNewCard, createCard } from "../../agents/cards/create-card.js";
+import { repoShape } from "../../agents/git/multi-repo.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards.js";
@@ -24,28 +29,27 @@ export async function agentCreateCards(
   ctx: ServerContext,
   input: { slug: string; session: string; cards: AgentCardInput[]; baseRef?: string },
 ): Promise<AgentCreated> {
-  const { session, cards } = input;
+  const { session, cards, baseRef } = input;
   const slug = await slugOf(ctx, input.slug);
   const board = await ctx.getBoardManager(slug);
-  const [column] = await board.getColumns();
-  if (!column) throw new RpcError("BAD_REQUEST", "This board has no columns");
-  const place = await placeOfCards(ctx, slug, input.baseRef);
+  const columnId = await columnForNewCard(board, "first");
+  const project = await ctx.registry.get(slug).catch(() => null);
+  const defaults = mergeCardDefaults(project?.cardDefaults, ctx.config.cardDefaults);
+  const isolation: Isolation = defaults.isolation === "direct" ? "direct" : "worktree";
+  const place = { isolation, ...(project && (await placeOfCards(project, board, session, baseRef))) };
 
   const granted = takeCardQuota(session, cards.length);
   const created: AgentCreated["created"] = [];
   try {
-    for (const { title, prompt, marrowbyIssueKey } of cards.slice(0, granted)) {
-      const { id } = await board.createCard({
-        title,
-        prompt,
-        columnId: column.id,
-        ...place,
-        tags: ["by-claude"],
+    for (const card of cards.slice(0, granted)) {
+      const { id, title } = await createCard(ctx, {
+        slug,
+        origin: "agent",
+        card: { ...card, ...place, columnId, tags: ["by-claude"] },
+        // At once: should a later card fail, the session can still run this one.
+        complete: async (made) => void (await recordAgentCard(slug, session, made.id)),
       });
       created.push({ id, title });
-      // At once: should a later card fail, the session can still run this one.
-      await recordAgentCard(slug, session, id);
-      if (marrowbyIssueKey) await board.updateCard(id, { marrowbyIssueKey });
     }
   } finally {
     giveBackCardQuota(session, granted - created.length);
@@ -53,33 +57,37 @@ export async function agentCreateCards(
   return { created, refused: cards.length - granted };
 }
 
-async function placeOfCards(ctx: ServerContext, slug: string, baseRef: string | undefined) {
-  const project = await ctx.registry.get(slug).catch(() => null);
-  if (baseRef && !(await isCommit(project, baseRef))) {
-    throw new RpcError("BAD_REQUEST", `No branch or commit ${baseRef} in the project's repository`);
+type Place = Pick<Card, "repos" | "repoBaseRefs"> & { baseRef?: string };
+
+/** Where several repositories lie side by side, the new cards work in those of the session's own card, else in all. */
+async function placeOfCards(
+  { repoPath }: ProjectMeta,
+  board: ProjectBoard,
+  session: string,
+  baseRef: string | undefined,
+): Promise<Place> {
+  const shape = await repoShape(repoPath);
+  const own = shape.kind === "multi" ? (await board.getCard(session))?.repos : undefined;
+  const repos = shape.kind === "multi" ? (own?.length ? own : shape.repos) : undefined;
+  if (!baseRef) return { repos };
+  const folders = repos ? repos.map((repo) => join(repoPath, repo)) : [repoPath];
+  const areThere = await Promise.all(folders.map((folder) => isCommit(folder, baseRef)));
+  if (!areThere.includes(true)) {
+    const where = repos ? "any of the card's repositories" : "the project's repository";
+    throw new RpcError("BAD_REQUEST", `No branch or commit ${baseRef} in ${where}`);
   }
-  const branch = baseRef ?? (await currentBranch(project));
-  const place = resolveCardIsolation(project?.cardDefaults, ctx.config.cardDefaults, branch);
-  return baseRef ? { ...place, baseRef } : place;
+  // The others begin from their own usual branch.
+  const withIt = repos?.filter((_, index) => areThere[index]) ?? [];
+  return { repos, baseRef, repoBaseRefs: Object.fromEntries(withIt.map((repo) => [repo, baseRef])) };
 }
 
-async function isCommit(project: ProjectMeta | null, ref: string): Promise<boolean> {
-  const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${ref}^{commit}`];
-  return (await askGit(project, args)) !== null;
-}
-
-function currentBranch(project: ProjectMeta | null): Promise<string | null> {
-  return askGit(project, ["branch", "--show-current"]);
-}
-
-/** Null when git has no answer. */
-async function askGit(project: ProjectMeta | null, args: string[]): Promise<string | null> {
-  if (!project?.repoPath) return null;
+async function isCommit(folder: string, ref: string): Promise<boolean> {
+  if (!folder) return false;
   try {
-    const { code, stdout } = await gitRead(project.repoPath, args);
-    return code === 0 ? stdout.trim() : null;
+    const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${ref}^{commit}`];
+    return (await gitRead(folder, args)).code === 0;
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
-    return null;
+    return false;
   }
 }

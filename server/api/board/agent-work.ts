@@ -12,7 +12,7 @@ import { beginAgentRun, endAgentRun } from "../../integrations/time/agent-runs.j
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 import { agentMadeCards, assertAgentMadeCards } from "./agent-cards.js";
-import { OK } from "./background.js";
+import { OK } from "./ok.js";
 
 interface AgentSession {
   slug: string;

@@ -1,14 +1,14 @@
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { openPlace, type Place, type TeamCloud } from "../../../test/bench/index.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import type { BoardStore, CardInput } from "../../store/board/board-store.js";
-import type { ServerContext } from "../context.js";
 import { boardRouter } from "./router.js";
 
 export interface OpenBoard {
   place: Place;
-  ctx: ServerContext;
+  ctx: OpenedContext;
   board: BoardStore;
   call: ReturnType<typeof boardRouter.createCaller>;
   /** Gives the new card's id. */

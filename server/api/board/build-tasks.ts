@@ -1,18 +1,26 @@
-import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
+import { chooseBase } from "../../agents/cards/choose-base.js";
+import { createCard, type NewCard } from "../../agents/cards/create-card.js";
 import { enhanceTaskPrompt } from "../../agents/text-jobs/enhance-task-prompt.js";
 import { extractTasksFromTranscript } from "../../agents/text-jobs/extract-tasks.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { CardInput } from "../../store/board/board-store.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
+
+/** A task as its card is to say it. */
+export interface FoundTask {
+  title: string;
+  prompt: string;
+}
 
 export interface BuildTasksInput {
   slug: string;
   transcript: string;
   context?: string;
-  defaults?: Partial<Omit<CardInput, "title" | "prompt" | "columnId">> & TitleOptions;
+  defaults?: Partial<NewCard> & TitleOptions;
+  /** What an earlier run has found in the transcript, and could make no cards of. Nothing else is made then. */
+  tasks?: FoundTask[];
 }
 
 interface TitleOptions {
@@ -23,44 +31,57 @@ interface TitleOptions {
 export interface BuiltTasks {
   createdCount: number;
   cardIds: string[];
+  /** The tasks that got no card, for the next try. */
+  missing?: FoundTask[];
+  /** Why the first of them has none. */
+  failure?: string;
   costUsd?: number;
   durationMs?: number;
 }
 
 /** Makes cards of what people agreed to do in a meeting. The agent reads the transcript, which takes minutes. */
-export async function buildTasks(
-  ctx: ServerContext,
-  { slug: key, transcript, context, defaults = {} }: BuildTasksInput,
-): Promise<BuiltTasks> {
+export async function buildTasks(ctx: ServerContext, input: BuildTasksInput): Promise<BuiltTasks> {
+  const { slug: key, transcript, context, defaults = {} } = input;
   const { slug, project } = await requireProjectWithSlug(ctx, key);
-  const { tasks, costUsd, durationMs } = await extractTasksFromTranscript({
-    transcript,
-    context,
-    projectName: project.name,
-  }).catch(failAs("Failed to extract tasks from transcript"));
-
   const { numberPrefix, timestampSuffix, ...card } = defaults;
+  // First, since it may have to ask the user, and what the agent finds is paid for.
+  const baseRef = card.baseRef || (await chooseBase(ctx, project, "batch"));
+  const found = input.tasks
+    ? { tasks: input.tasks }
+    : await findTasks(input, project.name, { numberPrefix, timestampSuffix });
+  const { tasks, ...costs } = found;
+  const notes = sourceNotes(transcript, context);
+  const cardIds: string[] = [];
+  const missing: FoundTask[] = [];
+  let failure = "";
+  for (const task of tasks) {
+    try {
+      const request = { slug, origin: "batch", card: { ...card, ...task, baseRef, notes } } as const;
+      cardIds.push((await createCard(ctx, request)).id);
+    } catch (error) {
+      missing.push(task);
+      failure ||= errorMessage(error);
+    }
+  }
+  const rest = missing.length > 0 && { missing, failure };
+  return { createdCount: cardIds.length, cardIds, ...rest, ...costs };
+}
+
+async function findTasks(
+  { transcript, context }: BuildTasksInput,
+  projectName: string,
+  options: TitleOptions,
+): Promise<{ tasks: FoundTask[]; costUsd?: number; durationMs?: number }> {
+  const found = await extractTasksFromTranscript({ transcript, context, projectName }).catch(
+    failAs("Failed to extract tasks from transcript"),
+  );
   const titles = taskTitles(
-    tasks.map(({ title }) => title),
-    { numberPrefix, timestampSuffix },
+    found.tasks.map(({ title }) => title),
+    options,
     new Date(),
   );
-  const notes = sourceNotes(transcript, context);
-  const board = await ctx.getBoardManager(slug);
-  const cardIds: string[] = [];
-  for (const [index, { title, prompt }] of tasks.entries()) {
-    const { id } = await board.createCard({
-      ...card,
-      title: titles[index] ?? title,
-      prompt,
-      columnId: BACKLOG_COLUMN,
-      isolation: card.isolation ?? "worktree",
-      baseRef: card.baseRef ?? "main",
-    });
-    await board.updateCard(id, { notes });
-    cardIds.push(id);
-  }
-  return { createdCount: cardIds.length, cardIds, costUsd, durationMs };
+  const tasks = found.tasks.map(({ title, prompt }, index) => ({ title: titles[index] ?? title, prompt }));
+  return { ...found, tasks };
 }
 
 /** "(01) Title — 2026-03-10 14:05", without what is switched off. */

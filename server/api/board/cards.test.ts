@@ -138,15 +138,14 @@ it("leaves cards to the session in Focus that works on them", async () => {
 });
 
 it("duplicates a card with its choices, and gives what a chip brought to the chip's own card alone", async () => {
-  const plain = await site.add("One", { columnId: "review", tools: ["Bash"], tags: ["a"], assignee: "kim" });
-  await site.board.updateCard(plain, { notes: "Note" });
+  const choices = { mcps: ["docs"], preCommands: ["prime"], repos: ["api"], repoBaseRefs: { api: "v2" } };
+  const more = { ...choices, tools: ["Bash"], tags: ["a"], notes: "Note" };
+  const plain = await site.add("One", { ...more, columnId: "review", assignee: "kim" });
   const copy = await site.call.duplicateCard({ slug, cardId: plain });
   expect(copy).toMatchObject({
     title: "One (copy)",
     columnId: "backlog",
-    tools: ["Bash"],
-    tags: ["a"],
-    notes: "Note",
+    ...more,
   });
   expect(copy).not.toHaveProperty("assignee");
   const chip = await site.add("Two", { chipId: "seo", tools: ["Bash"], addDirs: ["/x"] });

@@ -2,23 +2,23 @@ import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { withAddedNotes } from "../../../common/note-additions.js";
 import type { Card } from "../../../common/records/board.js";
-import { BACKLOG_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
+import { changeColumn } from "../../agents/cards/change-column.js";
+import { createCard } from "../../agents/cards/create-card.js";
+import * as removal from "../../agents/cards/delete-card.js";
+import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
+import * as doors from "../../agents/cards/trash-card.js";
 import { slugOf } from "../../agents/session/card-session.js";
-import { stopCardEmulator } from "../../agents/session/emulator.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { siteOfUpdate } from "../../sites/updates/update-prompt.js";
 import type { CardQuery } from "../../store/board/board-store.js";
+import { copiedFields, type PageChanges } from "../../store/board/card-fields.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
-import { inBackground, OK } from "./background.js";
 import type { CardView, ListedCard } from "./card-view.js";
-import { assertNotFocusManaged } from "./focus-check.js";
-import { changeColumn } from "./move-card.js";
+import { OK } from "./ok.js";
 
-export interface CardPlace {
-  slug: string;
-  cardId: string;
-}
+export type CardPlace = doors.CardPlace;
 
 /** A board hands out the same records until its file changes, so that a poll has nothing to copy. */
 const listed = new WeakMap<Readonly<Card>, ListedCard>();
@@ -67,7 +67,7 @@ export async function updateCard(
     updates,
     notesBase,
   }: CardPlace & {
-    updates: Partial<Card>;
+    updates: PageChanges;
     /** The stored notes that an edit of them began from: what others have added since then is kept. */
     notesBase?: string;
   },
@@ -77,23 +77,16 @@ export async function updateCard(
   if (!isTaskLink) await assertNotFocusManaged(ctx, [cardId]);
   const board = await ctx.getBoardManager(slug);
   const { columnId, ...fields } = updates;
-  if (columnId !== undefined) await moveOnUpdate(ctx, { slug, cardId, columnId });
+  // A new column is a move, with all that follows from one.
+  const card = columnId === undefined ? null : await board.getCard(cardId);
+  if (card && columnId !== undefined && card.columnId !== columnId) {
+    await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
+  }
 
   const { notes, ...others } = fields;
   if (notes === undefined || notesBase === undefined) return board.updateCard(cardId, fields);
-  const card = await board.changeNotes(cardId, (stored) => withAddedNotes(notes, notesBase, stored));
-  return Object.keys(others).length > 0 ? board.updateCard(cardId, others) : card;
-}
-
-/** A new column is a move, with all that follows from one. */
-async function moveOnUpdate(
-  ctx: ServerContext,
-  { slug, cardId, columnId }: CardPlace & { columnId: string },
-): Promise<void> {
-  const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
-  if (!card || card.columnId === columnId) return;
-  await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
-  if (columnId === TRASH_COLUMN) inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
+  const changed = await board.changeNotes(cardId, (stored) => withAddedNotes(notes, notesBase, stored));
+  return Object.keys(others).length > 0 ? board.updateCard(cardId, others) : changed;
 }
 
 export async function setPrimaryAssignee(
@@ -116,30 +109,43 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
   const card = await board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
   const site = siteOfUpdate(card);
-  const copy = await board.createCard({
-    title: `${card.title} (copy)`,
-    // Without its site there is nothing yet that the agent could change.
-    prompt: site ? "" : card.prompt,
-    columnId: BACKLOG_COLUMN,
-    isolation: card.isolation,
-    baseRef: card.baseRef,
-    autoReview: card.autoReview,
-    autoCommit: card.autoCommit,
-    dangerouslySkipPermissions: card.dangerouslySkipPermissions,
-    effort: card.effort,
-    model: card.model,
-    agent: card.agent,
-    skills: card.skills,
-    chipId: card.chipId,
-    // What a chip brings along belongs to one run of it.
-    ...(card.chipId ? {} : { tools: card.tools, addDirs: card.addDirs }),
-    tags: card.tags,
-    teamworkTicketId: card.teamworkTicketId,
-    teamworkTicketTitle: card.teamworkTicketTitle,
+  const { tools: _tools, addDirs: _folders, ...withoutRun } = copiedFields(card);
+  return createCard(ctx, {
+    slug,
+    origin: "copy",
+    card: {
+      // What a chip brings along belongs to one run of it.
+      ...(card.chipId ? withoutRun : copiedFields(card)),
+      ...site,
+      title: `${card.title} (copy)`,
+      prompt: card.prompt,
+      columnId: BACKLOG_COLUMN,
+    },
   });
-  const { notes, prompt } = card;
-  const more = { ...(notes && { notes }), ...(site && { ...site, prompt }) };
-  return Object.keys(more).length > 0 ? board.updateCard(copy.id, more) : copy;
+}
+
+/** Moves a card, and names the work that it leaves behind. */
+export async function moveCard(
+  ctx: ServerContext,
+  move: CardPlace & { toColumnId: string },
+): Promise<{ ok: true; unmergedBranch?: string }> {
+  const { unmergedBranch } = await changeColumn(ctx, move);
+  return { ...OK, ...(unmergedBranch && { unmergedBranch }) };
+}
+
+export async function trashCard(ctx: ServerContext, card: CardPlace) {
+  await doors.trashCard(ctx, card);
+  return OK;
+}
+
+export async function deleteCard(ctx: ServerContext, card: CardPlace) {
+  await removal.deleteCard(ctx, card);
+  return OK;
+}
+
+export async function emptyTrash(ctx: ServerContext, project: { slug: string }) {
+  await removal.emptyTrash(ctx, project);
+  return OK;
 }
 
 export async function reorderCards(

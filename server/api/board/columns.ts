@@ -1,6 +1,7 @@
+import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
+import * as doors from "../../agents/cards/remove-column.js";
 import type { ServerContext } from "../context.js";
-import { OK } from "./background.js";
-import { assertNotFocusManaged } from "./focus-check.js";
+import { OK } from "./ok.js";
 
 interface Project {
   slug: string;
@@ -18,7 +19,7 @@ export async function addColumn(
 }
 
 export async function removeColumn(ctx: ServerContext, { slug, columnId }: Project & { columnId: string }) {
-  await (await ctx.getBoardManager(slug)).removeColumn(columnId);
+  await doors.removeColumn(ctx, { slug, columnId });
   return OK;
 }
 

@@ -14,7 +14,7 @@ import {
 } from "../../sites/showcase/showcase.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import type { ServerContext } from "../context.js";
-import { OK } from "./background.js";
+import { OK } from "./ok.js";
 
 /** The showcase's own failures are part of the answer: what was published stays so. */
 export interface ShowcaseFailure {

@@ -3,12 +3,13 @@ import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slu
 import type { Card } from "../../../common/records/board.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
+import { changeColumn } from "../../agents/cards/change-column.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { recordDesignRevision } from "../../sites/repo/record-revision.js";
 import { setCommentStatus } from "../../sites/reviews/review-cloud.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
@@ -31,7 +32,7 @@ export async function resolveFeedbackCard(
   const slug = await slugOf(ctx, key);
   const board = await ctx.getBoardManager(slug);
   const columnId = await resolvedColumn(board);
-  await board.moveCard(cardId, columnId);
+  await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
 
   const card = await board.getCard(cardId);
   const openRequest = card && (await resolveThreads(ctx, card));
@@ -46,13 +47,13 @@ export async function resolveFeedbackCard(
   return { columnId, ...(openRequest && { openRequest }) };
 }
 
-async function resolvedColumn(board: BoardStore): Promise<string> {
+async function resolvedColumn(board: ProjectBoard): Promise<string> {
   const columns = await board.getColumns();
   const resolved = columns.find(({ title }) => title.toLowerCase() === "resolved");
   return (resolved ?? (await board.addColumn("Resolved", columns.length))).id;
 }
 
-async function recordRevision(board: BoardStore, feedback: Readonly<Card>): Promise<void> {
+async function recordRevision(board: ProjectBoard, feedback: Readonly<Card>): Promise<void> {
   const link = cardDesignLink(feedback);
   // A request about a live site has no design behind it.
   if (!link || isLiveSiteRequest(link.designCardId)) return;

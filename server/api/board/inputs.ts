@@ -8,6 +8,7 @@ import {
   sourceEmailSchema,
 } from "../../../common/records/board.js";
 import { TICKET_KEY_PATTERN } from "../../../common/tickets.js";
+import type { PageFieldName } from "../../store/board/card-fields.js";
 
 const text = z.string().optional();
 const texts = z.array(z.string()).optional();
@@ -69,7 +70,8 @@ export const cardCreation = project.extend({
   prompt: z.string(),
   columnId: z.string(),
   isolation: isolationSchema,
-  baseRef: z.string(),
+  /** Empty where nobody chose one. */
+  baseRef: text,
   ...work,
   agent: text,
   repoBaseRefs: z.record(z.string(), z.string()).optional(),
@@ -88,30 +90,29 @@ export const cardCreation = project.extend({
   marrowbyProjectKey: issueKey.optional(),
 });
 
-export const cardUpdate = card.extend({
-  updates: z.object({
-    title: text,
-    prompt: text,
-    columnId: text,
-    isolation: isolationSchema.optional(),
-    baseRef: text,
-    repoBaseRefs: z.record(z.string(), z.string()).optional(),
-    ...work,
-    assignee: text,
-    tags: texts,
-    notes: text,
-    previewUrl: text,
-    previewVersion: number,
-    previewPublishedAt: text,
-    previewClientSlug: text,
-    dnaOutputSlug: z.string().refine(isDesignSlug, "not a build folder slug").optional(),
-    teamworkTicketId: number,
-    teamworkTicketTitle: text,
-    marrowbyIssueKey: z.string().max(60).optional(),
-    marrowbyIssueTitle: issueTitle,
-  }),
-  notesBase: text,
-});
+const changes = {
+  title: text,
+  prompt: text,
+  columnId: text,
+  isolation: isolationSchema.optional(),
+  baseRef: text,
+  repoBaseRefs: z.record(z.string(), z.string()).optional(),
+  ...work,
+  assignee: text,
+  tags: texts,
+  notes: text,
+  previewUrl: text,
+  previewVersion: number,
+  previewPublishedAt: text,
+  previewClientSlug: text,
+  dnaOutputSlug: z.string().refine(isDesignSlug, "not a build folder slug").optional(),
+  teamworkTicketId: number,
+  teamworkTicketTitle: text,
+  marrowbyIssueKey: z.string().max(60).optional(),
+  marrowbyIssueTitle: issueTitle,
+} satisfies Record<PageFieldName, z.ZodType>;
+
+export const cardUpdate = card.extend({ updates: z.object(changes), notesBase: text });
 
 export const primaryAssignee = card.extend({ userId: z.number().nullable(), name: z.string().nullable() });
 
@@ -135,6 +136,10 @@ export const transcript = project.extend({
       numberPrefix: flag,
       timestampSuffix: flag,
     })
+    .optional(),
+  tasks: z
+    .array(z.object({ title: z.string(), prompt: z.string() }))
+    .min(1)
     .optional(),
 });
 

@@ -1,16 +1,18 @@
 import { cp, rm } from "node:fs/promises";
 import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { createCard } from "../../agents/cards/create-card.js";
+import { deleteCard, openSessionState } from "../../agents/cards/delete-card.js";
+import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
+import { forgetActiveCards } from "../../agents/cards/trash-card.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
-import { assertNotFocusManaged } from "./focus-check.js";
-import { openSessionState, updateActiveSessions } from "./remove-card.js";
 
 export interface MovedCards {
   moved: { oldId: string; newId: string; title: string }[];
@@ -39,20 +41,20 @@ export async function moveCards(
       result.skipped.push({ cardId, reason: errorMessage(error) || "unknown error" });
     }
   }
-  await Promise.all([source, destination].map((slug) => updateActiveSessions(ctx, slug)));
+  await Promise.all([source, destination].map((slug) => forgetActiveCards(ctx, slug)));
   return result;
 }
 
-async function moveOne(ctx: ServerContext, from: BoardStore, to: BoardStore, cardId: string) {
+async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard, cardId: string) {
   const card = await movableCard(ctx, from, cardId);
-  const newId = await copyCard(from, to, card);
+  const newId = await copyCard(ctx, from, to, card);
   // From here on the copy is the card, whatever becomes of the source.
-  await from.deleteCard(cardId);
+  await deleteCard(ctx, { slug: from.slug, cardId });
   await rm(getCardAssetsDir(from.slug, cardId), { recursive: true, force: true }).catch(() => undefined);
   return { oldId: cardId, newId, title: card.title };
 }
 
-async function movableCard(ctx: ServerContext, from: BoardStore, cardId: string): Promise<Readonly<Card>> {
+async function movableCard(ctx: ServerContext, from: ProjectBoard, cardId: string): Promise<Readonly<Card>> {
   const card = await from.getCard(cardId);
   if (!card) throw new Error("card not found in source");
   const state = await openSessionState(ctx, from.slug, cardId);
@@ -61,26 +63,35 @@ async function movableCard(ctx: ServerContext, from: BoardStore, cardId: string)
 }
 
 /** Copies a card whole, or not at all. */
-async function copyCard(from: BoardStore, to: BoardStore, card: Readonly<Card>): Promise<string> {
-  // Repositories are those of its old project.
-  const { id, columnId: earlierColumn, repos: _repos, repoBaseRefs: _refs, ...fields } = card;
-  const columnId = await columnFor(to, earlierColumn);
-  const copy = await to.createCard({ ...fields, columnId });
-  const assets = getCardAssetsDir(to.slug, copy.id);
-  try {
-    // Without its column: the copy stands there already, and whoever follows moves would see another one.
-    await to.updateCard(copy.id, fields);
-    await copyFolder(getCardAssetsDir(from.slug, id), assets);
-    return copy.id;
-  } catch (error) {
-    await to.deleteCard(copy.id).catch(() => undefined);
-    await rm(assets, { recursive: true, force: true }).catch(() => undefined);
-    throw error;
-  }
+async function copyCard(
+  ctx: ServerContext,
+  from: ProjectBoard,
+  to: ProjectBoard,
+  card: Readonly<Card>,
+): Promise<string> {
+  // Repositories are those of its old project, and so is what it waits for.
+  const { repos: _repos, repoBaseRefs: _refs, awaitsCloud: _waits, ...fields } = card;
+  const columnId = await columnFor(to, card.columnId);
+  const copy = await createCard(ctx, {
+    slug: to.slug,
+    origin: "move",
+    card: { ...fields, columnId },
+    async complete({ id }) {
+      const assets = getCardAssetsDir(to.slug, id);
+      try {
+        await copyFolder(getCardAssetsDir(from.slug, card.id), assets);
+      } catch (error) {
+        await rm(assets, { recursive: true, force: true }).catch(() => undefined);
+        throw error;
+      }
+      return undefined;
+    },
+  });
+  return copy.id;
 }
 
 /** In a column that the board doesn't have the card would show nowhere. */
-async function columnFor(board: BoardStore, columnId: string): Promise<string> {
+async function columnFor(board: ProjectBoard, columnId: string): Promise<string> {
   const columns = await board.getColumns();
   const isThere = columnId === TRASH_COLUMN || columns.some(({ id }) => id === columnId);
   return isThere ? columnId : (columns[0]?.id ?? columnId);

@@ -1,5 +1,5 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { agentLog, git, makeRepo } from "../../../test/bench/index.js";
 import type { BoardStore } from "../../store/board/board-store.js";
@@ -160,8 +160,10 @@ describe("moveCards", () => {
 
   it("leaves nothing half copied", async () => {
     const cardId = await site.add("One");
-    vi.spyOn(shelf, "updateCard").mockRejectedValueOnce(new Error("disk full"));
-    expect(await move([cardId])).toEqual({ moved: [], skipped: [{ cardId, reason: "disk full" }] });
+    await mkdir(getCardAssetsDir(slug, cardId), { recursive: true });
+    // A file in the place of the folder that is to take the card's files.
+    await writeFile(dirname(getCardAssetsDir("shelf", cardId)), "");
+    expect(await move([cardId])).toMatchObject({ moved: [], skipped: [{ cardId }] });
     expect(await shelf.getCards()).toEqual([]);
     expect(await site.columnOf(cardId)).toBe("backlog");
   });

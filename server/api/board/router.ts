@@ -17,11 +17,15 @@ import {
 import { buildTasks, enhancePrompt } from "./build-tasks.js";
 import {
   cardAssets,
+  deleteCard,
   duplicateCard,
+  emptyTrash,
   getCard,
   getCards,
+  moveCard,
   reorderCards,
   setPrimaryAssignee,
+  trashCard,
   updateCard,
 } from "./cards.js";
 import {
@@ -46,9 +50,7 @@ import {
 } from "./designs.js";
 import { resolveFeedbackCard } from "./feedback-card.js";
 import * as inputs from "./inputs.js";
-import { moveCard } from "./move-card.js";
 import { moveCards } from "./move-cards.js";
-import { deleteCard, emptyTrash, trashCard } from "./remove-card.js";
 import {
   addComment,
   allComments,

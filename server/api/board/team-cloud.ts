@@ -1,3 +1,4 @@
+import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -6,9 +7,8 @@ import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { ServerContext } from "../context.js";
-import { OK } from "./background.js";
 import type { CardPlace } from "./cards.js";
-import { assertNotFocusManaged } from "./focus-check.js";
+import { OK } from "./ok.js";
 
 const MIN_QUERY_CHARACTERS = 3;
 const COMMENTS_BY_DEFAULT = 200;

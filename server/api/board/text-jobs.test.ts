@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { agentLog, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
@@ -42,6 +42,23 @@ describe("buildTasks", () => {
     ]);
     expect(cards[0]).not.toHaveProperty("repos");
     expect(cards[0]?.notes).toBe("## Context\n\nMonday\n\n---\n\n## Source Transcript\n\nWe talked.");
+  });
+
+  it("goes on after a refusal, and the next try makes only what is missing", async () => {
+    answer('[{"title": "A", "prompt": "1"}, {"title": "B", "prompt": "2"}, {"title": "C", "prompt": "3"}]');
+    const create = site.board.createCard.bind(site.board);
+    const creating = vi.spyOn(site.board, "createCard");
+    creating.mockImplementationOnce(create).mockRejectedValueOnce(new Error("offline"));
+    const input = { slug, transcript: "We talked.", defaults: { timestampSuffix: false } };
+    const built = await site.call.buildTasks(input);
+    expect(built).toMatchObject({
+      createdCount: 2,
+      missing: [{ title: "(2) B", prompt: "2" }],
+      failure: "offline",
+    });
+    expect(await site.call.buildTasks({ ...input, tasks: built.missing })).not.toHaveProperty("missing");
+    const titles = (await site.board.getCards()).map(({ title }) => title);
+    expect(titles).toEqual(["(1) A", "(3) C", "(2) B"]);
   });
 
   it("says why there are no tasks", async () => {

@@ -7,6 +7,7 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
 import { projectRuns } from "../../agents/dev-server/dev-server-runs.js";
 import { tmuxHasSession, tmuxSocket } from "../../agents/terminal/tmux.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import {
   getFoldersPath,
@@ -15,12 +16,11 @@ import {
   getProjectSessionsPath,
 } from "../../store/paths.js";
 import { logHistory } from "../../store/projects/task-history.js";
-import type { ServerContext } from "../context.js";
 import { listVolumes } from "./list-volumes.js";
 import { projectRouter } from "./router.js";
 
 let place: Place;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let project: ReturnType<typeof projectRouter.createCaller>;
 beforeEach(() => {
   place = openPlace({ apply: true });

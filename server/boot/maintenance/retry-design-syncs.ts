@@ -2,9 +2,9 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import type { ServerContext } from "../../api/context.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 
-type DesignSync = Pick<BoardStore, "getCards" | "updateCard"> & {
+type DesignSync = Pick<ProjectBoard, "getCards" | "updateCard"> & {
   recover: AgentsContext["designs"]["recoverDesignFromPages"];
 };
 

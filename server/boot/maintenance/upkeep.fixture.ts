@@ -3,8 +3,8 @@ import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionState } from "../../../common/records/session.js";
 import { makeRepo, openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../test/bench/index.js";
-import type { ServerContext } from "../../api/context.js";
 import { changeMeta } from "../../store/projects/project-metas.js";
+import type { OpenedContext } from "../create-server-context.js";
 import { createServerContext } from "../create-server-context.js";
 import { runMaintenanceTick } from "./tick.js";
 
@@ -13,11 +13,11 @@ export const slug = "site";
 /** A server's context without the server, over a project with a repository. */
 export interface UpkeepSite {
   place: Place;
-  ctx: ServerContext;
+  ctx: OpenedContext;
   repo: string;
   addCard(changes?: Partial<Card>): Promise<string>;
   addSession(cardId: string, state: SessionState, workspace?: string): Promise<void>;
-  record(cardId: string): ReturnType<Awaited<ReturnType<ServerContext["getSessionManager"]>>["get"]>;
+  record(cardId: string): ReturnType<Awaited<ReturnType<OpenedContext["getSessionManager"]>>["get"]>;
   card(cardId: string): Promise<Readonly<Card> | null>;
   /** Runs whole passes, however busy the machine is. */
   tick(count?: number): Promise<void>;

@@ -1,4 +1,5 @@
 import { hostname } from "node:os";
+import { createCard } from "../../agents/cards/create-card.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import {
@@ -54,17 +55,10 @@ export async function createTaskFrom(
   ctx: AgentsContext,
   input: { suggestionId: string; slug: string; title: string; body: string },
 ): Promise<{ cardId: string }> {
-  const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
-  const board = await ctx.getBoardManager(slug);
-  const columns = await board.getColumns();
-  const column = columns.find(({ title }) => title.toLowerCase() === "backlog") ?? columns[0];
-  if (!column) throw new RpcError("BAD_REQUEST", "That project has no columns.");
-  const { id } = await board.createCard({
-    title: input.title,
-    prompt: `${input.body}\n\nRaised by the weekly suggestions job.`,
-    columnId: column.id,
-    isolation: "worktree",
-    baseRef: "main",
+  const { id } = await createCard(ctx, {
+    slug: input.slug,
+    origin: "suggestion",
+    card: { title: input.title, prompt: `${input.body}\n\nRaised by the weekly suggestions job.` },
   });
   await insightsClientOf(ctx)
     ?.setSuggestionState(input.suggestionId, "accepted")

@@ -4,14 +4,15 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace, SHIPPED_SKILLS } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import type { CardInput } from "../../store/board/board-store.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { repairItems } from "../items/repairs.js";
 import { geoEnhance } from "./geo-enhance.js";
 import { dnaPreview } from "./made-designs.js";
 
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let worktreeDir: string;
 let coworker: ReturnType<typeof createAppCaller>["coworker"];
 beforeEach(() => {
@@ -38,7 +39,7 @@ it("takes a design's card back when the team's board did not keep its folder", a
   ctx.getBoardManager = async (slug) => {
     const board = await getBoard(slug);
     const forgetful = Object.create(board);
-    forgetful.updateCard = (id: string) => board.updateCard(id, {});
+    forgetful.createCard = (input: CardInput) => board.createCard({ ...input, dnaOutputSlug: undefined });
     return forgetful;
   };
   const item = await coworker.runDna({

@@ -57,15 +57,14 @@ async function createDesignCard(
       card: {
         title,
         prompt: await newDesigns.sessionPrompt(brief, outputSlug),
-        isolation: "worktree",
         baseRef: DESIGN_BASE_BRANCH,
         model: "opus",
         effort: "high",
         skills: ["dna"],
-        dangerouslySkipPermissions: true,
         autoCommit: true,
+        dnaOutputSlug: outputSlug,
+        dnaExampleUploadId: request.exampleUploadId,
       },
-      afterwards: { dnaOutputSlug: outputSlug, dnaExampleUploadId: request.exampleUploadId },
       item: id,
       checkStored(card) {
         if (card.dnaOutputSlug === outputSlug) return;

@@ -1,6 +1,6 @@
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { wait } from "../../lib/wait.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 
 /** All that a page asks for in one poll, and what other windows ask meanwhile, is one reading. */
@@ -26,7 +26,7 @@ export class CardColumns {
   private readonly elsewhere = new Map<string, Known>();
 
   /** Without those that are nowhere, or were never read. */
-  async of(board: BoardStore, cardIds: readonly string[]): Promise<Map<string, string>> {
+  async of(board: ProjectBoard, cardIds: readonly string[]): Promise<Map<string, string>> {
     await Promise.race([this.look(board, cardIds), wait(PATIENCE_MS, { unref: true })]);
     return new Map(
       cardIds.flatMap((id) => {
@@ -36,7 +36,7 @@ export class CardColumns {
     );
   }
 
-  private async look(board: BoardStore, cardIds: readonly string[]): Promise<void> {
+  private async look(board: ProjectBoard, cardIds: readonly string[]): Promise<void> {
     if (!this.reading || Date.now() - this.reading.askedAtMs > SHARED_MS) {
       this.reading = { askedAtMs: Date.now(), isOver: this.readActive(board) };
     }
@@ -45,7 +45,7 @@ export class CardColumns {
     await mapSideBySide(missing, FILES_AT_ONCE, (id) => this.askFor(board, id));
   }
 
-  private async readActive(board: BoardStore): Promise<void> {
+  private async readActive(board: ProjectBoard): Promise<void> {
     const query = { excludeColumns: [DONE_COLUMN, TRASH_COLUMN] };
     const cards = await board.getCards(undefined, query).catch(() => null);
     if (!cards) return;
@@ -54,7 +54,7 @@ export class CardColumns {
     for (const id of this.active.keys()) this.elsewhere.delete(id);
   }
 
-  private async askFor(board: BoardStore, cardId: string): Promise<void> {
+  private async askFor(board: ProjectBoard, cardId: string): Promise<void> {
     const known = this.elsewhere.get(cardId);
     if (known && Date.now() - known.askedAtMs < ASK_AGAIN_MS) return;
     // Noted before the answer, since other windows ask for the same cards.

@@ -32,13 +32,12 @@ export async function startChipRunCard(ctx: CoworkContext, run: ChipRunCard): Pr
     await ensureDir(runDir);
     made = await createItemCard(ctx, {
       slug: await ensureCoworkProject(ctx.registry),
+      origin: "chip",
       card: {
         title,
         prompt,
-        isolation: "worktree",
         baseRef: COWORK_BASE_REF,
         autoCommit: false,
-        dangerouslySkipPermissions: false,
         tools: [...tools],
         addDirs: [runDir],
         chipId,

@@ -19,11 +19,9 @@ export async function continueWithClaude(
     card: {
       title: shortTitle,
       prompt,
-      isolation: "worktree",
       baseRef: COWORK_BASE_REF,
       model: "opus",
       effort: "high",
-      dangerouslySkipPermissions: true,
       autoCommit: false,
     },
     item: itemId || { type: "chat", title: shortTitle, input: { prompt } },

@@ -2,12 +2,12 @@ import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace, openTeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { devRequestNotificationPlan } from "./dev-requests.js";
 import { repairItems } from "./repairs.js";
 
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>["coworker"];
 beforeEach(() => {
   openPlace({ apply: true });

@@ -5,13 +5,13 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getHistory } from "../../store/projects/task-history.js";
 
 let place: Place;
 let repo: string;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>;
 let sessionId: string;
 

@@ -1,11 +1,12 @@
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, DONE_COLUMN } from "../../../common/records/columns.js";
 import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
-import { assertDesignCardClosable } from "../../agents/designs/design-gate.js";
+import { changeColumn } from "../../agents/cards/change-column.js";
+import { createCard } from "../../agents/cards/create-card.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { CardChanges } from "../../store/board/board-store.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { FocusContext } from "../context.js";
 
@@ -24,19 +25,22 @@ export async function linkCard(
 ): Promise<FocusSession> {
   const session = await existing(ctx, sessionId, "Focus session not found");
   const slug = await slugOf(ctx, projectSlug);
-  const board = await ctx.getBoardManager(slug);
-  const [column] = await board.getColumns();
-  if (!column) throw new RpcError("BAD_REQUEST", "Project board has no columns");
-  const card = await board.createCard({
-    title: newCardTitle.trim(),
-    prompt: `Tracked by Focus session "${nameOf(session)}"`,
-    columnId: column.id,
-    isolation: "direct",
-    baseRef: "",
-  });
-  await board.updateCard(card.id, marksOf(sessionId, ownerName));
   const store = await ctx.getFocusStore();
-  const linked = await store.setCardLink(sessionId, { projectSlug: slug, cardId: card.id });
+  let linked = session;
+  const card = await createCard(ctx, {
+    slug,
+    origin: "focus",
+    card: {
+      title: newCardTitle.trim(),
+      prompt: `Tracked by Focus session "${nameOf(session)}"`,
+      isolation: "direct",
+      ...marksOf(sessionId, ownerName),
+    },
+    async complete({ id: cardId }) {
+      linked = await store.setCardLink(sessionId, { projectSlug: slug, cardId });
+      return undefined;
+    },
+  });
   await note(slug, card, `Focus session "${nameOf(session)}" tracking card ${card.id}`, "linked");
   return linked;
 }
@@ -125,8 +129,9 @@ async function complete(
   const board = await ctx.getBoardManager(projectSlug);
   const card = await board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Tracked card not found");
-  await assertDesignCardClosable(ctx, projectSlug, cardId);
-  await board.moveCard(cardId, DONE_COLUMN);
+  const toDone = () =>
+    changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: DONE_COLUMN, isFocus: true });
+  await toDone();
   await note(board.slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");
   await board
     .updateCard(cardId, { focusSessionId: undefined })
@@ -134,15 +139,13 @@ async function complete(
       logFailure("focus", `failed to clear focusSessionId on card ${cardId}`, error),
     );
   await (await ctx.getFocusStore()).clearCardLink(session.id);
-  await keepDone(board, cardId).catch((error: unknown) =>
-    logFailure("focus", `done-move verification failed for card ${cardId}`, error),
-  );
-}
-
-/** The session's end, or the upkeep, may just have been taking the card back to the backlog. */
-async function keepDone(board: BoardStore, cardId: string): Promise<void> {
-  const card = await board.getCard(cardId);
-  if (card && card.columnId !== DONE_COLUMN) await board.moveCard(cardId, DONE_COLUMN);
+  try {
+    // The session's end, or the upkeep, may just have been taking the card back to the backlog.
+    const now = await board.getCard(cardId);
+    if (now && now.columnId !== DONE_COLUMN) await toDone();
+  } catch (error) {
+    logFailure("focus", `done-move verification failed for card ${cardId}`, error);
+  }
 }
 
 async function existing(ctx: FocusContext, sessionId: string, otherwise: string): Promise<FocusSession> {
@@ -161,7 +164,7 @@ function nameOf({ id, name }: FocusSession): string {
   return name || id;
 }
 
-function marksOf(focusSessionId: string, ownerName = ""): Partial<Card> {
+function marksOf(focusSessionId: string, ownerName = ""): CardChanges {
   const assignee = ownerName.trim();
   return { focusSessionId, ...(assignee && { assignee }) };
 }

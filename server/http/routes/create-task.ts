@@ -1,4 +1,5 @@
 import { text } from "node:stream/consumers";
+import { createCard } from "../../agents/cards/create-card.js";
 import { type Answer, sendJson } from "../exchange.js";
 
 /** Lets scripts put a card on a board. */
@@ -15,12 +16,10 @@ export const createTask: Answer = async ({ request, response, site }) => {
   if (columns.length > 0 && !columns.some(({ id }) => id === columnId)) {
     throw new Error(`The board of "${project}" has no column "${columnId}"`);
   }
-  const card = await board.createCard({
-    title,
-    prompt: prompt ?? title,
-    columnId,
-    isolation: "worktree",
-    baseRef: "main",
+  const card = await createCard(site.ctx, {
+    slug: project,
+    origin: "script",
+    card: { title, prompt: prompt ?? title, columnId },
   });
   sendJson(response, 200, { ok: true, cardId: card.id, title: card.title });
 };

@@ -1,3 +1,4 @@
+import type { CardMakerContext } from "../../agents/cards/create-card.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -9,7 +10,7 @@ import { saveInlineImages } from "./inline-images.js";
 import { patchTriage } from "./triage.js";
 
 export async function convertToTask(
-  ctx: Pick<AgentsContext, "config" | "registry" | "getBoardManager">,
+  ctx: CardMakerContext,
   input: ConvertToTaskInput,
 ): Promise<{ cardId: string; slug: string; images: number }> {
   const { cardId, slug, title, images } = await convertThreadToCard(ctx, input);

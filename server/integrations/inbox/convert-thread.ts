@@ -1,11 +1,8 @@
-import type { Card, Column } from "../../../common/records/board.js";
-import type { AgentsContext } from "../../agents/context.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import type { CardInput } from "../../store/board/board-store.js";
+import type { Card } from "../../../common/records/board.js";
+import { type CardMakerContext, createCard } from "../../agents/cards/create-card.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { buildEmailCardDraft, type EmailAction } from "../gmail/email-card.js";
 import { getMailProvider } from "../mail/mail-provider.js";
-import { defaultBaseRef } from "./default-base-ref.js";
 import { saveInlineImages } from "./inline-images.js";
 
 type CardSettings = Pick<
@@ -45,16 +42,12 @@ export interface ConvertedThread {
 
 /** Makes a card of a mail thread in the project's backlog. Without its mail it is made from what the row says. */
 export async function convertThreadToCard(
-  ctx: Pick<AgentsContext, "config" | "registry" | "getBoardManager">,
+  ctx: CardMakerContext,
   input: ConvertToTaskInput,
 ): Promise<ConvertedThread> {
   const { threadId, messageId = threadId, from, subject, snippet, receivedAt } = input;
   const provider = getMailProvider(ctx.config);
   const slug = (await ctx.registry.resolveSlug(input.projectSlug)) ?? input.projectSlug;
-  const board = await ctx.getBoardManager(slug);
-  const column = backlogOf(await board.getColumns());
-  if (!column) throw new RpcError("PRECONDITION_FAILED", "That project has no columns.");
-
   const { body, inlineImages = [] } = await provider.getThreadBody(messageId);
   const draft = buildEmailCardDraft(
     { messageId, threadId, from, subject, snippet, body: body || snippet, ...(receivedAt && { receivedAt }) },
@@ -65,28 +58,20 @@ export async function convertThreadToCard(
     },
   );
   const summary = input.summary?.trim();
-  const card = await board.createCard({
-    title: draft.title,
-    prompt: summary ? `${draft.prompt}\n\nSummary:\n${summary}` : draft.prompt,
-    columnId: column.id,
-    isolation: input.isolation ?? "worktree",
-    baseRef: input.baseRef?.trim() || (await defaultBaseRef(ctx, slug)),
-    sourceEmail: draft.sourceEmail,
-    ...(input.repos?.length && { repos: input.repos }),
-    ...settingsOf(input),
+  const card = await createCard(ctx, {
+    slug,
+    origin: "mail",
+    card: {
+      title: draft.title,
+      prompt: summary ? `${draft.prompt}\n\nSummary:\n${summary}` : draft.prompt,
+      sourceEmail: draft.sourceEmail,
+      ...settingsOf(input),
+    },
   });
-  const { dnaRepoPath, skerrow } = input;
-  const later = { ...(dnaRepoPath && { dnaRepoPath }), ...(skerrow !== undefined && { skerrow }) };
-  if (Object.keys(later).length > 0) await board.updateCard(card.id, later).catch(() => undefined);
   const images = await saveInlineImages(getCardAssetsDir(slug, card.id), inlineImages, (id) =>
     provider.getAttachmentBytes(messageId, id),
   ).catch(() => []);
   return { cardId: card.id, slug, title: draft.title, images: images.length };
-}
-
-function backlogOf(columns: readonly Readonly<Column>[]): Readonly<Column> | undefined {
-  const inOrder = columns.toSorted((a, b) => a.position - b.position);
-  return inOrder.find(({ title }) => title.toLowerCase() === "backlog") ?? inOrder[0];
 }
 
 function actionOf({ actionType, actionDescription = "" }: ConvertToTaskInput): EmailAction | null {
@@ -94,8 +79,10 @@ function actionOf({ actionType, actionDescription = "" }: ConvertToTaskInput): E
   return actionType && description ? { actionType, actionDescription: description } : null;
 }
 
-function settingsOf(input: ConvertToTaskInput): Partial<CardInput> {
+function settingsOf(input: ConvertToTaskInput): Partial<Card> {
   const { model, effort, autoReview, autoCommit, dangerouslySkipPermissions } = input;
-  const given = { model, effort, autoReview, autoCommit, dangerouslySkipPermissions };
+  const { isolation, baseRef, repos, dnaRepoPath, skerrow } = input;
+  const work = { model, effort, autoReview, autoCommit, dangerouslySkipPermissions };
+  const given = { ...work, isolation, baseRef, repos, skerrow, dnaRepoPath: dnaRepoPath || undefined };
   return Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
 }

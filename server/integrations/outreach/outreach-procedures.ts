@@ -1,7 +1,7 @@
-import type { AgentsContext } from "../../agents/context.js";
+import { chooseBase } from "../../agents/cards/choose-base.js";
+import { type CardMakerContext, createCard } from "../../agents/cards/create-card.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { defaultBaseRef } from "../inbox/default-base-ref.js";
 import { correctionBrief, type MeasuredBuild, prospectBrief } from "./prospect-brief.js";
 import {
   batchSizeWarning,
@@ -32,7 +32,7 @@ export function planOutreach(input: OutreachInput) {
 
 /** One card for each prospect. None is started. */
 export async function createBatch(
-  ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
+  ctx: CardMakerContext,
   input: OutreachInput & { slug: string; columnId: string; baseRef?: string | undefined },
 ) {
   const missing = missingAnswers(input);
@@ -43,18 +43,20 @@ export async function createBatch(
   const { prospects } = parseProspects(input.prospects);
   if (prospects.length === 0) throw new RpcError("BAD_REQUEST", "No usable prospects.");
   const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
-  const board = await ctx.getBoardManager(slug);
-  const baseRef = input.baseRef?.trim() || (await defaultBaseRef(ctx, slug));
+  const baseRef = input.baseRef?.trim() || (await chooseBase(ctx, await ctx.registry.get(slug), "batch"));
   const created: { slug: string; host: string; cardId: string }[] = [];
   const failed: { host: string; error: string }[] = [];
   for (const prospect of prospects) {
     try {
-      const { id } = await board.createCard({
-        title: outreachCardTitle(prospect),
-        prompt: prospectBrief(prospect, input),
-        columnId: input.columnId,
-        isolation: "worktree",
-        baseRef,
+      const { id } = await createCard(ctx, {
+        slug,
+        origin: "batch",
+        card: {
+          title: outreachCardTitle(prospect),
+          prompt: prospectBrief(prospect, input),
+          columnId: input.columnId,
+          baseRef,
+        },
       });
       created.push({ slug: prospect.slug, host: prospect.host, cardId: id });
     } catch (error) {

@@ -1,7 +1,7 @@
 import type { Card, LinkedTask } from "../../../common/records/board.js";
 import { enhanceTaskPrompt, type RoughTask } from "../../agents/text-jobs/enhance-task-prompt.js";
 import { logFailure } from "../../lib/log.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 
 export interface CardToEnhance extends RoughTask {
   cardId: string;
@@ -11,7 +11,7 @@ export interface CardToEnhance extends RoughTask {
 const underWay = new Set<string>();
 
 /** Improves one prompt after another. Never fails: a card then keeps the words that it came with. */
-export async function enhanceCards(board: BoardStore, cards: readonly CardToEnhance[]): Promise<void> {
+export async function enhanceCards(board: ProjectBoard, cards: readonly CardToEnhance[]): Promise<void> {
   for (const { cardId } of cards) underWay.add(cardId);
   for (const { cardId, ...task } of cards) {
     const enhanced = await enhanceTaskPrompt(task).catch((error) => {
@@ -25,7 +25,7 @@ export async function enhanceCards(board: BoardStore, cards: readonly CardToEnha
   }
 }
 
-async function settle(board: BoardStore, cardId: string, raw: string, enhanced = ""): Promise<void> {
+async function settle(board: ProjectBoard, cardId: string, raw: string, enhanced = ""): Promise<void> {
   const card = await board.getCard(cardId);
   if (!card?.linkedTask) return;
   // What somebody wrote meanwhile is theirs.
@@ -39,7 +39,7 @@ async function settle(board: BoardStore, cardId: string, raw: string, enhanced =
 const withoutMark = (link: LinkedTask): LinkedTask => ({ ...link, enhancePending: false });
 
 /** A server that was ended in the middle has left its marks. */
-export async function clearLostEnhancements(board: BoardStore): Promise<void> {
+export async function clearLostEnhancements(board: ProjectBoard): Promise<void> {
   const isLost = ({ id, linkedTask }: Readonly<Card>) => linkedTask?.enhancePending && !underWay.has(id);
   for (const { id, linkedTask } of (await board.getCards()).filter(isLost)) {
     if (linkedTask) await board.updateCard(id, { linkedTask: withoutMark(linkedTask) });

@@ -1,12 +1,13 @@
 import type { Card, LinkedTask } from "../../../common/records/board.js";
+import { chooseBase } from "../../agents/cards/choose-base.js";
+import { createCard } from "../../agents/cards/create-card.js";
 import type { AgentsContext, SourceTask } from "../../agents/context.js";
 import { linkedTaskMarkdown } from "../../agents/session/context-files/linked-task.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { BoardStore, CardInput } from "../../store/board/board-store.js";
+import type { CardInput, ProjectBoard } from "../../store/board/board-store.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
-import { defaultBaseRef } from "../inbox/default-base-ref.js";
 import { type CardToEnhance, enhanceCards } from "./enhance-cards.js";
 import { importState, type LinkedCard, linkedCardsOf } from "./import-state.js";
 import { fetchTask, requireEnabled, requireSource, type TaskProvider } from "./task-source.js";
@@ -63,7 +64,7 @@ export async function importTasks(ctx: AgentsContext, input: ImportInput): Promi
 
 interface Place {
   source: string;
-  board: BoardStore;
+  board: ProjectBoard;
   columnId: string;
 }
 
@@ -80,8 +81,8 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
     .getSessionManager(board.slug)
     .then((manager) => manager.list())
     .catch(() => ({}));
-  const baseRef = defaults.baseRef?.trim() || (await defaultBaseRef(ctx, board.slug));
   const project = await ctx.registry.get(board.slug);
+  const baseRef = defaults.baseRef?.trim() || (await chooseBase(ctx, project, "issue"));
   const toEnhance: CardToEnhance[] = [];
 
   for (const [index, id] of ids.entries()) {
@@ -129,15 +130,18 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
       result.refreshed += 1;
       return card;
     }
-    const card = await board.createCard({
-      ...chosenDefaults(defaults),
-      title: old ? `Updated: ${title}` : title,
-      prompt,
-      columnId,
-      isolation: defaults.isolation ?? "worktree",
-      baseRef,
-      autoReview: defaults.autoReview ?? false,
-      linkedTask: { ...linkedTask, ...(old && { supersedesCardId: old.cardId }) },
+    const card = await createCard(ctx, {
+      slug: board.slug,
+      origin: "issue",
+      card: {
+        ...chosenDefaults(defaults),
+        title: old ? `Updated: ${title}` : title,
+        prompt,
+        columnId,
+        baseRef,
+        autoReview: defaults.autoReview ?? false,
+        linkedTask: { ...linkedTask, ...(old && { supersedesCardId: old.cardId }) },
+      },
     });
     if (old) await board.addDependency(old.cardId, card.id).catch(() => undefined);
     return card;

@@ -10,7 +10,7 @@ import {
   toolCalls,
 } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { clearLostEnhancements } from "./enhance-cards.js";
 import { getTask } from "./get-task.js";
@@ -19,7 +19,7 @@ import { listIssues } from "./list-issues.js";
 
 const slug = "shop";
 let place: Place;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(async () => {
   place = openPlace({ apply: true });

@@ -1,11 +1,11 @@
 import { appendCardNote } from "../../../common/card-note.js";
 import { errorMessage, log } from "../../lib/log.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { type NoticeKind, writeNotice } from "./notices.js";
 
 export interface CardFailure {
   slug: string;
-  board: BoardStore;
+  board: ProjectBoard;
   cardId: string;
   issueKey: string;
   message: string;

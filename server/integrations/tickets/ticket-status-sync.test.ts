@@ -8,7 +8,7 @@ import {
   type TeamCloud,
 } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
@@ -16,7 +16,7 @@ import { TicketStatusSync } from "./ticket-status-sync.js";
 
 let marrowby: MarrowbyService;
 let cloud: TeamCloud;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let board: BoardStore;
 
 beforeEach(async () => {

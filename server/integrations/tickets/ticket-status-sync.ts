@@ -9,7 +9,7 @@ import type { TicketFollower } from "../../agents/context.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { LockTimeoutError } from "../../lib/file-lock.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { CardWork, untilAborted } from "../card-work.js";
@@ -38,7 +38,7 @@ export interface TicketSyncNeeds {
 
 interface CardPlace {
   slug: string;
-  board: BoardStore;
+  board: ProjectBoard;
   cardId: string;
 }
 
@@ -62,19 +62,19 @@ export class TicketStatusSync implements TicketFollower {
 
   constructor(private readonly needs: TicketSyncNeeds) {}
 
-  cardMoved(slug: string, board: BoardStore, cardId: string, columnId: string): void {
+  cardMoved(slug: string, board: ProjectBoard, cardId: string, columnId: string): void {
     this.follow({ slug, board, cardId }, (step) => this.enterColumn(step, columnId));
   }
 
   /** For a ticket that a card has got. */
-  ticketLinked(slug: string, board: BoardStore, cardId: string): void {
+  ticketLinked(slug: string, board: ProjectBoard, cardId: string): void {
     this.follow({ slug, board, cardId }, async (step, columnId) => {
       if (columnId === BACKLOG_COLUMN) await this.announceNewCard(step);
       else await this.enterColumn(step, columnId);
     });
   }
 
-  sessionPaused(slug: string, board: BoardStore, cardId: string): void {
+  sessionPaused(slug: string, board: ProjectBoard, cardId: string): void {
     this.follow({ slug, board, cardId }, async (step, columnId) => {
       // Work that is done stays done when its agent is ended.
       if (!isClosed(columnId)) {
@@ -87,7 +87,7 @@ export class TicketStatusSync implements TicketFollower {
     });
   }
 
-  agentCame(slug: string, board: BoardStore, cardId: string): void {
+  agentCame(slug: string, board: ProjectBoard, cardId: string): void {
     const place = { slug, board, cardId };
     const id = `${slug}/${cardId}`;
     clearInterval(this.trackers.get(id)?.timer);

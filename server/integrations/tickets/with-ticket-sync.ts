@@ -1,4 +1,4 @@
-import { BACKLOG_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { watchedBoard } from "../watched-board.js";
 import type { TicketStatusSync } from "./ticket-status-sync.js";
@@ -16,7 +16,7 @@ export function withTicketSync(
   return watchedBoard(store, {
     async createCard(input) {
       const card = await store.createCard(input);
-      if (card.columnId === BACKLOG_COLUMN && card.marrowbyIssueKey) sync.ticketLinked(slug, store, card.id);
+      if (card.marrowbyIssueKey) sync.ticketLinked(slug, store, card.id);
       return card;
     },
     async moveCard(cardId, columnId) {

@@ -9,15 +9,16 @@ import {
   TEAMWORK_PROJECT,
   type TeamworkService,
 } from "../../../test/bench/index.js";
+import { changeColumn } from "../../agents/cards/change-column.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
 
 let marrowby: MarrowbyService;
 let teamwork: TeamworkService;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let board: BoardStore;
 
 beforeEach(async () => {
@@ -59,7 +60,7 @@ async function addWorkedCard(fields: object = {}, session: Partial<SessionRecord
 }
 
 async function finish(cardId: string): Promise<void> {
-  await board.moveCard(cardId, "done");
+  await changeColumn(ctx, { slug: "shop", cardId, toColumnId: "done" });
   await Promise.all([ctx.timeAutoLog.idle(), ctx.ticketSync.idle()]);
 }
 

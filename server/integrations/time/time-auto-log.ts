@@ -1,16 +1,14 @@
 import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord, TimeLogged } from "../../../common/records/session.js";
 import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { CardWork } from "../card-work.js";
 import { isEntryUnsure } from "../teamwork/entry-unsure.js";
 import type { TimelogInput } from "../teamwork/log-time.js";
 import { noteOnCard } from "../tickets/note-on-card.js";
 import { removeNotice } from "../tickets/notices.js";
-import { watchedBoard } from "../watched-board.js";
 import { markAgentRunLogged, readAgentRun } from "./agent-runs.js";
 import { chooseTimeDestination, type TimeDestination, type TimeDestinationFacts } from "./time-settings.js";
 import { timeEntryDescription, type WorkSpan, workSpanOf } from "./work-span.js";
@@ -31,7 +29,7 @@ export interface TimeAutoLogNeeds {
 
 interface DoneCard {
   slug: string;
-  board: BoardStore;
+  board: ProjectBoard;
   card: Readonly<Card>;
 }
 
@@ -52,7 +50,7 @@ export class TimeAutoLog {
   constructor(private readonly needs: TimeAutoLogNeeds) {}
 
   /** Returns at once. */
-  cardDone(slug: string, board: BoardStore, cardId: string): void {
+  cardDone(slug: string, board: ProjectBoard, cardId: string): void {
     const log = async () => {
       try {
         await this.log(slug, board, cardId);
@@ -81,7 +79,7 @@ export class TimeAutoLog {
     } else await removeNotice(slug, cardId, ["time"]);
   }
 
-  private async log(slug: string, board: BoardStore, cardId: string): Promise<void> {
+  private async log(slug: string, board: ProjectBoard, cardId: string): Promise<void> {
     if (!(await this.needs.isOn(slug))) return;
     const card = await board.getCard(cardId);
     if (!card) return;
@@ -189,23 +187,4 @@ export class TimeAutoLog {
     if (from === "session") await (await this.needs.sessions(slug)).setTimeLogged(cardId, logged);
     else await markAgentRunLogged(slug, cardId, logged);
   }
-}
-
-/** The store itself, which also tells the log of cards that reach Done. */
-export function withTimeAutoLog(
-  store: BoardStore,
-  slug: string,
-  timeLog: Pick<TimeAutoLog, "cardDone">,
-): BoardStore {
-  return watchedBoard(store, {
-    async moveCard(cardId, columnId) {
-      await store.moveCard(cardId, columnId);
-      if (columnId === DONE_COLUMN) timeLog.cardDone(slug, store, cardId);
-    },
-    async updateCard(cardId, patch) {
-      const card = await store.updateCard(cardId, patch);
-      if (patch.columnId === DONE_COLUMN) timeLog.cardDone(slug, store, cardId);
-      return card;
-    },
-  });
 }

@@ -5,13 +5,12 @@ import type { DesignBrief } from "../../../common/designs/brief.js";
 import { designSlug, isDesignSlug, uniqueDesignSlug } from "../../../common/designs/slugs.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, openPlace, SHIPPED_SKILLS } from "../../../test/bench/index.js";
-import { createServerContext } from "../../boot/create-server-context.js";
-import type { CoworkContext } from "../../cowork/context.js";
+import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import { designSkillInstruction } from "./design-skill.js";
 import { recentDnaCombinations } from "./recent-selections.js";
 import { brandPaletteInstructions } from "./session-prompt.js";
 
-let ctx: CoworkContext;
+let ctx: OpenedContext;
 let dataDir: string;
 beforeEach(() => {
   dataDir = openPlace({ apply: true }).dataDir;

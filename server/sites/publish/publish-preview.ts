@@ -7,6 +7,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import type { CardChanges } from "../../store/board/board-store.js";
 import { ORG_NOT_SET_UP_MESSAGE, requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
@@ -163,8 +164,8 @@ async function guarded<Uploaded>(
 function cardChanges(
   { site, url, version, publishedAt, push, repoClient, title }: PublishedVersion,
   { previewTitle, clientSlug }: PreviewRequest,
-): Partial<Card> {
-  const preview: Partial<Card> = {
+): CardChanges {
+  const preview: CardChanges = {
     ...site.own,
     ...{ previewUrl: url, previewVersion: version, previewPublishedAt: publishedAt },
     ...(previewTitle?.trim() && { previewTitle: previewTitle.trim() }),

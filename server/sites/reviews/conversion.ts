@@ -4,7 +4,7 @@ import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { once } from "../../lib/once.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { readOwnCards } from "../../store/board/read-own-cards.js";
 import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import type { SitesContext } from "../context.js";
@@ -20,7 +20,7 @@ export interface Conversion {
   deployedSites(): Promise<DeployedSite[]>;
   cards(slug: string): Promise<readonly Readonly<Card>[]>;
   /** Where the cards of a board go. */
-  column(board: BoardStore): Promise<string>;
+  column(board: ProjectBoard): Promise<string>;
 }
 
 export function openConversion(ctx: SitesContext): Conversion {

@@ -1,13 +1,13 @@
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { resolveSkillAliases } from "../../agents/git/skills.js";
-import type { BoardStore, CardInput } from "../../store/board/board-store.js";
+import type { CardInput, ProjectBoard } from "../../store/board/board-store.js";
 
 type Settings = Pick<CardInput, "skills" | "model" | "effort">;
 
 /** What a card takes over from the design whose feedback it holds. */
 export async function designCardSettings(
   designCardId: string,
-  board: Pick<BoardStore, "getCard">,
+  board: Pick<ProjectBoard, "getCard">,
 ): Promise<Settings> {
   try {
     const card = designCardId && !isLiveSiteRequest(designCardId) ? await board.getCard(designCardId) : null;

@@ -1,7 +1,9 @@
 import { notesData } from "../../../common/design-link.js";
 import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import { trashCard } from "../../agents/cards/trash-card.js";
+import type { AgentsContext } from "../../agents/context.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { CardText } from "./card-texts.js";
 import type { ReviewedVersion } from "./review-cloud.js";
 
@@ -48,7 +50,7 @@ interface Wanted {
  * may have left a card without any: it gets them now.
  */
 export async function findFeedbackCard(
-  board: BoardStore,
+  board: ProjectBoard,
   listed: readonly Readonly<Card>[],
   { threads, text }: Wanted,
 ): Promise<string | null> {
@@ -70,7 +72,8 @@ export async function findFeedbackCard(
 
 /** Takes away what a killed server has left of a site's card: it never got its words, and can't be worked on. */
 export async function trashHalfMadeCards(
-  board: BoardStore,
+  ctx: AgentsContext,
+  board: ProjectBoard,
   listed: readonly Readonly<Card>[],
   { title }: CardText,
 ): Promise<void> {
@@ -78,6 +81,6 @@ export async function trashHalfMadeCards(
     card.title === title && !card.notes && !card.siteId && card.columnId !== TRASH_COLUMN;
   for (const { id } of listed.filter(isLeft)) {
     const card = await board.getCard(id);
-    if (card && isLeft(card)) await board.trashCard(id);
+    if (card && isLeft(card)) await trashCard(ctx, { slug: board.slug, cardId: id });
   }
 }

@@ -1,5 +1,5 @@
 import { KeyedQueue } from "../../lib/keyed-queue.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 
 const TITLE = "Client Feedback";
 const ID = "client-feedback";
@@ -8,7 +8,7 @@ const ID = "client-feedback";
 const boards = new KeyedQueue();
 
 /** The column for what clients ask for. */
-export function ensureFeedbackColumn(board: BoardStore): Promise<string> {
+export function ensureFeedbackColumn(board: ProjectBoard): Promise<string> {
   return boards.run(board.slug, async () => {
     const columns = await board.getColumns();
     const known = columns.find(({ id, title }) => title === TITLE || id === ID);

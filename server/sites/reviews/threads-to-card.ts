@@ -5,11 +5,11 @@ import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
 import { addressInPrompt } from "../../../common/reviews/prompt-text.js";
 import { threadComments } from "../../../common/reviews/threads.js";
+import { createCard } from "../../agents/cards/create-card.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
-import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
 import type { SitesContext } from "../context.js";
 import { ensureDesignDnaProject } from "../designs/design-project.js";
@@ -83,18 +83,18 @@ export async function threadsToCard(
       (await stillThere(board, made.get(key))) ?? (await findFeedbackCard(board, cards, { threads, text }));
     const result = { slug, threadCount: threadIds.length };
     if (known) return { ...result, cardId: known, deduped: true };
-    if (site) await trashHalfMadeCards(board, cards, text);
+    if (site) await trashHalfMadeCards(ctx, board, cards, text);
     const place = { board, cards, columnId: await conversion.column(board) };
     const cardId = site
       ? await addSiteCard(ctx, place, site, threads, text)
-      : await addCard(place, threads, text);
+      : await addCard(ctx, place, threads, text);
     made.set(key, cardId);
     return { ...result, cardId, deduped: false };
   };
   return conversions.run(key, () => titles.run(`${slug} ${text.title}`, make));
 }
 
-async function stillThere(board: BoardStore, cardId: string | undefined): Promise<string | null> {
+async function stillThere(board: ProjectBoard, cardId: string | undefined): Promise<string | null> {
   const card = cardId ? await board.getCard(cardId) : null;
   return card && card.columnId !== TRASH_COLUMN ? card.id : null;
 }
@@ -130,7 +130,7 @@ function hostOf(comment: ReviewComment | undefined): string {
 
 /** A board as it was read, and its column for clients' requests. */
 interface Place {
-  board: BoardStore;
+  board: ProjectBoard;
   cards: readonly Readonly<Card>[];
   columnId: string;
 }
@@ -147,37 +147,30 @@ async function addSiteCard(
     prompt: (outputSlug) => siteUpdatePrompt(site, body, [], outputSlug),
     columnId,
     notes: threadNotes(threads),
-    dangerouslySkipPermissions: false,
+    isFromClient: true,
   });
   return card.id;
 }
 
 async function addCard(
+  ctx: SitesContext,
   { board, cards, columnId }: Place,
   threads: ReviewThreads,
   { title, body }: CardText,
 ): Promise<string> {
   const getCard = async (id: string) => cards.find((card) => card.id === id) ?? board.getCard(id);
-  const { id } = await board.createCard({
-    columnId,
-    title,
-    prompt: body,
-    isolation: "worktree",
-    baseRef: "main",
-    autoReview: false,
-    // Strangers wrote the prompt. The user may turn it on after reading.
-    dangerouslySkipPermissions: false,
-    ...(await designCardSettings(threads.designCardId, { getCard })),
+  const { id } = await createCard(ctx, {
+    slug: board.slug,
+    origin: "comment",
+    card: {
+      columnId,
+      title,
+      prompt: body,
+      notes: threadNotes(threads),
+      autoReview: false,
+      ...(await designCardSettings(threads.designCardId, { getCard })),
+    },
   });
-  try {
-    await board.updateCard(id, { notes: threadNotes(threads) });
-  } catch (error) {
-    // Without them nobody would close the client's request with the card.
-    await board.trashCard(id).catch((failure: unknown) => {
-      logFailure("review", `the card ${id} stays without its threads`, failure);
-    });
-    throw error;
-  }
   return id;
 }
 

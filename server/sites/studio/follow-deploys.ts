@@ -1,3 +1,5 @@
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import { changeColumn } from "../../agents/cards/change-column.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { hasLivingAgent } from "../../agents/session/adopt-session.js";
 import { logFailure } from "../../lib/log.js";
@@ -76,7 +78,9 @@ async function startLiveCheck(
     try {
       const result = await check(deployedPageLinks(deploy), { signal });
       await updateStudioDeploy(designId, cardId, { check: result });
-      if (result.state === "pass") await (await ctx.getBoardManager(boardSlug)).moveCard(cardId, "done");
+      if (result.state === "pass") {
+        await changeColumn(ctx, { slug: boardSlug, cardId, toColumnId: DONE_COLUMN });
+      }
     } catch (error) {
       if (!signal.aborted) logFailure("studio.deploys", "live check failed to run", error);
     }

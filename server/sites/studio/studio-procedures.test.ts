@@ -5,7 +5,7 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { openPlace, openTeamCloud, type Place } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
+import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { forgetOrgConnections, loadOrgConnections } from "../../store/cloud/org-connections.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
@@ -16,7 +16,7 @@ import { studioDeploys } from "./follow-deploys.js";
 import { addStudioPublish } from "./studio-records.js";
 
 let place: Place;
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(() => {
   place = openPlace({ apply: true });

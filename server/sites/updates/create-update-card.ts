@@ -2,11 +2,13 @@ import { designSlug, uniqueDesignSlug } from "../../../common/designs/slugs.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
+import { createCard } from "../../agents/cards/create-card.js";
+import { deleteCard } from "../../agents/cards/delete-card.js";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { cleanupTaskWorktree, createWorktree } from "../../agents/git/worktrees.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { BoardStore } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SitesContext } from "../context.js";
 import { takenDnaSlugs, withDnaSlugLock } from "../designs/new-designs.js";
 import { siteSource } from "../registry/site-source.js";
@@ -22,7 +24,8 @@ export interface SiteUpdateRequest {
   columnId?: string;
   columnTitle?: string;
   notes?: string;
-  dangerouslySkipPermissions?: boolean;
+  /** Whether a client asked for it. */
+  isFromClient?: boolean;
 }
 
 export interface SiteUpdateCard {
@@ -53,39 +56,48 @@ export async function createSiteUpdateCard(
   return withDnaSlugLock(async () => {
     const taken = await takenDnaSlugs(await board.getCards(), repo);
     const outputSlug = uniqueDesignSlug(designSlug(site.clientSlug || site.name), taken);
-    const card = await board.createCard({
-      title: request.title,
-      prompt: PLACEHOLDER,
-      columnId,
-      isolation: "worktree",
-      baseRef: DESIGN_BASE_BRANCH,
-      model: "opus",
-      effort: "high",
-      skills: ["dna"],
-      dangerouslySkipPermissions: request.dangerouslySkipPermissions ?? true,
-      autoCommit: true,
-    });
-    try {
-      await beginSiteBranch(repo, card, outputSlug, build);
-      const worktreePath = await createWorktree(repo, card.id, DESIGN_BASE_BRANCH);
+    let begun: Readonly<Card> | undefined;
+    let worktreePath = "";
+    const complete = async (made: Readonly<Card>) => {
+      begun = made;
+      await beginSiteBranch(repo, made, outputSlug, build);
+      worktreePath = await createWorktree(repo, made.id, DESIGN_BASE_BRANCH);
       const prompt = await request.prompt(outputSlug, worktreePath);
       // All at once: with a part of it, the card could be started and would be another one.
-      const stored = await board.updateCard(card.id, {
+      const stored = await board.updateCard(made.id, {
         ...{ prompt, originalPrompt: prompt, dnaOutputSlug: outputSlug, siteId: site.id },
         ...(request.notes !== undefined && { notes: request.notes }),
         ...(source.kind === "shared" && { dnaRepoPath: source.repoPath }),
       });
       assertStored(stored, outputSlug);
-      return { card: stored, worktreePath };
+      return stored;
+    };
+    try {
+      const card = await createCard(ctx, {
+        slug,
+        origin: request.isFromClient ? "siteComment" : "request",
+        card: {
+          title: request.title,
+          prompt: PLACEHOLDER,
+          columnId,
+          baseRef: DESIGN_BASE_BRANCH,
+          model: "opus",
+          effort: "high",
+          skills: ["dna"],
+          autoCommit: true,
+        },
+        complete,
+      });
+      return { card, worktreePath };
     } catch (error) {
-      await takeBack(board, repo, card);
+      if (begun) await clearPages(board, repo, begun);
       throw error;
     }
   });
 }
 
 async function chooseColumn(
-  board: BoardStore,
+  board: ProjectBoard,
   { columnId, columnTitle }: SiteUpdateRequest,
 ): Promise<string> {
   const columns = await board.getColumns();
@@ -107,14 +119,25 @@ function assertStored(card: Readonly<Card>, outputSlug: string): void {
 }
 
 /** Removes a card that never got its site, with all that was made for it. */
-export async function takeBack(board: BoardStore, repo: string, card: Readonly<Card>): Promise<void> {
-  try {
-    await board.deleteCard(card.id);
-  } catch (error) {
-    // Its agent may still be started, and then needs the pages.
-    logFailure("site-update", `could not delete card ${card.id} after a failed pull`, error);
-    return;
-  }
+export async function takeBack(
+  ctx: SitesContext,
+  board: ProjectBoard,
+  repo: string,
+  card: Readonly<Card>,
+): Promise<void> {
+  await deleteCard(ctx, { slug: board.slug, cardId: card.id }).catch((error: unknown) =>
+    logFailure("site-update", `could not delete card ${card.id} after a failed pull`, error),
+  );
+  await clearPages(board, repo, card);
+}
+
+/** A card that is still there may be started, and then needs them. */
+async function clearPages(board: ProjectBoard, repo: string, card: Readonly<Card>): Promise<void> {
+  const isGone = await board.getCard(card.id).then(
+    (left) => left === null,
+    () => false,
+  );
+  if (!isGone) return;
   await cleanupTaskWorktree(repo, card.id).catch((error: unknown) => {
     logFailure("site-update", `the worktree of ${card.id} stays`, error);
   });

@@ -27,6 +27,7 @@ export async function takeUpCutOffCard(
   const whole = made.find((card) => card.siteId === siteId && card.prompt.includes(instructions));
   if (whole) return whole;
   for (const card of made)
-    if (project && !card.siteId && card.prompt === PLACEHOLDER) await takeBack(board, project.repoPath, card);
+    if (project && !card.siteId && card.prompt === PLACEHOLDER)
+      await takeBack(ctx, board, project.repoPath, card);
   return null;
 }

@@ -9,6 +9,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import type { CardChanges } from "../../store/board/board-store.js";
 import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
@@ -46,7 +47,7 @@ export interface SitePublish extends Preview {
   /** What the card knew of the site before its push was taken for the site's new state. */
   knownBefore?: string | null;
   /** What the card has to know once its change is on a branch of the site's own repository. */
-  own: Partial<Card> | null;
+  own: CardChanges | null;
 }
 
 const refuse = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
@@ -138,7 +139,7 @@ async function pushToOwnRepo(
   ctx: AgentsContext,
   { slug, card, dir }: Preview,
   source: Parameters<typeof pushOwnSite>[1],
-): Promise<Partial<Card> | null> {
+): Promise<CardChanges | null> {
   try {
     const push = await pushOwnSite(getDesignDnaRepoDir(), source, card, dir);
     if (!push) return null;

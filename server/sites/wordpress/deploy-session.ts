@@ -72,12 +72,10 @@ async function createDeployCard(
     card: {
       title,
       prompt: promptWith(),
-      isolation: "worktree",
       baseRef: "main",
       model: "opus",
       effort: "high",
       skills: ["riroraz"],
-      dangerouslySkipPermissions: true,
       autoCommit: false,
     },
     item,

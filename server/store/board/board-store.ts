@@ -1,36 +1,7 @@
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 
-/** What a new card is made from; everything else is set afterwards with `updateCard`. */
-export type CardInput = Pick<Card, "title" | "prompt" | "columnId" | "isolation" | "baseRef"> &
-  Partial<
-    Pick<
-      Card,
-      | "autoReview"
-      | "autoCommit"
-      | "autoComplete"
-      | "dangerouslySkipPermissions"
-      | "effort"
-      | "model"
-      | "agent"
-      | "skills"
-      | "tools"
-      | "addDirs"
-      | "chipId"
-      | "repos"
-      | "repoBaseRefs"
-      | "preCommands"
-      | "mcps"
-      | "assignee"
-      | "tags"
-      | "teamworkTicketId"
-      | "teamworkTicketTitle"
-      | "primaryAssigneeUserId"
-      | "primaryAssigneeName"
-      | "primaryAssigneeSub"
-      | "sourceEmail"
-      | "linkedTask"
-    >
-  >;
+/** What a new card is made from, whole. What it leaves open has its default. */
+export type CardInput = Partial<Card> & Pick<Card, "title" | "prompt" | "columnId" | "isolation" | "baseRef">;
 
 export interface CardQuery {
   excludeColumns?: string[];
@@ -69,4 +40,19 @@ export interface BoardStore {
   addDependency(from: string, to: string): Promise<void>;
   removeDependency(from: string, to: string): Promise<void>;
   hasUnmetDependencies(cardId: string): Promise<boolean>;
+}
+
+/** A column is no field like the others: whoever puts a card elsewhere goes through the doors. */
+export type CardChanges = Partial<Card> & { columnId?: never; trashedAt?: never };
+
+/**
+ * A board as everybody gets it. Cards are made, moved and removed by the doors in `server/agents/cards/`, which do all
+ * that follows from it.
+ */
+export interface ProjectBoard
+  extends Omit<
+    BoardStore,
+    "createCard" | "moveCard" | "trashCard" | "deleteCard" | "emptyTrash" | "removeColumn" | "updateCard"
+  > {
+  updateCard(cardId: string, patch: CardChanges): Promise<Readonly<Card>>;
 }

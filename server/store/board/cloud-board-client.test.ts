@@ -102,6 +102,19 @@ describe("CloudBoardClient", () => {
     expect(await store.createCard(cardInput("One"))).toMatchObject({ title: "One" });
   });
 
+  it("makes a card whole, or none, and changes each of its fields", async () => {
+    const { slug, store, project } = openBoard();
+    const input = cardInput("One", { notes: "Note", siteId: "7", dangerouslySkipPermissions: true });
+    const card = await store.createCard(input);
+    expect(await store.getCard(card.id)).toMatchObject(input);
+    const changes = { dangerouslySkipPermissions: false, assignee: "kim", notes: "" };
+    expect(await store.updateCard(card.id, changes)).toMatchObject(changes);
+
+    cloud.replace(`PUT /api/projects/${slug}/cards/*`, { status: 400, json: { error: "Too long" } });
+    await expect(store.createCard(input)).rejects.toThrow("Too long");
+    expect(project.cards.map(({ id }) => id)).toEqual([card.id]);
+  });
+
   it("lets no id lead to another address", async () => {
     const { store, requests, slug } = openBoard();
     for (const id of ["..", ".", "", "a/b", "a\\b", "a\n"]) {

@@ -9,6 +9,7 @@ import { CLOUD_SILENCE_LIMIT_MS, cloudFetch, jsonRequest, withSilenceLimit } fro
 import { withoutTrailingSlashes } from "../cloud/platform-cloud-config.js";
 import { freeColumnId } from "./board-edits.js";
 import type { BoardStore, CardInput, CardQuery } from "./board-store.js";
+import { laterFields } from "./card-fields.js";
 import { cardChangesBody, cardFromRow, columnFromRow, dependencyFromRow, newCardBody } from "./cloud-rows.js";
 import { drawCardId } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
@@ -99,7 +100,18 @@ export class CloudBoardClient implements BoardStore {
   async createCard(input: CardInput): Promise<Card> {
     const card = newCard(await drawCardId(), input);
     const answer = await this.request("POST", "/cards", newCardBody(card));
-    return { ...card, id: cardFromRow(answer).id || card.id };
+    const made = { ...card, id: cardFromRow(answer).id || card.id };
+    const later = laterFields(card);
+    if (Object.keys(later).length === 0) return made;
+    try {
+      return await this.updateCard(made.id, later);
+    } catch (error) {
+      // Half a card would be taken for a whole one.
+      await this.deleteCard(made.id).catch((failure: unknown) =>
+        logFailure("board", `${made.id} of ${this.slug} stays without a part of its fields`, failure),
+      );
+      throw error;
+    }
   }
 
   /** Takes a card of another board over, under its own id, with what a new card has. */

@@ -2,6 +2,7 @@ import { isObject, parseJson } from "../../../common/json.js";
 import type { Card, Column, Dependency, Effort, SourceEmail } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { parseLinkedTask } from "../../../common/records/linked-task.js";
+import { CARD_FIELDS, type CardFieldName, cardField, fieldNames } from "./card-fields.js";
 
 /** A record as the team cloud keeps it: names in snake case, lists and objects often as JSON text. */
 type Row = Record<string, unknown>;
@@ -24,110 +25,100 @@ export function dependencyFromRow(value: unknown): Dependency {
   return { from: text(row.from_card_id) ?? "", to: text(row.to_card_id) ?? "" };
 }
 
+/** The column of the cloud's table that holds a field: "assigned_user" for `assignee`. */
+const COLUMNS = new Map(
+  fieldNames.map((name) => {
+    const inCloud = cloudName(name);
+    return [name, inCloud.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)];
+  }),
+);
+
 export function cardFromRow(value: unknown): Card {
   const row = isRow(value) ? value : {};
+  const at = (name: CardFieldName) => row[COLUMNS.get(name) ?? name];
   return {
-    id: text(row.id) ?? "",
-    title: text(row.title) ?? "",
-    prompt: text(row.prompt) ?? "",
-    originalPrompt: text(row.original_prompt),
-    columnId: text(row.column_id) ?? BACKLOG_COLUMN,
-    isolation: row.isolation === "direct" ? "direct" : "worktree",
-    baseRef: text(row.base_ref) ?? "main",
-    autoReview: Boolean(row.auto_review),
-    autoCommit: Boolean(row.auto_commit),
-    autoComplete: optional(row.auto_complete, Boolean),
-    dangerouslySkipPermissions: Boolean(row.yolo),
-    effort: EFFORTS.find((effort) => effort === row.effort) ?? "high",
-    model: text(row.model),
-    agent: text(row.agent),
-    skills: texts(row.skills),
-    tools: optional(row.tools, texts),
-    addDirs: optional(row.add_dirs, texts),
-    chipId: text(row.chip_id),
-    siteId: text(row.site_id),
-    requestMeta: text(row.request_meta),
-    repos: texts(row.repos),
-    repoBaseRefs: textMap(row.repo_base_refs),
-    preCommands: texts(row.pre_commands),
-    mcps: texts(row.mcps),
-    tags: texts(row.tags),
-    assignee: text(row.assigned_user),
-    primaryAssigneeUserId: text(row.primary_assignee_user_id) ?? number(row.primary_assignee_user_id),
-    primaryAssigneeName: text(row.primary_assignee_name),
-    primaryAssigneeSub: text(row.primary_assignee_sub),
-    notes: text(row.notes) ?? "",
-    dnaExampleUploadId: text(row.dna_example_upload_id),
-    dnaOutputSlug: text(row.dna_output_slug),
-    dnaRepoUrl: text(row.dna_repo_url),
-    dnaRepoPath: text(row.dna_repo_path),
-    dnaSyncClientSlug: text(row.dna_sync_client_slug),
-    dnaSyncTitle: text(row.dna_sync_title),
-    dnaSyncFailure: syncFailure(row.dna_sync_failure),
-    marrowbyIssueKey: text(row.marrowby_issue_key),
-    marrowbyIssueTitle: text(row.marrowby_issue_title),
-    teamworkTicketId: number(row.teamwork_ticket_id),
-    teamworkTicketTitle: text(row.teamwork_ticket_title),
-    previewUrl: text(row.preview_url),
-    previewVersion: number(row.preview_version),
-    previewPublishedAt: text(row.preview_published_at),
-    previewTitle: text(row.preview_title),
-    previewClientSlug: text(row.preview_client_slug),
-    sourceEmail: sourceEmail(row.source_email),
-    linkedTask: parseLinkedTask(row.linked_task),
-    inProgressSince: moment(row.in_progress_since),
-    totalTimeMs: number(row.total_time_ms) ?? 0,
-    createdAt: text(row.created_at) ?? "",
-    updatedAt: text(row.updated_at) ?? "",
-    trashedAt: moment(row.trashed_at),
+    id: text(at("id")) ?? "",
+    title: text(at("title")) ?? "",
+    prompt: text(at("prompt")) ?? "",
+    originalPrompt: text(at("originalPrompt")),
+    columnId: text(at("columnId")) ?? BACKLOG_COLUMN,
+    isolation: at("isolation") === "direct" ? "direct" : "worktree",
+    baseRef: text(at("baseRef")) ?? "main",
+    autoReview: Boolean(at("autoReview")),
+    autoCommit: Boolean(at("autoCommit")),
+    autoComplete: optional(at("autoComplete"), Boolean),
+    dangerouslySkipPermissions: Boolean(at("dangerouslySkipPermissions")),
+    effort: EFFORTS.find((effort) => effort === at("effort")) ?? "high",
+    model: text(at("model")),
+    agent: text(at("agent")),
+    skills: texts(at("skills")),
+    tools: optional(at("tools"), texts),
+    addDirs: optional(at("addDirs"), texts),
+    chipId: text(at("chipId")),
+    siteId: text(at("siteId")),
+    requestMeta: text(at("requestMeta")),
+    repos: texts(at("repos")),
+    repoBaseRefs: textMap(at("repoBaseRefs")),
+    preCommands: texts(at("preCommands")),
+    mcps: texts(at("mcps")),
+    tags: texts(at("tags")),
+    assignee: text(at("assignee")),
+    primaryAssigneeUserId: text(at("primaryAssigneeUserId")) ?? number(at("primaryAssigneeUserId")),
+    primaryAssigneeName: text(at("primaryAssigneeName")),
+    primaryAssigneeSub: text(at("primaryAssigneeSub")),
+    notes: text(at("notes")) ?? "",
+    dnaExampleUploadId: text(at("dnaExampleUploadId")),
+    dnaOutputSlug: text(at("dnaOutputSlug")),
+    dnaRepoUrl: text(at("dnaRepoUrl")),
+    dnaRepoPath: text(at("dnaRepoPath")),
+    dnaSyncClientSlug: text(at("dnaSyncClientSlug")),
+    dnaSyncTitle: text(at("dnaSyncTitle")),
+    dnaSyncFailure: syncFailure(at("dnaSyncFailure")),
+    marrowbyIssueKey: text(at("marrowbyIssueKey")),
+    marrowbyIssueTitle: text(at("marrowbyIssueTitle")),
+    teamworkTicketId: number(at("teamworkTicketId")),
+    teamworkTicketTitle: text(at("teamworkTicketTitle")),
+    previewUrl: text(at("previewUrl")),
+    previewVersion: number(at("previewVersion")),
+    previewPublishedAt: text(at("previewPublishedAt")),
+    previewTitle: text(at("previewTitle")),
+    previewClientSlug: text(at("previewClientSlug")),
+    sourceEmail: sourceEmail(at("sourceEmail")),
+    linkedTask: parseLinkedTask(at("linkedTask")),
+    inProgressSince: moment(at("inProgressSince")),
+    totalTimeMs: number(at("totalTimeMs")) ?? 0,
+    createdAt: text(at("createdAt")) ?? "",
+    updatedAt: text(at("updatedAt")) ?? "",
+    trashedAt: moment(at("trashedAt")),
   };
 }
 
-/** What the team cloud takes for a new card. */
+/** What the team cloud takes for a new card. The rest of it follows as a change. */
 export function newCardBody(card: Readonly<Card>): Row {
-  return {
-    id: card.id,
-    title: card.title,
-    prompt: card.prompt,
-    originalPrompt: card.originalPrompt ?? card.prompt,
-    columnId: card.columnId,
-    isolation: card.isolation,
-    baseRef: card.baseRef,
-    autoReview: card.autoReview,
-    autoCommit: card.autoCommit,
-    yolo: card.dangerouslySkipPermissions,
-    skerrow: false,
-    effort: card.effort,
-    model: card.model,
-    agent: card.agent,
-    autoComplete: card.autoComplete,
-    skills: card.skills,
-    tools: card.tools,
-    addDirs: card.addDirs,
-    chipId: card.chipId,
-    repos: card.repos ?? [],
-    repoBaseRefs: card.repoBaseRefs,
-    preCommands: card.preCommands,
-    mcps: card.mcps,
-    assignedUser: card.assignee,
-    primaryAssigneeUserId: card.primaryAssigneeUserId,
-    primaryAssigneeName: card.primaryAssigneeName,
-    tags: card.tags,
-    teamworkTicketId: card.teamworkTicketId,
-    teamworkTicketTitle: card.teamworkTicketTitle,
-    sourceEmail: jsonText(card.sourceEmail),
-    linkedTask: jsonText(card.linkedTask),
-  };
+  const body: Row = { skerrow: false };
+  for (const name of fieldNames) {
+    if (CARD_FIELDS[name].cloud === "new") body[cloudName(name)] = sent(name, card[name]);
+  }
+  return { ...body, originalPrompt: card.originalPrompt ?? card.prompt, repos: card.repos ?? [] };
 }
 
 /** What the team cloud takes for a change: a field that is given empty is cleared, the others stay. */
 export function cardChangesBody(patch: Partial<Card>): Row {
   const body: Row = {};
   for (const [name, value] of Object.entries(patch)) {
-    const isText = name === "sourceEmail" || name === "linkedTask";
-    body[name === "assignee" ? "assignedUser" : name] = (isText ? jsonText(value) : value) ?? null;
+    body[cloudName(name)] = sent(name, value) ?? null;
+    // Some clouds know this one by its own name in a change, and by the other in a new card.
+    if (name === "dangerouslySkipPermissions") body[name] = value ?? null;
   }
   return body;
+}
+
+function cloudName(name: string): string {
+  return cardField(name)?.cloudName ?? name;
+}
+
+function sent(name: string, value: unknown): unknown {
+  return cardField(name)?.isText ? jsonText(value) : value;
 }
 
 const jsonText = (value: unknown) => (value ? JSON.stringify(value) : undefined);

@@ -28,7 +28,8 @@ export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderP
   // New and completed cards go there: without these two they would show nowhere.
   const mayRemove = !locked && id !== BACKLOG_COLUMN && id !== DONE_COLUMN;
   const askToRemove = async () => {
-    const question = `Delete "${title}"? ${cardCount} card(s) will be lost.`;
+    const cards = cardCount === 1 ? "Its card goes" : `Its ${cardCount} cards go`;
+    const question = `Delete "${title}"? ${cards} to the trash.`;
     if (cardCount === 0 || (await confirmDialog(question, { danger: true }))) remove();
   };
   return (

@@ -1,21 +1,28 @@
-import { rpc, server } from "../../kit/rpc.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { useBoard } from "../board-context.js";
 
-/** Failures show nothing: the next poll shows the board as it is. */
 export function useColumnChanges(columnId: string) {
   const { slug } = useBoard();
   const cache = rpc.useUtils();
   const refresh = () => void cache.board.getColumns.invalidate({ slug });
+  // The next poll shows the old name again.
   const ignore = () => {};
   return {
     rename: (newTitle: string) =>
       void server.board.renameColumn.mutate({ slug, columnId, newTitle }).then(refresh, ignore),
     remove: () =>
-      void server.board.removeColumn.mutate({ slug, columnId }).then(() => {
-        refresh();
-        // Its cards lie in the trash now.
-        void refreshCards();
-      }, ignore),
+      void server.board.removeColumn
+        .mutate({ slug, columnId }, longCall)
+        .catch((error: unknown) =>
+          showToast(errorSentence(error, "The column could not be deleted."), "error"),
+        )
+        .finally(() => {
+          refresh();
+          // Its cards lie in the trash now, or some of them.
+          void refreshCards();
+        }),
   };
 }

@@ -24,7 +24,8 @@ export function cardInput(place: CardPlace, form: TaskForm, resolved: ResolvedFo
     isolation: isolation === "direct" ? "direct" : "worktree",
     ...(repos.length > 0 && { repos: [...repos] }),
     ...(Object.keys(baseRefs).length > 0 && { repoBaseRefs: { ...baseRefs } }),
-    baseRef: baseBranch || "main",
+    // Empty: the server knows what the project's cards begin from.
+    baseRef: baseBranch,
     autoReview,
     autoCommit,
     dangerouslySkipPermissions: skipPermissions,

@@ -47,7 +47,7 @@ describe("the card", () => {
 
   it.each<[string, Partial<TaskForm>, object]>([
     ["a blank prompt", { prompt: " " }, { prompt: `${planModePrefix}Fix the login` }],
-    ["no known branch", {}, { baseRef: "main" }],
+    ["no known branch", {}, { baseRef: "" }],
     ["no model", { options: { model: "" } }, { model: undefined }],
     [
       "repositories",

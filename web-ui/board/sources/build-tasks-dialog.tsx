@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { mergeCardDefaults } from "../../../common/card-defaults.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
@@ -26,10 +27,13 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
   const change = (part: Partial<BuildTasksForm>) => setForm((before) => ({ ...before, ...part }));
 
   const branch = rpc.project.branches.useQuery({ slug }).data?.current ?? "";
+  const project = rpc.project.get.useQuery({ slug }).data;
+  const config = rpc.config.get.useQuery().data;
+  const usual = mergeCardDefaults(project?.cardDefaults, config?.cardDefaults).baseRef || branch;
   const skills = rpc.board.listAvailableSkills.useQuery({ slug }, { staleTime: SKILLS_FRESH_MS }).data;
   const defaults = {
     ...form.defaults,
-    baseRef: form.defaults.baseRef || branch,
+    baseRef: form.defaults.baseRef || usual,
     skills: form.defaults.skills ?? usualSkills(skills),
   };
   return (
@@ -52,7 +56,7 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
               onClose();
             }}
           >
-            Analyze & Create Tasks
+            {form.tasks ? "Create missing tasks" : "Analyze & Create Tasks"}
           </Button>
         </>
       }
@@ -72,7 +76,20 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
             onChange={(event) => change({ context: event.target.value })}
           />
         </Field>
-        <TranscriptField value={form.transcript} onChange={(transcript) => change({ transcript })} />
+        <TranscriptField
+          value={form.transcript}
+          onChange={(transcript) => change({ transcript, tasks: undefined })}
+        />
+        {form.tasks && (
+          <div role="status">
+            <p>These tasks of the last run have no card yet. The text isn't read again for them.</p>
+            <ul className="mt-1 list-disc pl-5 text-muted">
+              {form.tasks.map(({ title }) => (
+                <li key={title}>{title}</li>
+              ))}
+            </ul>
+          </div>
+        )}
         <TaskDefaultsBox
           slug={slug}
           value={defaults}

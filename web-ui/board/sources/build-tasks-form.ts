@@ -4,7 +4,7 @@ import type { BuildTasksInput } from "../build-tasks.js";
 /** What every task gets that is found in the text. */
 export interface TaskDefaults {
   isolation: Isolation;
-  /** Empty: the branch that the project is on. */
+  /** Empty: what the project's cards usually begin from. */
   baseRef: string;
   repos: readonly string[];
   effort: Effort;
@@ -23,6 +23,8 @@ export interface BuildTasksForm {
   transcript: string;
   context: string;
   defaults: TaskDefaults;
+  /** What an earlier run has found in this text, and made no cards of. The text is not read again for them. */
+  tasks?: BuildTasksInput["tasks"];
 }
 
 /** The program's own, whatever new cards get elsewhere; or those of a run that failed. */
@@ -31,6 +33,7 @@ export function newBuildTasksForm(failed?: BuildTasksInput): BuildTasksForm {
   return {
     transcript: failed?.transcript ?? "",
     context: failed?.context ?? "",
+    tasks: failed?.tasks,
     defaults: {
       isolation: before?.isolation ?? "worktree",
       baseRef: before?.baseRef ?? "",
@@ -49,11 +52,12 @@ export function newBuildTasksForm(failed?: BuildTasksInput): BuildTasksForm {
 }
 
 /** As it is sent. What is empty stays out. */
-export function buildTasksInput({ transcript, context, defaults }: BuildTasksForm): BuildTasksInput {
+export function buildTasksInput({ transcript, context, defaults, tasks }: BuildTasksForm): BuildTasksInput {
   const { baseRef, repos, skipPermissions, skills, preCommands, mcps, ...rest } = defaults;
   return {
     transcript: transcript.trim(),
     ...(context.trim() && { context: context.trim() }),
+    ...(tasks && { tasks }),
     defaults: {
       ...rest,
       dangerouslySkipPermissions: skipPermissions,
@@ -76,7 +80,7 @@ export function summarizeDefaults(defaults: TaskDefaults): string {
   ];
   return [
     effort,
-    baseRef || "main",
+    ...(baseRef ? [baseRef] : []),
     ...(skipPermissions ? ["YOLO"] : []),
     ...counts.filter(([count]) => count > 0).map(([count, what]) => `${count} ${what}`),
   ].join(" · ");

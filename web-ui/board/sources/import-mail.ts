@@ -1,10 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
-import { pageCache } from "../../shell/page-cache.js";
 import { type MailRow, titleOf, withAttachments } from "./mail-rows.js";
-
-const BRANCH_FRESH_MS = 60_000;
 
 export type ImportStep = "creating" | "labeling";
 
@@ -26,19 +23,18 @@ export interface ImportedMail {
 
 /** Makes cards of the mails that are kept. They and the others are marked, so that they don't come back. */
 export async function importMail(run: MailImport): Promise<ImportedMail> {
-  const { slug, isCancelled, onStep } = run;
+  const { isCancelled, onStep } = run;
   onStep("creating");
   const { rows, problems, loginFailure } = await downloadAll(run);
   if (loginFailure) return { created: 0, left: rows, problems: [loginFailure] };
 
-  const baseRef = await currentBranch(slug);
   const done: MailRow[] = [];
   const left: MailRow[] = [];
   for (const row of rows) {
     if (isCancelled()) left.push(row);
     else if (!row.isIncluded) done.push(row);
     else {
-      const failure = await createCard(run, row, baseRef);
+      const failure = await createCard(run, row);
       if (failure === null) done.push(row);
       else left.push({ ...row, failure });
     }
@@ -48,14 +44,6 @@ export async function importMail(run: MailImport): Promise<ImportedMail> {
   onStep("labeling");
   const labelProblem = await labelThreads(done, left);
   return { created, left, problems: [...attachmentProblems(problems), ...labelProblem] };
-}
-
-/** What a card starts from; "main" when that can't be told. */
-export async function currentBranch(slug: string): Promise<string> {
-  const branches = await pageCache.project.branches
-    .fetch({ slug }, { staleTime: BRANCH_FRESH_MS })
-    .catch(() => null);
-  return branches?.current || "main";
 }
 
 interface Downloads {
@@ -108,7 +96,7 @@ function attachmentProblems(problems: readonly string[]): string[] {
 }
 
 /** Why there is no card; null when there is. */
-async function createCard(run: MailImport, row: MailRow, baseRef: string): Promise<string | null> {
+async function createCard(run: MailImport, row: MailRow): Promise<string | null> {
   try {
     await server.board.createCard.mutate({
       slug: run.slug,
@@ -116,7 +104,6 @@ async function createCard(run: MailImport, row: MailRow, baseRef: string): Promi
       prompt: row.prompt,
       columnId: "backlog",
       isolation: "worktree",
-      baseRef,
       ...(run.repos.length > 0 && { repos: [...run.repos] }),
       autoReview: true,
       autoCommit: true,

@@ -3,7 +3,6 @@ import { server } from "../../kit/rpc.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { startCard } from "../../shell/cards/start-card.js";
 import { askAboutUpdate } from "../../shell/cards/update-question.js";
-import { currentBranch } from "./import-mail.js";
 import { type MailRow, replyPrompt, subjectOf } from "./mail-rows.js";
 
 /** Cards whose agent did not start, by project and mail: the next press starts the same one. */
@@ -52,7 +51,6 @@ async function createReplyCard(slug: string, row: MailRow, repos: readonly strin
     // The start moves it, and its time counts from then on.
     columnId: "backlog",
     isolation: "worktree",
-    baseRef: await currentBranch(slug),
     ...(repos.length > 0 && { repos: [...repos] }),
     autoReview: false,
     autoCommit: false,

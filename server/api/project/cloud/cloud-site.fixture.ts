@@ -1,8 +1,8 @@
 import { vi } from "vitest";
 import { defaultConfig } from "../../../../common/records/default-config.js";
 import { openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../../test/bench/index.js";
+import type { OpenedContext } from "../../../boot/create-server-context.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
-import type { ServerContext } from "../../context.js";
 import { projectRouter } from "../router.js";
 
 export type ProjectCaller = ReturnType<typeof projectRouter.createCaller>;
@@ -11,7 +11,7 @@ export type ProjectCaller = ReturnType<typeof projectRouter.createCaller>;
 export async function openCloudSite(): Promise<{
   place: Place;
   cloud: TeamCloud;
-  ctx: ServerContext;
+  ctx: OpenedContext;
   project: ProjectCaller;
 }> {
   const place = openPlace({ apply: true });

@@ -1,17 +1,17 @@
 import type { Card } from "../../../../common/records/board.js";
-import type { BoardStore } from "../../../store/board/board-store.js";
+import type { ProjectBoard } from "../../../store/board/board-store.js";
 
 /** An overview of all projects does not wait longer for one of them. */
 export const SILENCE_LIMIT_MS = 5_000;
 
 /** Boards that were found silent, until their answer comes after all. */
-const silent = new WeakSet<BoardStore>();
+const silent = new WeakSet<ProjectBoard>();
 
 /**
  * A board's cards, or a failure when it keeps silent. It is not asked again while it still owes an answer: overviews
  * are drawn every few seconds.
  */
-export async function boardCards(board: BoardStore): Promise<Readonly<Card>[]> {
+export async function boardCards(board: ProjectBoard): Promise<Readonly<Card>[]> {
   if (silent.has(board)) throw silenceOf(board);
   const answer = board.getCards();
   return inTime(answer, () => {
@@ -22,7 +22,7 @@ export async function boardCards(board: BoardStore): Promise<Readonly<Card>[]> {
   });
 }
 
-function silenceOf({ slug }: BoardStore): Error {
+function silenceOf({ slug }: ProjectBoard): Error {
   return new Error(`The board of ${slug} did not answer within ${SILENCE_LIMIT_MS / 1000} s.`);
 }
 

@@ -3,12 +3,12 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { Card } from "../../../../common/records/board.js";
 import { defaultConfig } from "../../../../common/records/default-config.js";
 import { makeRepo, openPlace, openTeamCloud, type TeamCloud } from "../../../../test/bench/index.js";
+import type { OpenedContext } from "../../../boot/create-server-context.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
 import { aSession } from "../../../focus/session.fixture.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { boardRouter } from "../../board/router.js";
-import type { ServerContext } from "../../context.js";
 import { projectRouter } from "../router.js";
 import { sessionDisplayState, showsInActiveSessions } from "./display-state.js";
 
@@ -18,7 +18,7 @@ vi.mock("../../../integrations/teamwork/teamwork-client.js", async (original) =>
   getMyTeamworkIdentityCached: async () => person,
 }));
 
-let ctx: ServerContext;
+let ctx: OpenedContext;
 let project: ReturnType<typeof projectRouter.createCaller>;
 let board: ReturnType<typeof boardRouter.createCaller>;
 beforeEach(() => {

@@ -1,11 +1,13 @@
 import { z } from "zod";
 import { notesData } from "../../../../common/design-link.js";
 import type { Card } from "../../../../common/records/board.js";
+import { createCard } from "../../../agents/cards/create-card.js";
 import { cloudReviewFiles } from "../../../agents/session/context-files/review-files.js";
+import type { ServerContext } from "../../../api/context.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { designCardSettings } from "../../../sites/reviews/design-card-settings.js";
 import { ensureFeedbackColumn } from "../../../sites/reviews/feedback-column.js";
-import type { BoardStore } from "../../../store/board/board-store.js";
+import type { ProjectBoard } from "../../../store/board/board-store.js";
 import { readOwnCards } from "../../../store/board/read-own-cards.js";
 import { cloudFetch } from "../../../store/cloud/cloud-fetch.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
@@ -22,13 +24,8 @@ const REQUEST_LIMIT_MS = 20_000;
 /** Some lists of cards come without notes; by its title a card can still be one of ours. */
 const FEEDBACK_TITLE = / submitted \d+ changes?: /;
 
-interface Claim {
-  /** The card that was made, though it may not have its notes yet. */
-  cardId?: string;
-}
-
 /** What this process has claimed and not finished: the team cloud grants each claim once. */
-const claims = new Map<string, Claim>();
+const claims = new Set<string>();
 
 /** Turns the reviews that clients gave of a project's designs into cards. */
 export async function importProjectFeedback({ ctx, project, signal }: ProjectPass): Promise<void> {
@@ -41,7 +38,6 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
   const cards = rows.length > 0 ? await readOwnCards(ctx, slug) : null;
   if (!cards) return;
   const board = await ctx.getBoardManager(slug);
-  const claimOf = (id: string) => claims.get(`${slug}/${id}`);
   await importReviewFeedback({
     screenshotBaseUrl: `${withoutTrailingSlashes(cloud.workersUrl)}/api/review-screenshot/`,
     fetchUnconsumed: async () => rows,
@@ -49,15 +45,15 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
     // The last step that can be put off: nobody is granted the claim again.
     async claim(id) {
       signal.throwIfAborted();
-      if (claimOf(id)) return true;
+      if (claims.has(`${slug}/${id}`)) return true;
       const isGranted = await feedback.claim(id);
-      if (isGranted) claims.set(`${slug}/${id}`, {});
+      if (isGranted) claims.add(`${slug}/${id}`);
       return isGranted;
     },
     resolveDesign: (row) => resolveDesign(row, cards, slug),
     fetchFiles: (ids) => cloudReviewFiles(cloud).listFiles(ids),
     ensureColumn: () => ensureFeedbackColumn(board),
-    createCard: (card) => createFeedbackCard(board, card, claimOf(card.feedbackId) ?? {}),
+    createCard: (card) => createFeedbackCard(ctx, board, card),
     async markConsumed(id) {
       signal.throwIfAborted();
       await feedback.consume(id);
@@ -66,7 +62,7 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
   });
 }
 
-async function hasCardFor(board: BoardStore, feedbackId: string): Promise<boolean> {
+async function hasCardFor(board: ProjectBoard, feedbackId: string): Promise<boolean> {
   const isOurs = ({ notes }: Pick<Card, "notes">) => notesData(notes).feedbackId === feedbackId;
   const cards = await board.getCards();
   if (cards.some(isOurs)) return true;
@@ -91,22 +87,22 @@ function resolveDesign(
   };
 }
 
-async function createFeedbackCard(board: BoardStore, card: FeedbackCard, claim: Claim): Promise<void> {
-  const { columnId, title, prompt, feedbackId, reviewThreadIds, designLink } = card;
-  if (!claim.cardId) {
-    const { id } = await board.createCard({
+async function createFeedbackCard(
+  ctx: ServerContext,
+  board: ProjectBoard,
+  { columnId, title, prompt, feedbackId, reviewThreadIds, designLink }: FeedbackCard,
+): Promise<void> {
+  await createCard(ctx, {
+    slug: board.slug,
+    origin: "review",
+    card: {
       columnId,
       title,
       prompt,
-      isolation: "worktree",
-      baseRef: "main",
+      notes: JSON.stringify({ feedbackId, reviewThreadIds, designLink }),
       autoReview: false,
       ...(await designCardSettings(designLink.designCardId, board)),
-    });
-    claim.cardId = id;
-  }
-  await board.updateCard(claim.cardId, {
-    notes: JSON.stringify({ feedbackId, reviewThreadIds, designLink }),
+    },
   });
 }
 

@@ -8,6 +8,7 @@ import {
   TRASH_COLUMN,
 } from "../../../../common/records/columns.js";
 import type { SessionRecord, SessionState } from "../../../../common/records/session.js";
+import type { WorkColumn } from "../../../agents/cards/move-with-session.js";
 import { isBackgroundWorkLive, stopOutcome } from "../../../agents/session/hook-events.js";
 import { isTrashedForGood } from "../own-board.js";
 
@@ -27,8 +28,8 @@ export type Remedy =
   /** The last shut-down cut the agent off, and this server did not find it. It may have been looked for too early. */
   | { kind: "look-again" }
   /** The agent seems to have ended without a word. */
-  | { kind: "settle"; columnId?: string; state: SessionState }
-  | { kind: "follow"; columnId?: string; state?: SessionState }
+  | { kind: "settle"; columnId?: WorkColumn; state: SessionState }
+  | { kind: "follow"; columnId?: WorkColumn; state?: SessionState }
   /** The agent has not been given its task yet. */
   | { kind: "remind" }
   | { kind: "complete" };

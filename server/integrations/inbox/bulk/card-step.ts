@@ -58,19 +58,16 @@ async function cardOfThread(
 }
 
 function cardSettings({ ctx }: BulkRun, { cardDefaults }: ProjectWithSlug) {
-  const { model, baseRef, autoReview, autoCommit, skerrow, ...defaults } = mergeCardDefaults(
+  const { model, autoReview, autoCommit, skerrow, ...defaults } = mergeCardDefaults(
     cardDefaults,
     ctx.config.cardDefaults,
   );
   return {
     ...(model && { model }),
-    ...(baseRef && { baseRef }),
     effort: effortSchema.safeParse(defaults.effort).data,
     isolation: isolationSchema.safeParse(defaults.isolation).data,
     autoReview,
     autoCommit,
     skerrow,
-    // Its prompt is a stranger's.
-    dangerouslySkipPermissions: false,
   };
 }

@@ -1,9 +1,9 @@
 import { RpcError } from "../../lib/rpc-error.js";
-import type { ServerContext } from "../context.js";
+import type { AgentsContext } from "../context.js";
 
 /** A card that a session in Focus works on is changed there. */
 export async function assertNotFocusManaged(
-  { getFocusStore }: Pick<ServerContext, "getFocusStore">,
+  { getFocusStore }: Pick<AgentsContext, "getFocusStore">,
   cardIds: readonly string[],
 ): Promise<void> {
   const sessions = await (await getFocusStore()).list();

@@ -1,6 +1,4 @@
-import { logFailure } from "../../lib/log.js";
-
-export const OK = { ok: true } as const;
+import { logFailure } from "./log.js";
 
 /** For what follows from a change without being a part of it: nobody waits, and the answer doesn't depend on it. */
 export function inBackground(tag: string, what: string, work: Promise<unknown>): void {

@@ -1,0 +1,119 @@
+import type { Card } from "../../../common/records/board.js";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import { inBackground } from "../../lib/in-background.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { BoardStore, ProjectBoard } from "../../store/board/board-store.js";
+import { wholeBoard } from "../../store/board/whole-board.js";
+import type { AgentsContext } from "../context.js";
+import { slugOf } from "../session/card-session.js";
+import { type CardOrigin, rulesOf } from "./card-origins.js";
+import { chooseBase } from "./choose-base.js";
+
+/** All that a card is to have. What is left open follows from its origin. */
+export type NewCard = Partial<Card> & Pick<Card, "title" | "prompt">;
+
+export interface CardRequest {
+  /** The project's slug or id. */
+  slug: string;
+  origin: CardOrigin;
+  card: NewCard;
+  /**
+   * Makes what belongs to the card and needs its id, and may give the card as it is then. Without that there is no
+   * card: when it fails, the card goes again.
+   */
+  complete?(card: Readonly<Card>): Promise<Readonly<Card> | undefined>;
+}
+
+export type CardMakerContext = Pick<AgentsContext, "config" | "registry" | "getBoardManager" | "teamwork">;
+
+/** The one way to a new card. It is there whole or not at all. */
+export async function createCard(
+  ctx: CardMakerContext,
+  { slug: key, origin, card, complete }: CardRequest,
+): Promise<Readonly<Card>> {
+  const { asks, column } = rulesOf(origin);
+  const slug = await slugOf(ctx, key);
+  const project = await ctx.registry.get(slug).catch(() => null);
+  const board = wholeBoard(await ctx.getBoardManager(slug));
+  // The board of a project that isn't there says so when it is to take the card.
+  const usualColumn = () => (project ? columnForNewCard(board, column) : BACKLOG_COLUMN);
+  const made = await board.createCard({
+    ...card,
+    columnId: card.columnId ?? (await usualColumn()),
+    isolation: card.isolation ?? "worktree",
+    baseRef: card.baseRef?.trim() || (await chooseBase(ctx, project, origin)),
+    dangerouslySkipPermissions: card.dangerouslySkipPermissions ?? !asks,
+  });
+  const whole = complete ? await completed(board, made, complete) : made;
+  return project ? withTeamworkTask(ctx, { slug, project, origin, card: whole }) : whole;
+}
+
+async function completed(
+  board: BoardStore,
+  card: Readonly<Card>,
+  complete: NonNullable<CardRequest["complete"]>,
+): Promise<Readonly<Card>> {
+  try {
+    return (await complete(card)) ?? card;
+  } catch (error) {
+    await board.deleteCard(card.id).catch((failure: unknown) => {
+      logFailure("board", `${card.id} of ${board.slug} stays, though it is not complete`, failure);
+    });
+    throw error;
+  }
+}
+
+/** The backlog, by its id or by its title; a board without one has its first column for new cards. */
+export async function columnForNewCard(
+  board: Pick<ProjectBoard, "getColumns">,
+  wanted: "backlog" | "first",
+): Promise<string> {
+  const columns = (await board.getColumns()).toSorted((a, b) => a.position - b.position);
+  const backlog =
+    columns.find(({ id }) => id === BACKLOG_COLUMN) ??
+    columns.find(({ title }) => title.toLowerCase() === BACKLOG_COLUMN);
+  const column = (wanted === "backlog" && backlog) || columns[0];
+  if (!column) throw new RpcError("PRECONDITION_FAILED", "This board has no columns.");
+  return column.id;
+}
+
+/** One after another: a batch would use up what the service takes in a minute. */
+const laterTasks = new KeyedQueue();
+
+interface Made {
+  slug: string;
+  project: Readonly<ProjectMeta>;
+  origin: CardOrigin;
+  card: Readonly<Card>;
+}
+
+/** The card is there by now: a failure here must not make anybody create it again. */
+async function withTeamworkTask(
+  { teamwork }: CardMakerContext,
+  { slug, project, origin, card }: Made,
+): Promise<Readonly<Card>> {
+  const { teamworkTask: when } = rulesOf(origin);
+  const hasTask = card.teamworkTicketId !== undefined || card.linkedTask?.provider === "teamwork";
+  const isWanted =
+    project.teamworkProjectId && project.teamworkTasklistId && teamworkFlags(project).autoCreateTasks;
+  if (when === null || hasTask || !isWanted) return card;
+  const failure = `failed to mirror card ${card.id}`;
+  const make = (waitsForQuota: boolean) =>
+    teamwork.createCardTask({ slug, project, card, waitsForQuota }).then((made) => made?.card ?? card);
+  if (when === "soon") {
+    inBackground(
+      "teamwork-sync",
+      failure,
+      laterTasks.run(slug, () => make(true)),
+    );
+    return card;
+  }
+  return make(false).catch((error: unknown) => {
+    logFailure("teamwork-sync", failure, error);
+    return card;
+  });
+}

@@ -1,0 +1,86 @@
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { branchForWorktree } from "../../../common/worktree-label.js";
+import { inBackground } from "../../lib/in-background.js";
+import { errorMessage, log } from "../../lib/log.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
+import { wholeBoard } from "../../store/board/whole-board.js";
+import type { AgentsContext } from "../context.js";
+import { type BranchCommit, branchCommits } from "../git/inspect-worktree.js";
+import { autoAdvanceDependents } from "../session/auto-advance.js";
+import { stopCardEmulator } from "../session/emulator.js";
+import { reportColumnChange } from "../session/move-card.js";
+import { projectCloud } from "../session/project-cloud.js";
+
+export interface DoneCard {
+  slug: string;
+  project: Readonly<ProjectMeta> | null;
+  board: ProjectBoard;
+  cardId: string;
+  /** As it was before, if there is one. */
+  card: Readonly<Card> | null;
+}
+
+interface Completion {
+  /** What landed; null when that is not known yet. */
+  commits: BranchCommit[] | undefined | null;
+  /** Whether the card's Teamwork task follows. */
+  tellsTeamwork: boolean;
+}
+
+/** Puts a card that was completed into Done. */
+export async function reachDone(ctx: AgentsContext, done: DoneCard, completion: Completion): Promise<void> {
+  const move = () => wholeBoard(done.board).moveCard(done.cardId, DONE_COLUMN);
+  await move().catch((error: unknown) => {
+    log(
+      "approve",
+      `moveCard to done failed for ${done.cardId}, retrying once: ${errorMessage(error)}`,
+      "warn",
+    );
+    return move();
+  });
+  followDone(ctx, done, completion);
+}
+
+/** What follows when a card has reached Done, whichever way it came. A new step is a line here. */
+export function followDone(
+  ctx: AgentsContext,
+  done: DoneCard,
+  { commits, tellsTeamwork }: Completion = { commits: null, tellsTeamwork: true },
+): void {
+  const { slug, board, cardId, card } = done;
+  ctx.timeAutoLog.cardDone(slug, board, cardId);
+  inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
+  inBackground("sow", `commit trace skipped for card ${cardId}`, traceCommits(ctx, done, commits));
+  if (card && tellsTeamwork) {
+    inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, DONE_COLUMN));
+  }
+  void autoAdvanceDependents(ctx, slug, cardId);
+}
+
+/** Tells what was agreed with the client which commits the finished card brought. */
+async function traceCommits(
+  ctx: AgentsContext,
+  { slug, project, cardId, card }: DoneCard,
+  landed: Completion["commits"],
+): Promise<void> {
+  const cloud = project && projectCloud(ctx, project);
+  if (!cloud) return;
+  const commits = landed === null ? await commitsOf(ctx, slug, project, card) : landed;
+  if (commits) await ctx.scope.traceCommits({ slug, cardId, commits, ...cloud });
+}
+
+async function commitsOf(
+  { getSessionManager }: AgentsContext,
+  slug: string,
+  { repoPath }: Readonly<ProjectMeta>,
+  card: Readonly<Card> | null,
+): Promise<BranchCommit[] | undefined> {
+  // One that was done before has told them.
+  if (!card || card.columnId === DONE_COLUMN || card.repos?.length) return;
+  const workspace = (await (await getSessionManager(slug)).get(card.id))?.workspacePath;
+  if (!workspace || workspace === repoPath) return;
+  const branch = `refs/heads/${branchForWorktree(workspace)}`;
+  return branchCommits(repoPath, card.baseRef || "HEAD", branch, { max: 50 });
+}

@@ -1,0 +1,20 @@
+import { wholeBoard } from "../../store/board/whole-board.js";
+import type { AgentsContext } from "../context.js";
+import { slugOf } from "../session/card-session.js";
+import { assertNotFocusManaged } from "./focus-check.js";
+import { trashCard } from "./trash-card.js";
+
+/** Puts a column's cards into the trash, and then removes it. When one of them has to stay, so does the column. */
+export async function removeColumn(
+  ctx: AgentsContext,
+  { slug: key, columnId }: { slug: string; columnId: string },
+): Promise<void> {
+  const slug = await slugOf(ctx, key);
+  const board = wholeBoard(await ctx.getBoardManager(slug));
+  const isLocked = (await board.getColumns()).some(({ id, locked }) => id === columnId && locked);
+  const cards = isLocked ? [] : await board.getCards(columnId);
+  const ids = cards.map(({ id }) => id);
+  await assertNotFocusManaged(ctx, ids);
+  for (const cardId of ids) await trashCard(ctx, { slug, cardId });
+  await board.removeColumn(columnId);
+}

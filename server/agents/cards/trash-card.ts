@@ -1,0 +1,59 @@
+import { inBackground } from "../../lib/in-background.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { wholeBoard } from "../../store/board/whole-board.js";
+import { logHistory } from "../../store/projects/task-history.js";
+import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
+import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
+import type { AgentsContext } from "../context.js";
+import { withCard } from "../session/card-queue.js";
+import { slugOf } from "../session/card-session.js";
+import { stopCardEmulator } from "../session/emulator.js";
+import { assertNotFocusManaged } from "./focus-check.js";
+
+export interface CardPlace {
+  /** The project's slug or id. */
+  slug: string;
+  cardId: string;
+}
+
+/** Puts a card into the trash, and ends its agent. */
+export async function trashCard(
+  ctx: AgentsContext,
+  { isFocus = false, ...card }: CardPlace & { isFocus?: boolean },
+): Promise<void> {
+  if (!isFocus) await assertNotFocusManaged(ctx, [card.cardId]);
+  // A start or completion under way would take the card out of the trash again.
+  await withCard(card.cardId, () => trashInTurn(ctx, card));
+}
+
+async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace): Promise<void> {
+  const slug = await slugOf(ctx, key);
+  const board = wholeBoard(await ctx.getBoardManager(slug));
+  const card = await board.getCard(cardId);
+  await board.trashCard(cardId);
+  if (card) {
+    const event = { cardTitle: card.title, cardPrompt: card.prompt, action: "trashed" };
+    const noted = logHistory(slug, { projectSlug: slug, ...event });
+    inBackground("board", `${cardId} is missing in the project's history`, noted);
+  }
+  await endSession(ctx, slug, cardId);
+  await forgetActiveCards(ctx, slug);
+  sweepBrowsersSoon(ctx.terminalManager, cardId, "trash");
+}
+
+/** Ends a card's agent and forgets its session. */
+export async function endSession(ctx: AgentsContext, slug: string, cardId: string): Promise<void> {
+  await ctx.terminalManager.killSession(cardId);
+  inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
+  await ctx.terminalManager.cleanBufferFromDisk(cardId);
+  await removeTaskMcpConfig(cardId);
+  await (await ctx.getSessionManager(slug)).remove(cardId);
+}
+
+/** Cards that left a board also leave the list of active sessions, which remembers a board's cards for a while. */
+export async function forgetActiveCards(
+  { registry }: Pick<AgentsContext, "registry">,
+  slug: string,
+): Promise<void> {
+  invalidateActiveSessionCards((await registry.get(slug))?.id ?? slug);
+}

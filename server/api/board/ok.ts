@@ -1,0 +1,1 @@
+export const OK = { ok: true } as const;
