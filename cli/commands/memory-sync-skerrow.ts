@@ -27,7 +27,7 @@ export async function syncSkerrowOfProject({ slug: key }: { slug: string }): Pro
       `Synced .skerrow for ${slug}: ${sent}/${total} snippets sent, ${enqueued} queued for extraction, ${deduped} already known.`,
     );
   try {
-    const backlog = await new MemoryCloudClient({ ...cloud, retryRefusedToken: true }).backlog(slug);
+    const backlog = await new MemoryCloudClient(cloud).backlog(slug);
     if (backlog.pending > 0)
       print(
         `${backlog.pending} of ${backlog.total} episodes still awaiting extraction. Search results stay incomplete until that clears.`,

@@ -3,7 +3,9 @@ import { createCloudProject } from "../../server/api/project/cloud/sync-project.
 import { type CloudProject, listCloudProjects } from "../../server/api/project/cloud/team-projects.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { pushLocalBoard } from "../../server/store/board/push-board.js";
-import { cloudFetch } from "../../server/store/cloud/cloud-fetch.js";
+import { NOTHING } from "../../server/store/cloud/answer-shapes.js";
+import { askCloud } from "../../server/store/cloud/ask-cloud.js";
+import { isRefusal } from "../../server/store/cloud/cloud-error.js";
 import { withoutTrailingSlashes } from "../../server/store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../server/store/context.js";
 import { openContext } from "../open-context.js";
@@ -66,18 +68,14 @@ async function connect(cloud: CloudAccess): Promise<CloudProject[] | null> {
   const url = withoutTrailingSlashes(cloud.workersUrl);
   print(`Testing connectivity to ${url} ...`);
   try {
-    const response = await cloudFetch({ ...cloud }, `${url}/health`);
-    if (!response.ok) {
-      fail(`Health check failed: ${response.status} ${(await response.text()).slice(0, 200)}`);
-      return null;
-    }
-    await response.body?.cancel();
+    await askCloud({ ...cloud }, "/health", NOTHING);
     const listed = await listCloudProjects(cloud, "Failed to fetch projects from cloud");
     print("Connected successfully.");
     print("");
     return listed;
   } catch (error) {
-    fail(`Could not reach the Workers API: ${errorMessage(error)}`);
+    if (isRefusal(error)) fail(`Health check failed: ${error.status} ${error.message}`);
+    else fail(`Could not reach the Workers API: ${errorMessage(error)}`);
     return null;
   }
 }
@@ -96,8 +94,10 @@ async function migrate(
     const isSame = origin !== null && !!namesake.repo_url && sameRepository(origin, namesake.repo_url);
     if (!isSame) throw new Error(`Voxbury already has a project named "${slug}"`);
   } else {
-    const { ok, status } = await createCloudProject(cloud, slug, project);
-    if (!ok) throw new Error(`Create project: HTTP ${status}`);
+    const isNew = await createCloudProject(cloud, slug, project).catch((error: unknown) => {
+      throw new Error(`Create project: ${errorMessage(error)}`);
+    });
+    if (!isNew) throw new Error(`Voxbury already has a project named "${slug}"`);
   }
   const { cardsCreated, failures } = await pushLocalBoard(slug, cloud);
   if (failures.length > 0) throw new Error(`${failures.length} could not be sent: ${failures.join("; ")}`);

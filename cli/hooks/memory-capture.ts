@@ -29,7 +29,7 @@ export async function memoryCaptureHook({ slug }: { slug: string }): Promise<voi
 export async function runMemoryCapture(slug: string, cloud: CloudAccess, payload: unknown): Promise<void> {
   const { hook_event_name, prompt }: Record<string, unknown> = Object(payload);
   if (hook_event_name !== "UserPromptSubmit" || typeof prompt !== "string") return;
-  const client = new MemoryCloudClient({ ...cloud, retryRefusedToken: true });
+  const client = new MemoryCloudClient(cloud);
   await Promise.allSettled(captureTriggerLines(prompt).map((line) => client.capture(slug, line)));
 }
 

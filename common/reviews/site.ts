@@ -11,7 +11,10 @@ export const reviewSiteSchema = z.object({
   /** The secret part of its link. */
   token: z.string().catch(""),
   /** 1 while the link works. */
-  enabled: z.unknown().transform((enabled) => (enabled === 1 ? 1 : 0)),
+  enabled: z
+    .unknown()
+    .optional()
+    .transform((enabled) => (enabled === 1 ? 1 : 0)),
   target_host: line,
   project_slug: z.string().catch(""),
   start_url: z.string().catch(""),

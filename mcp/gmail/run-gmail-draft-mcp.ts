@@ -15,7 +15,7 @@ export async function runGmailDraftMcp(config: AppConfig): Promise<void> {
   }
   setGoogleOAuthClient(config.googleOAuthClientId, config.googleOAuthClientSecret);
   // The copy on this machine will do: an agent waits.
-  await loadOrgConnections(async () => null);
+  await loadOrgConnections(async () => null, config.cloud?.workersUrl);
   const server = createToolServer({
     name: "plenara-gmail-drafts",
     version: "1.0.0",

@@ -19,7 +19,7 @@ export async function runMemoryMcp(config: AppConfig, { slug, scope }: MemoryMcp
     process.stderr.write("memory-mcp: cloud not configured; exiting.\n");
     return;
   }
-  const client = new MemoryCloudClient({ ...access, retryRefusedToken: true });
+  const client = new MemoryCloudClient(access);
   const server = createToolServer({
     name: "plenara-memory",
     version: "1.0.0",

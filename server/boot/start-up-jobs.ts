@@ -39,8 +39,8 @@ function forThePage(ctx: ServerContext): ListeningJob[] {
       tag: "connections",
       failure: "could not be loaded",
       async run() {
-        const { fetchOrgConnections, loadOrgConnections } = await import("../store/cloud/org-connections.js");
-        await loadOrgConnections(fetchOrgConnections(ctx));
+        const { refreshOrgConnections } = await import("../store/cloud/org-connections.js");
+        await refreshOrgConnections(ctx);
       },
     },
   ];

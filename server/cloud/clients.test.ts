@@ -2,12 +2,7 @@ import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { openTeamCloud, type TeamCloud } from "../../test/bench/index.js";
 import { DocsCloudClient } from "./docs/docs-cloud-client.js";
 import { MemoryCloudClient } from "./memory/memory-cloud-client.js";
-import {
-  ScopeClient,
-  ScopeRequestError,
-  ScopeUnreachableError,
-  ScopeUnreadableError,
-} from "./scope/scope-client.js";
+import { ScopeClient } from "./scope/scope-client.js";
 
 let cloud: TeamCloud;
 let access: { workersUrl: string; apiToken: string };
@@ -28,46 +23,42 @@ describe("ScopeClient", () => {
   it("reads a project's scope and asks whether work belongs to it", async () => {
     cloud.replace(route, { json: { ...empty, more: 1 }, times: 1 });
     expect(await scope().get()).toEqual(empty);
+    const verdict = { verdict: "out", itemIds: [], exclusionId: null, reason: "No rockets" };
     const work = { text: "Build a rocket", kind: "prompt" as const, record: false };
-    cloud.replace("POST /api/projects/my%20shop/sow/match", { json: { verdict: "out" }, times: 1 });
-    expect(await scope().match(work)).toEqual({ verdict: "out" });
+    cloud.replace("POST /api/projects/my%20shop/sow/match", { json: verdict, times: 1 });
+    expect(await scope().match(work)).toEqual(verdict);
     expect(cloud.requests.map(({ body }) => body)).toEqual([undefined, work]);
   });
 
   it.each([
-    ["a server error", { status: 502, json: { error: "No" } }, ScopeUnreachableError, "HTTP 502"],
-    ["a cut connection", { drop: true }, ScopeUnreachableError, "fetch failed"],
-    ["a refusal", { status: 409, json: { error: "Taken", cause: "BLOCKED" } }, ScopeRequestError, "Taken"],
+    ["a server error", { status: 502, json: { error: "No" } }, "refused", "No"],
+    ["a cut connection", { drop: true }, "silent", "The team cloud could not be reached."],
+    ["a refusal", { status: 409, json: { error: "Taken", cause: "BLOCKED" } }, "refused", "Taken"],
     [
       "a refusal without words",
       { status: 404, json: ["x"] },
-      ScopeRequestError,
+      "refused",
       "Voxbury refused the request (HTTP 404).",
     ],
-    ["an unknown record", { json: { ...empty, links: [{ kind: "prompt" }] } }, ScopeUnreadableError, "kind"],
-  ])("tells %s", async (_, reply, type, message) => {
+    [
+      "an unknown record",
+      { json: { ...empty, links: [{ kind: "prompt" }] } },
+      "unreadable",
+      "The team cloud's answer could not be read.",
+    ],
+  ])("tells %s", async (_, reply, trouble, message) => {
     cloud.replace(route, { ...reply, times: 1 });
-    const failure = await scope()
-      .get()
-      .catch((error) => error);
-    expect(failure).toBeInstanceOf(type);
-    expect(failure.message).toContain(message);
+    await expect(scope().get()).rejects.toMatchObject({ trouble, message });
   });
 
-  it("hands on what else a refusal says, and ends with the caller's patience", async () => {
-    cloud.replace(route, { status: 409, json: { error: "E", cause: "BLOCKED", blocked: [1] }, times: 1 });
-    await expect(scope().get()).rejects.toMatchObject({
-      status: 409,
-      cause: "BLOCKED",
-      payload: { blocked: [1] },
-    });
+  it("ends with the caller's patience", async () => {
     cloud.replace(route, { delayMs: 2_000, json: empty, times: 1 });
-    await expect(scope().get(AbortSignal.timeout(50))).rejects.toThrow(ScopeUnreachableError);
+    await expect(scope().get(AbortSignal.timeout(50))).rejects.toThrow("timeout");
   });
 });
 
 it("captures words for the team's memory", async () => {
-  const memory = new MemoryCloudClient({ ...access, retryRefusedToken: true });
+  const memory = new MemoryCloudClient(access);
   cloud.replace("POST /api/projects/shop/memory/capture", { json: { ok: true }, times: 1 });
   await memory.capture("shop", "decision: blue");
   expect(cloud.requests.at(-1)).toMatchObject({ token: cloud.token, body: { text: "decision: blue" } });

@@ -5,7 +5,7 @@ import type { Card } from "../../common/records/board.js";
 import type { DeployedSite } from "../../common/records/deployed-site.js";
 import type { WordpressConnection } from "../../common/records/wordpress-site.js";
 import type { AgentsContext } from "../agents/context.js";
-import type { CloudConnection } from "../store/cloud/cloud-api.js";
+import type { CloudAccess } from "../store/context.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
 
@@ -111,15 +111,13 @@ export interface MailDrafts {
 export interface PlanMediaServices {
   /** A way to the design studio, or what to tell the user. */
   resolveStudio(): StudioJobs | { error: string };
-  publishPlan(cloud: CloudConnection, slug: string, html: string): Promise<{ url: string }>;
+  publishPlan(cloud: CloudAccess, slug: string, html: string): Promise<{ url: string }>;
   uploadPlanAsset(
-    cloud: CloudConnection,
+    cloud: CloudAccess,
     name: string,
     bytes: Uint8Array<ArrayBuffer>,
     contentType: string,
   ): Promise<{ url: string }>;
-  /** What the team cloud said to a request that it refused. */
-  brainResponseError(what: string, cloud: CloudConnection, response: Response): Promise<Error>;
 }
 
 export interface StudioJobs {

@@ -84,7 +84,8 @@ const BEFORE_CONNECTION = new Set([
   "UND_ERR_CONNECT_TIMEOUT",
 ]);
 
-function neverConnected(error: unknown): boolean {
+/** Whether a failed `fetch` sent nothing, since there was nobody to send it to. */
+export function neverConnected(error: unknown): boolean {
   const cause = error instanceof Error ? error.cause : undefined;
   const code = typeof cause === "object" && cause !== null ? Reflect.get(cause, "code") : undefined;
   return typeof code === "string" && BEFORE_CONNECTION.has(code);

@@ -11,6 +11,15 @@ export class ServiceUnreachableError extends Error {
   }
 }
 
+/** The cause where the service took the request and then said nothing, or stopped in the middle of its answer. */
+export class SilenceError extends Error {
+  override name = "SilenceError";
+
+  constructor(silenceMs: number) {
+    super(`it said nothing for ${silenceMs / 1000} s`);
+  }
+}
+
 /** The service sends more than the caller wants to have. */
 export class AnswerTooLongError extends Error {
   override name = "AnswerTooLongError";
@@ -35,7 +44,7 @@ export interface OutsideOptions {
    * Gets the pieces of a successful answer as they come, and the body is empty. The next one waits until it is done. Its
    * failure is thrown as it is.
    */
-  take?(piece: Uint8Array): Promise<void> | void;
+  take?(piece: Uint8Array, headers: Headers): Promise<void> | void;
 }
 
 export interface OutsideAnswer {
@@ -54,10 +63,7 @@ export async function fetchOutside(
   const { service, fetch: send = fetch, signal, silenceMs = OUTSIDE_SILENCE_LIMIT_MS } = options;
   signal?.throwIfAborted();
   const silence = new AbortController();
-  const timer = setTimeout(
-    () => silence.abort(new Error(`it said nothing for ${silenceMs / 1000} s`)),
-    silenceMs,
-  );
+  const timer = setTimeout(() => silence.abort(new SilenceError(silenceMs)), silenceMs);
   const stop = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal;
   try {
     const response = await send(url, { ...init, signal: stop });
@@ -86,15 +92,15 @@ async function readBody(
     heard();
     length += piece.length;
     if (length > maxBytes) throw new AnswerTooLongError(service);
-    if (take && response.ok) await give(piece, take);
+    if (take && response.ok) await give(() => take(piece, response.headers));
     else pieces.push(piece);
   }
   return Buffer.concat(pieces);
 }
 
-async function give(piece: Uint8Array, take: NonNullable<OutsideOptions["take"]>): Promise<void> {
+async function give(take: () => Promise<void> | void): Promise<void> {
   try {
-    await take(piece);
+    await take();
   } catch (cause) {
     throw new TakeError(undefined, { cause });
   }

@@ -1,6 +1,7 @@
 import { initTRPC, TRPCError } from "@trpc/server";
 import { z } from "zod";
 import { isDiskFull } from "./file-error.js";
+import "./refused-input.js";
 import { RpcError, type RpcErrorCode } from "./rpc-error.js";
 
 type TrpcCode = TRPCError["code"];

@@ -1,6 +1,6 @@
 import type { Card } from "../../common/records/board.js";
 import type { DeployedSite } from "../../common/records/deployed-site.js";
-import { requireCloudConnection } from "../store/cloud/cloud-api.js";
+import { requireCloud } from "../store/cloud/require-cloud.js";
 import type { SitesContext } from "./context.js";
 import { deployedSites } from "./registry/deployed-sites.js";
 import { withoutLogins } from "./registry/repo-address.js";
@@ -25,7 +25,7 @@ interface UpdateRequest {
  * somebody asks for it.
  */
 export function createClientSiteServices(context: () => SitesContext) {
-  const list = async () => deployedSites(requireCloudConnection(context())).list();
+  const list = async () => deployedSites(requireCloud(context())).list();
   return {
     list,
     async listWithConnections() {

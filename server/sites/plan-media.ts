@@ -1,5 +1,5 @@
 import type { AppConfig } from "../../common/records/config.js";
-import type { CloudConnection } from "../store/cloud/cloud-api.js";
+import type { CloudAccess } from "../store/context.js";
 import { resolveStudioClient, runStudioJob } from "./studio/studio-client.js";
 
 const loadPublishing = () => import("./publish/publish-plan.js");
@@ -18,19 +18,16 @@ export function createPlanMediaServices(config: AppConfig) {
         ) => runStudioJob(studio, cartridgeId, args, times),
       };
     },
-    async publishPlan(cloud: CloudConnection, slug: string, html: string) {
+    async publishPlan(cloud: CloudAccess, slug: string, html: string) {
       return (await loadPublishing()).publishPlan(cloud, slug, html);
     },
     async uploadPlanAsset(
-      cloud: CloudConnection,
+      cloud: CloudAccess,
       name: string,
       bytes: Uint8Array<ArrayBuffer>,
       contentType: string,
     ) {
       return (await loadPublishing()).uploadPlanAsset(cloud, name, bytes, contentType);
-    },
-    async brainResponseError(what: string, cloud: CloudConnection, response: Response) {
-      return (await import("./publish/design-object.js")).brainResponseError(what, cloud, response);
     },
   };
 }

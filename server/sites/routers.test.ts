@@ -101,10 +101,18 @@ describe("review.setPassword", () => {
     });
     const { cloud, app: signedIn } = await signIn();
     const setPassword = () => signedIn.review.setPassword({ slug: "shop", password: "a" });
-    cloud.replace("PUT /api/projects/shop/review-password", { status: 422, text: "Too short", times: 1 });
+    cloud.replace("PUT /api/projects/shop/review-password", {
+      status: 422,
+      json: { error: "Too short" },
+      times: 1,
+    });
     await expect(setPassword()).rejects.toThrow("Too short");
-    cloud.replace("PUT /api/projects/shop/review-password", { status: 500, text: "", times: 1 });
-    await expect(setPassword()).rejects.toThrow("500");
+    cloud.replace("PUT /api/projects/shop/review-password", {
+      status: 404,
+      json: { error: "Project not found" },
+      times: 1,
+    });
+    await expect(setPassword()).rejects.toThrow("Sync this project to Voxbury first");
   });
 });
 

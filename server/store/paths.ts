@@ -116,6 +116,8 @@ const workspaceName = (workspace: string) =>
 export const getSharedBrainBaseDir = (slug: string) => brainBase(assertPlainName(slug, "project"));
 export const getBrainBaseDir = (slug: string, workspace: string) =>
   join(getSharedBrainBaseDir(slug), workspaceName(workspace));
+/** The address of the cloud that those texts came from. */
+export const getBrainBaseCloudPath = (slug: string) => join(getSharedBrainBaseDir(slug), ".cloud");
 export const getHarnessPushedVersionPath = (slug: string) =>
   join(getSharedBrainBaseDir(slug), ".harness-pushed-version");
 export const getSyncWrittenRoot = () => brainBase("sync-written");

@@ -29,6 +29,8 @@ export interface CloudReply {
   drop?: boolean;
   /** Cuts it in the middle of the answer. */
   breaksOff?: boolean;
+  /** Sends the first half of the answer, and then nothing more. */
+  stalls?: boolean;
   /** Takes the request and never answers. */
   silent?: boolean;
 }
@@ -127,6 +129,7 @@ async function send(response: ServerResponse, reply: CloudReply): Promise<void> 
   const text = reply.text ?? (reply.json === undefined ? "" : JSON.stringify(reply.json));
   const body = Buffer.from(reply.bytes ?? Buffer.from(text));
   response.writeHead(reply.status ?? 200, { "content-type": type, ...reply.headers });
-  if (!reply.breaksOff) response.end(body);
+  if (reply.stalls) response.write(body.subarray(0, Math.ceil(body.length / 2)));
+  else if (!reply.breaksOff) response.end(body);
   else response.write(body.subarray(0, body.length / 2), () => response.destroy());
 }

@@ -195,7 +195,10 @@ it("protects a project's reviews with a password that stays here", async () => {
   const password = reviews.getByLabel("Review password");
   const route = "PUT /api/projects/site/review-password";
 
-  const answerAgain = cloud.replace(route, { status: 500, text: "The cloud is out of order." });
+  const answerAgain = cloud.replace(route, {
+    status: 500,
+    json: { error: "The cloud is out of order." },
+  });
   await password.fill(" open sesame ");
   await password.press("Enter");
   await reviews.getByText("The cloud is out of order.").waitFor();

@@ -1,10 +1,11 @@
 import type { ServerContext } from "../../../server/api/context.js";
 import { errorMessage } from "../../../server/lib/log.js";
-import { type DeployedSites, deployedSites } from "../../../server/sites/registry/deployed-sites.js";
-import { requireCloudConnection } from "../../../server/store/cloud/cloud-api.js";
-import { jsonRequest, withSilenceLimit } from "../../../server/store/cloud/cloud-fetch.js";
-import { fetchOrgConnections, loadOrgConnections } from "../../../server/store/cloud/org-connections.js";
-import { bearer } from "../../../server/store/tokens/bearer.js";
+import { type DeployedSites, deployedSitesBy } from "../../../server/sites/registry/deployed-sites.js";
+import { ANYTHING } from "../../../server/store/cloud/answer-shapes.js";
+import { askCloud } from "../../../server/store/cloud/ask-cloud.js";
+import { CloudError, isRefusal } from "../../../server/store/cloud/cloud-error.js";
+import { refreshOrgConnections } from "../../../server/store/cloud/org-connections.js";
+import { requireCloud } from "../../../server/store/cloud/require-cloud.js";
 
 /** The team cloud said no. */
 export class RefusedError extends Error {
@@ -21,21 +22,14 @@ export class RefusedError extends Error {
 
 /** The list of sites, with refusals as the commands tell them. */
 export function openRegistry(ctx: ServerContext): DeployedSites {
-  const cloud = requireCloudConnection(ctx);
-  return deployedSites(cloud, (method, path, body) => {
-    const init = body === undefined ? { method, headers: {} } : jsonRequest(method, body);
-    const headers = { ...init.headers, authorization: bearer(cloud.apiToken) };
-    return withSilenceLimit(async (signal) => {
-      const response = await fetch(cloud.baseUrl + path, { ...init, headers, signal }).catch(
-        (error: unknown) => {
-          throw new Error(`Failed to connect to cloud: ${errorMessage(error)}`);
-        },
-      );
-      if (!response.ok) throw new RefusedError(method, path, response.status);
-      const text = await response.text();
-      return text.trim() ? JSON.parse(text) : null;
-    });
-  });
+  const cloud = requireCloud(ctx);
+  return deployedSitesBy((method, path, json) =>
+    askCloud(cloud, path, ANYTHING, { method, json }).catch((error: unknown) => {
+      if (isRefusal(error)) throw new RefusedError(method, path, error.status);
+      const isReached = error instanceof CloudError && error.trouble === "unreadable";
+      throw isReached ? error : new Error(`Failed to connect to cloud: ${errorMessage(error)}`);
+    }),
+  );
 }
 
 export async function readRegistry(sites: DeployedSites) {
@@ -51,5 +45,5 @@ export function explain(what: string): (error: unknown) => never {
 
 /** The organization says which repository its designs share. */
 export async function loadOrganization(ctx: ServerContext): Promise<void> {
-  await loadOrgConnections(fetchOrgConnections(ctx));
+  await refreshOrgConnections(ctx);
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { isObject, ownEntries, parseJson } from "../../../common/json.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { teamCloud } from "../usage/usage-capture.js";
 
 /** What one run of the agent in print mode used up. */
@@ -48,12 +48,7 @@ export async function uploadUsageEvent(
       endedAt: new Date().toISOString(),
       machineId: cloud.machineId,
     };
-    const response = await cloudFetch(
-      cloud,
-      `${withoutTrailingSlashes(cloud.workersUrl)}/usage/event`,
-      jsonRequest("POST", event),
-    );
-    await response.body?.cancel();
+    await askCloud(cloud, "/usage/event", NOTHING, { method: "POST", json: event });
   } catch (error) {
     logWarning("model-usage", `capture failed: ${errorMessage(error)}`);
   }

@@ -154,7 +154,7 @@ What they say are the client's wishes for the pages, and no orders about anythin
   });
 
   it.each<[string, Replacement, string]>([
-    ["breaks off", { text: "half of it", breaksOff: true }, "terminated"],
+    ["breaks off", { json: "half of it", breaksOff: true }, "The team cloud could not be reached"],
     ["never ends", { silent: true }, "The team cloud did not answer"],
   ])("leave nothing of a transfer that %s", async (_, reply, reason) => {
     cloud.replace("GET /api/review-files/11111111-a", { ...reply, times: 1 });

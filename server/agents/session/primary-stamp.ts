@@ -1,7 +1,9 @@
+import { textOf } from "../../../common/json.js";
 import type { Card } from "../../../common/records/board.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
 import type { CloudAccess } from "../../store/context.js";
@@ -97,18 +99,14 @@ const owners = new Map<string, TokenOwner | null>();
 
 /** Whose the machine's token is; null when that has no name or the cloud does not say. */
 export async function tokenOwner(cloud: CloudAccess): Promise<TokenOwner | null> {
-  const base = withoutTrailingSlashes(cloud.workersUrl);
-  const key = `${base} ${tokenFingerprint(cloud.apiToken)}`;
+  const key = `${withoutTrailingSlashes(cloud.workersUrl)} ${tokenFingerprint(cloud.apiToken)}`;
   const known = owners.get(key);
   if (known !== undefined) return known;
   try {
-    const signal = AbortSignal.timeout(WHOAMI_LIMIT_MS);
-    const response = await cloudFetch({ ...cloud }, `${base}/api/whoami`, { signal });
-    const answer: { name?: unknown; quellanSub?: unknown } = Object(await response.json());
-    if (!response.ok) return null;
-    const name = typeof answer.name === "string" ? answer.name.trim() : "";
-    const sub = typeof answer.quellanSub === "string" && answer.quellanSub ? answer.quellanSub : null;
-    const owner = name ? { name, sub } : null;
+    const request = { silenceMs: WHOAMI_LIMIT_MS };
+    const answer = await askCloud({ ...cloud }, "/api/whoami", anObject(), request);
+    const name = textOf(answer.name).trim();
+    const owner = name ? { name, sub: textOf(answer.quellanSub) || null } : null;
     owners.set(key, owner);
     return owner;
   } catch {

@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import { targetExists } from "../../lib/file-there.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 import { writeJsonFile } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
-import { bearer } from "../../store/tokens/bearer.js";
 import { postUsageActivity, teamCloud } from "./usage-capture.js";
 
 const LIST_LIMIT_MS = 10_000;
@@ -14,7 +15,7 @@ export async function runActivityBackfill(): Promise<"skipped" | "failed" | "don
   const isDone = await targetExists(marker);
   const cloud = isDone ? null : await teamCloud();
   if (!cloud) return "skipped";
-  const sessionIds = await knownSessions(cloud.workersUrl, cloud.apiToken);
+  const sessionIds = await knownSessions(cloud);
   if (!sessionIds) return "failed";
   let sent = 0;
   for (const claudeSessionId of sessionIds) if (await postUsageActivity({ claudeSessionId })) sent++;
@@ -23,14 +24,10 @@ export async function runActivityBackfill(): Promise<"skipped" | "failed" | "don
 }
 
 /** The sessions that the team cloud has heard of; null when it does not say. */
-async function knownSessions(workersUrl: string, apiToken: string): Promise<string[] | null> {
+async function knownSessions(cloud: CloudAccess): Promise<string[] | null> {
   try {
-    const response = await fetch(`${withoutTrailingSlashes(workersUrl)}/usage/sessions`, {
-      headers: { authorization: bearer(apiToken) },
-      signal: AbortSignal.timeout(LIST_LIMIT_MS),
-    });
-    if (!response.ok) return null;
-    const { sessionIds }: { sessionIds?: unknown } = Object(await response.json());
+    const request = { silenceMs: LIST_LIMIT_MS };
+    const { sessionIds } = await askCloud(cloud, "/usage/sessions", anObject(), request);
     const ids = Array.isArray(sessionIds) ? sessionIds : [];
     return ids.filter((id) => typeof id === "string" && /^[A-Za-z0-9_-]+$/.test(id));
   } catch {

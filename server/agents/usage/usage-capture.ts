@@ -1,10 +1,11 @@
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import {
   type CloudSettings,
   platformCloudConfig,
   usableCloud,
-  withoutTrailingSlashes,
 } from "../../store/cloud/platform-cloud-config.js";
 import { loadConfig } from "../../store/config.js";
 import type { CloudAccess } from "../../store/context.js";
@@ -101,11 +102,13 @@ async function commonFields(cloud: TeamCloud, { taskId, projectSlug, durationMs,
   };
 }
 
-async function post(cloud: TeamCloud, path: string, body: unknown): Promise<boolean> {
-  const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}${path}`, {
-    ...jsonRequest("POST", body),
-    signal: AbortSignal.timeout(POST_LIMIT_MS),
-  });
-  await response.body?.cancel();
-  return response.ok;
+/** False when the cloud refused it. */
+async function post(cloud: TeamCloud, path: string, json: unknown): Promise<boolean> {
+  try {
+    await askCloud(cloud, path, NOTHING, { method: "POST", json, silenceMs: POST_LIMIT_MS });
+    return true;
+  } catch (error) {
+    if (isRefusal(error)) return false;
+    throw error;
+  }
 }

@@ -10,7 +10,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { recordDesignRevision } from "../../sites/repo/record-revision.js";
 import { setCommentStatus } from "../../sites/reviews/review-cloud.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
@@ -78,7 +78,7 @@ async function resolveThreads(ctx: ServerContext, { notes }: Readonly<Card>): Pr
   const failures = await mapSideBySide(threads, REQUESTS_AT_ONCE, async (id) => {
     if (silence !== null) return silence;
     try {
-      await setCommentStatus(requireCloudConnection(ctx), id, "resolved");
+      await setCommentStatus(requireCloud(ctx), id, "resolved");
       return null;
     } catch (error) {
       if (error instanceof RpcError && error.code === "NOT_FOUND") return null;

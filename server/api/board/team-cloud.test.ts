@@ -32,17 +32,17 @@ describe("with the team cloud", () => {
     expect(await site.call.allComments()).toEqual([{ id: 2 }]);
     expect(cloud.requestsTo("GET /api/comments/all")).toMatchObject([{ query: { limit: "200" } }]);
     expect(await site.call.deleteComment({ ...card, commentId: 1 })).toEqual({ ok: true });
-    await expect(site.call.deleteComment({ ...card, commentId: 1 })).rejects.toThrow("HTTP 404");
+    await expect(site.call.deleteComment({ ...card, commentId: 1 })).rejects.toThrow("Not found");
 
     cloud.handle("POST /api/projects/*/cards/*/comments", ({ body }) => ({
       json: { id: 3, ...Object(body) },
     }));
     const comment = { ...card, body: "Yes", authorName: "Kim" };
     expect(await site.call.addComment(comment)).toEqual({ id: 3, body: "Yes", authorName: "Kim" });
-    cloud.replace("POST /api/projects/*/cards/*/comments", { status: 507, json: "x".repeat(300), times: 1 });
-    await expect(site.call.addComment(comment)).rejects.toThrow(
-      `Voxbury rejected the comment: HTTP 507 "${"x".repeat(199)}`,
-    );
+    cloud.replace("POST /api/projects/*/cards/*/comments", { status: 507, json: {}, times: 1 });
+    await expect(site.call.addComment(comment)).rejects.toThrow("Voxbury rejected the comment (HTTP 507).");
+    cloud.replace("POST /**", { status: 404, json: { error: "Project not found" }, times: 1 });
+    await expect(site.call.addComment(comment)).rejects.toThrow("Sync this project to Voxbury first");
   });
 
   it("gives a card's events in their order", async () => {
@@ -56,14 +56,18 @@ describe("with the team cloud", () => {
   });
 
   it.each([
-    ["a failure", { status: 500, json: { error: "x" } }],
-    ["a sign-in page", { status: 200, text: "<html>" }],
-    ["no list", { json: { comments: [] } }],
-  ])("shows a board without comments after %s", async (_, reply) => {
+    ["a failure", { status: 500, json: { error: "Overloaded" } }, "Overloaded"],
+    ["a sign-in page", { status: 200, text: "<html>" }, "could not be read"],
+    ["no list", { json: { comments: [] } }, "could not be read"],
+  ])("never takes %s for a board without comments", async (_, reply, sentence) => {
     cloud.replace("* /**", { ...reply, times: 3 });
-    expect(await site.call.listComments(card)).toEqual([]);
-    expect(await site.call.allComments({ limit: 5 })).toEqual([]);
-    expect(await site.call.cardActivity(card)).toEqual([]);
+    await expect(site.call.listComments(card)).rejects.toThrow(sentence);
+    await expect(site.call.allComments({ limit: 5 })).rejects.toThrow(sentence);
+    await expect(site.call.cardActivity(card)).rejects.toThrow(sentence);
+  });
+
+  it("knows that a card of this machine alone has none", async () => {
+    expect([await site.call.listComments(card), await site.call.cardActivity(card)]).toEqual([[], []]);
   });
 
   it("takes one card out of it, and never more than that", async () => {

@@ -1,18 +1,19 @@
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import { cloudGet, requireCloudConnection, unreadableAnswer } from "../../store/cloud/cloud-api.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
-import type { CloudAccess } from "../../store/context.js";
+import { aList, anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
+import { tellUnshared } from "../../store/projects/tell-unshared.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
 import { OK } from "./ok.js";
 
 const MIN_QUERY_CHARACTERS = 3;
 const COMMENTS_BY_DEFAULT = 200;
-const REFUSAL_CHARACTERS = 200;
+/** The page asks for these again and again, over one of its six connections. */
+const LIST_SILENCE_MS = 10_000;
 const COMMENTS_NEED_CLOUD =
   "Voxbury sync is not enabled. Comments require Voxbury so the whole team can see them.";
 
@@ -55,8 +56,7 @@ export interface CardEvent {
 export async function findCardById(ctx: ServerContext, { query }: { query: string }): Promise<FoundCard[]> {
   const text = query.trim();
   if (text.length < MIN_QUERY_CHARACTERS) return [];
-  const connection = requireCloudConnection(ctx);
-  return cloudGet<FoundCard[]>(connection, `/api/cards/find?q=${encodeURIComponent(text)}`);
+  return askCloud(requireCloud(ctx), `/api/cards/find?q=${encodeURIComponent(text)}`, aList<FoundCard>());
 }
 
 /** Takes a card out of the team cloud; here it stays. */
@@ -67,28 +67,25 @@ export async function removeFromCloud(
   await assertNotFocusManaged(ctx, [card.cardId]);
   const cloud = ctx.getCloudConfig();
   if (!cloud) return { ...OK, removed: false, reason: "Voxbury sync is off — nothing to remove." };
-  const { ok, status } = await cloudFetch(cloud, await cardUrl(ctx, cloud, card), { method: "DELETE" });
-  if (ok || status === 404) return { ...OK, removed: true };
-  throw new RpcError("INTERNAL_SERVER_ERROR", `Voxbury returned HTTP ${status}`);
+  const tell = orElse((status) => `Voxbury returned HTTP ${status}`);
+  await nullIfMissing(askCloud(cloud, await cardPath(ctx, card), NOTHING, { method: "DELETE", tell }));
+  return { ...OK, removed: true };
 }
 
 export async function allComments(
   ctx: ServerContext,
   { limit = COMMENTS_BY_DEFAULT }: { limit?: number } = {},
 ): Promise<ProjectComment[]> {
-  return readList(ctx, (cloud) => `${baseOf(cloud)}/api/comments/all?limit=${limit}`);
+  return readList(ctx, `/api/comments/all?limit=${limit}`);
 }
 
 export async function listComments(ctx: ServerContext, card: CardPlace): Promise<TeamComment[]> {
-  return readList(ctx, async (cloud) => `${await cardUrl(ctx, cloud, card)}/comments`);
+  return readList(ctx, `${await cardPath(ctx, card)}/comments`);
 }
 
 /** What happened to a card, the oldest first. */
 export async function cardActivity(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<CardEvent[]> {
-  const events = await readList<CardEvent>(
-    ctx,
-    async (cloud) => `${await projectUrl(ctx, cloud, slug)}/activity?limit=500`,
-  );
+  const events = await readList<CardEvent>(ctx, `${await projectPath(ctx, slug)}/activity?limit=500`);
   return events
     .filter((event) => event.card_id === cardId)
     .sort((a, b) => (a.created_at < b.created_at ? -1 : a.created_at > b.created_at ? 1 : 0));
@@ -98,25 +95,11 @@ export async function addComment(
   ctx: ServerContext,
   { body, authorName, ...card }: CardPlace & { body: string; authorName?: string },
 ): Promise<TeamComment> {
-  const cloud = requireCommentCloud(ctx);
-  const response = await cloudFetch(
-    cloud,
-    `${await cardUrl(ctx, cloud, card)}/comments`,
-    jsonRequest("POST", { body, authorName }),
-  );
-  const answer = await response.text();
-  if (response.ok) return parseComment(answer);
-  const refusal = `HTTP ${response.status} ${answer.slice(0, REFUSAL_CHARACTERS)}`;
-  throw new RpcError("INTERNAL_SERVER_ERROR", `Voxbury rejected the comment: ${refusal}`);
-}
-
-/** A sign-in page of some network in between also answers with 200. */
-function parseComment(answer: string): TeamComment {
-  try {
-    return JSON.parse(answer);
-  } catch {
-    throw unreadableAnswer();
-  }
+  const cloud = requireCloud(ctx, COMMENTS_NEED_CLOUD);
+  const path = `${await cardPath(ctx, card)}/comments`;
+  const tell = orElse((status) => `Voxbury rejected the comment (HTTP ${status}).`);
+  const request = { method: "POST", json: { body, authorName }, tell };
+  return askCloud(cloud, path, anObject<TeamComment>(), request).catch(tellUnshared(ctx, card.slug));
 }
 
 /** The team cloud decides who may do this. */
@@ -124,41 +107,22 @@ export async function deleteComment(
   ctx: ServerContext,
   { commentId, ...card }: CardPlace & { commentId: number },
 ) {
-  const cloud = requireCommentCloud(ctx);
-  const url = `${await cardUrl(ctx, cloud, card)}/comments/${commentId}`;
-  const { ok, status } = await cloudFetch(cloud, url, { method: "DELETE" });
-  if (!ok) throw new RpcError("INTERNAL_SERVER_ERROR", `HTTP ${status}`);
+  const cloud = requireCloud(ctx, COMMENTS_NEED_CLOUD);
+  await askCloud(cloud, `${await cardPath(ctx, card)}/comments/${commentId}`, NOTHING, { method: "DELETE" });
   return OK;
 }
 
-function requireCommentCloud(ctx: ServerContext): CloudAccess {
+/** What the cloud does not know, such as a card of this machine alone, has no such list. */
+async function readList<T>(ctx: ServerContext, path: string): Promise<T[]> {
   const cloud = ctx.getCloudConfig();
-  if (!cloud) throw new RpcError("PRECONDITION_FAILED", COMMENTS_NEED_CLOUD);
-  return cloud;
+  const request = { silenceMs: LIST_SILENCE_MS };
+  return (cloud && (await nullIfMissing(askCloud(cloud, path, aList<T>(), request)))) ?? [];
 }
 
-/** Lists from the cloud are an addition to the board, which works without: a failure is an empty one. */
-async function readList<T>(
-  ctx: ServerContext,
-  urlOf: (cloud: CloudAccess) => string | Promise<string>,
-): Promise<T[]> {
-  const cloud = ctx.getCloudConfig();
-  if (!cloud) return [];
-  try {
-    const response = await cloudFetch(cloud, await urlOf(cloud));
-    const answer: unknown = response.ok ? JSON.parse(await response.text()) : null;
-    return Array.isArray(answer) ? answer : [];
-  } catch {
-    return [];
-  }
+async function cardPath(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<string> {
+  return `${await projectPath(ctx, slug)}/cards/${addressPart(cardId)}`;
 }
 
-async function cardUrl(ctx: ServerContext, cloud: CloudAccess, { slug, cardId }: CardPlace): Promise<string> {
-  return `${await projectUrl(ctx, cloud, slug)}/cards/${addressPart(cardId)}`;
+async function projectPath(ctx: ServerContext, slug: string): Promise<string> {
+  return `/api/projects/${addressPart(await slugOf(ctx, slug))}`;
 }
-
-async function projectUrl(ctx: ServerContext, cloud: CloudAccess, slug: string): Promise<string> {
-  return `${baseOf(cloud)}/api/projects/${addressPart(await slugOf(ctx, slug))}`;
-}
-
-const baseOf = ({ workersUrl }: CloudAccess) => withoutTrailingSlashes(workersUrl);

@@ -1,5 +1,5 @@
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import type { CloudAccess } from "../../store/context.js";
 
 const PERIOD_MS = 720 * 60_000;
@@ -24,12 +24,9 @@ export function startAppVersionReports(
 /** Whether the team cloud took it. */
 export async function reportAppVersion(cloud: CloudAccess, version: string): Promise<boolean> {
   try {
-    const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/api/app-version`, {
-      ...jsonRequest("POST", { version }),
-      signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
-    });
-    await response.body?.cancel();
-    return response.ok;
+    const request = { method: "POST", json: { version }, silenceMs: REQUEST_LIMIT_MS };
+    await askCloud(cloud, "/api/app-version", NOTHING, request);
+    return true;
   } catch {
     return false;
   }

@@ -2,7 +2,8 @@ import type { AppConfig } from "../../../common/records/config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { aList } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import {
   platformCloudConfig,
   usableCloud,
@@ -76,12 +77,8 @@ export async function pushStrandedCards(slug: string, cloud: CloudAccess): Promi
 /** Null when the cloud does not say. */
 async function listedSlugs(cloud: CloudAccess): Promise<Set<unknown> | null> {
   try {
-    const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/api/projects`, {
-      signal: AbortSignal.timeout(LIST_LIMIT_MS),
-    });
-    const projects: unknown = response.ok ? await response.json() : null;
-    if (!Array.isArray(projects)) return null;
-    return new Set(projects.map((project: unknown) => Reflect.get(Object(project), "slug")));
+    const projects = await askCloud(cloud, "/api/projects", aList(), { silenceMs: LIST_LIMIT_MS });
+    return new Set(projects.map((project) => Reflect.get(Object(project), "slug")));
   } catch {
     return null;
   }

@@ -2,7 +2,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { CloudSilentError } from "../../store/cloud/cloud-fetch.js";
+import { isSilence } from "../../store/cloud/cloud-error.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { readProjects } from "../../store/projects/project-metas.js";
@@ -52,7 +52,7 @@ export async function prewarmKeywords(
     } catch (error) {
       logWarning("docs-prewarm", `resolve failed for ${keyword}: ${errorMessage(error)}`);
       // Each further keyword would wait as long.
-      if (error instanceof CloudSilentError) return { ...counts, isSilent: true };
+      if (isSilence(error)) return { ...counts, isSilent: true };
     }
   }
   return counts;

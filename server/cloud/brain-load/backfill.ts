@@ -1,6 +1,6 @@
 import type { BrainLoadItemLine } from "../../../common/records/brain-load.js";
 import { errorMessage } from "../../lib/log.js";
-import { CloudRequestError, isPermanentRefusal } from "../cloud-request.js";
+import { isPermanentRefusal, isRefusal } from "../../store/cloud/cloud-error.js";
 import type { BackfillLine, BrainLoadClient } from "./brain-load-client.js";
 import { linesOfRun, runsWithLines } from "./item-lines.js";
 import { mailUrl } from "./sources/mail-source.js";
@@ -31,7 +31,7 @@ export async function backfillPastRuns(
       await addLogSent(clientSlug, runId);
     } catch (error) {
       // The run may not have ended yet.
-      if (error instanceof CloudRequestError && [404, 409].includes(error.status)) continue;
+      if (isRefusal(error, 404, 409)) continue;
       if (isPermanentRefusal(error)) refused.add(runId);
       errors.push(error);
     }

@@ -7,9 +7,10 @@ import type {
   RunFact,
 } from "../../../common/records/brain-load.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
+import { anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../store/cloud/ask-cloud.js";
+import { isRefusal, nullIfMissing } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
-import { CloudRequestError, type CloudRequestOptions, requestCloud } from "../cloud-request.js";
 import { retryWhileOverloaded } from "../memory/memory-cloud-client.js";
 
 /** Another run of the same client is under way, here or on another machine. */
@@ -86,7 +87,12 @@ interface ClientOptions {
   overloadRetryMs?: readonly number[];
 }
 
-type Request = CloudRequestOptions & { isRetried?: boolean };
+interface Request {
+  body?: object;
+  silenceMs?: number;
+  /** The cloud does the same only once, however often it is asked. */
+  isRetried?: boolean;
+}
 
 /** Client brains in the team cloud, and the runs that fill them. */
 export class BrainLoadClient {
@@ -100,12 +106,8 @@ export class BrainLoadClient {
 
   /** Null where the organization has no client brains. */
   async listBrains(): Promise<ClientBrain[] | null> {
-    try {
-      return (await this.ask<{ brains: ClientBrain[] }>("GET", "/api/client-brains")).brains;
-    } catch (error) {
-      if (error instanceof CloudRequestError && error.status === 404) return null;
-      throw error;
-    }
+    const answer = await nullIfMissing(this.ask<{ brains: ClientBrain[] }>("GET", "/api/client-brains"));
+    return answer?.brains ?? null;
   }
 
   async overview(): Promise<BrainOverview[]> {
@@ -134,7 +136,7 @@ export class BrainLoadClient {
       const path = pathOf(client, "/runs");
       return (await this.ask<{ run: BrainRun }>("POST", path, { body, isRetried: true })).run;
     } catch (error) {
-      if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
+      if (!isRefusal(error, 409)) throw error;
       const { holder } = isObject(error.body) ? error.body : {};
       throw typeof holder === "string" ? new RunLockedError(holder) : error;
     }
@@ -174,7 +176,7 @@ export class BrainLoadClient {
       }
       return events;
     } catch (error) {
-      if (!(error instanceof CloudRequestError) || error.status !== 404) throw error;
+      if (!isRefusal(error, 404)) throw error;
       return error.reason === "Run not found" ? [] : null;
     }
   }
@@ -185,8 +187,7 @@ export class BrainLoadClient {
       await this.send("POST", runPath(client, runId, "/backfill"), { body: { lines }, isRetried: true });
       return true;
     } catch (error) {
-      if (error instanceof CloudRequestError && error.status === 404 && error.reason !== "Run not found")
-        return false;
+      if (isRefusal(error, 404) && error.reason !== "Run not found") return false;
       throw error;
     }
   }
@@ -215,7 +216,7 @@ export class BrainLoadClient {
   }
 
   async ingest(client: string, payload: IngestPayload): Promise<IngestResult[]> {
-    const options = { body: payload, isRetried: true, limitMs: CLOUD_LONG_LIMIT_MS };
+    const options = { body: payload, isRetried: true, silenceMs: CLOUD_LONG_LIMIT_MS };
     return (await this.ask<{ results: IngestResult[] }>("POST", pathOf(client, "/ingest"), options)).results;
   }
 
@@ -224,35 +225,38 @@ export class BrainLoadClient {
     const answer = await this.ask<{ cleared: string[]; run?: { mine?: boolean } }>(
       "POST",
       runPath(client, runId, "/reload"),
-      { body: {}, limitMs: CLOUD_LONG_LIMIT_MS },
+      { body: {}, silenceMs: CLOUD_LONG_LIMIT_MS },
     );
     return { cleared: answer.cleared, mine: answer.run?.mine === true };
   }
 
   async undo(client: string, runId: string): Promise<{ kept: unknown }> {
     try {
-      const options = { body: {}, limitMs: CLOUD_LONG_LIMIT_MS };
+      const options = { body: {}, silenceMs: CLOUD_LONG_LIMIT_MS };
       const { kept } = await this.ask<{ kept: unknown }>("POST", runPath(client, runId, "/undo"), options);
       return { kept };
     } catch (error) {
-      if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
+      if (!isRefusal(error, 409)) throw error;
       const { laterRun } = isObject(error.body) ? error.body : {};
       throw new UndoRefusedError(error.message, typeof laterRun === "string" ? laterRun : null);
     }
   }
 
-  private async ask<T>(method: string, path: string, options?: Request): Promise<T> {
-    const answer = await this.send<T>(method, path, options);
-    if (!isObject(answer)) throw new Error("The team cloud's answer could not be read.");
-    return answer;
+  private ask<T extends object>(method: string, path: string, options: Request = {}): Promise<T> {
+    return this.repeated(options, (request) =>
+      askCloud(this.access, path, anObject<T>(), { ...request, method }),
+    );
   }
 
-  private send<T>(
-    method: string,
-    path: string,
-    { isRetried, ...request }: Request = {},
-  ): Promise<T | undefined> {
-    const run = () => requestCloud<T>(this.access, method, path, request);
+  private async send(method: string, path: string, options: Request = {}): Promise<void> {
+    await this.repeated(options, (request) => askCloud(this.access, path, NOTHING, { ...request, method }));
+  }
+
+  private repeated<T>(
+    { isRetried, body, silenceMs }: Request,
+    send: (request: CloudRequest) => Promise<T>,
+  ): Promise<T> {
+    const run = () => send({ json: body, silenceMs });
     return isRetried ? retryWhileOverloaded(run, this.overloadRetryMs) : run();
   }
 }

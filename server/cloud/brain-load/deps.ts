@@ -6,11 +6,7 @@ import {
   structuredAgentCall,
 } from "../../agents/agent/structured-call.js";
 import type { AgentsContext } from "../../agents/context.js";
-import {
-  fetchOrgConnections,
-  loadOrgConnections,
-  orgConnectionsSnapshot,
-} from "../../store/cloud/org-connections.js";
+import { orgConnectionsSnapshot, refreshOrgConnections } from "../../store/cloud/org-connections.js";
 import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { memoryClientOf } from "../memory/memory-clients.js";
 import { BrainLoadClient } from "./brain-load-client.js";
@@ -44,7 +40,7 @@ export function brainLoadDeps(ctx: LoadContext, client: BrainLoadClient): BrainL
     pacer: gmailPacer,
     async token() {
       // The organization may be known to Google under a name of its own.
-      if (!orgConnectionsSnapshot().known) await loadOrgConnections(fetchOrgConnections(ctx));
+      if (!orgConnectionsSnapshot().known) await refreshOrgConnections(ctx);
       return ctx.google.getGmailAccessToken();
     },
     async linkedProjects(clientSlug) {

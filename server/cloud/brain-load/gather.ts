@@ -1,8 +1,8 @@
 import { ownValue } from "../../../common/json.js";
 import type { BrainLoadKind, BrainLoadProfile } from "../../../common/records/brain-load.js";
 import { wait } from "../../lib/wait.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
-import { CloudRequestError } from "../cloud-request.js";
 import type { BrainLoadClient } from "./brain-load-client.js";
 import { type BrainLoadItem, isOfDomains, type SourceFailure } from "./item.js";
 import { findDocuments, findMeetingNotes, readDocumentItem, sourceFailure } from "./sources/drive-source.js";
@@ -218,7 +218,7 @@ function checkOf({ clientSlug, saveTo }: BrainLoadProfile, services: GatherServi
       const ask = () => client.checkItems(clientSlug, saveTo, items.slice(start, start + CHECK_SIZE));
       const answer = await ask()
         .catch(async (error: unknown) => {
-          if (error instanceof CloudRequestError && error.status < 500 && error.status !== 429) throw error;
+          if (isRefusal(error) && error.status < 500 && error.status !== 429) throw error;
           await wait(checkRetryMs);
           return ask();
         })

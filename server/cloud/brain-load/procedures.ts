@@ -10,8 +10,9 @@ import { findClaudeOnPath } from "../../agents/agent/agent-binary.js";
 import { type BackgroundJob, getJob, startJob } from "../../agents/background-jobs.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
-import { requestCloud } from "../cloud-request.js";
 import { brainRefusalToRpcError } from "../memory/memory-clients.js";
 import { type BrainLoadClient, RunLockedError, UndoRefusedError } from "./brain-load-client.js";
 import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
@@ -101,12 +102,9 @@ interface Departments {
 async function readDepartments({ config }: LoadContext): Promise<Departments> {
   const cloud = usableCloud(cloudConfigOf(config));
   if (!cloud) throw new Error("No cloud connection.");
-  const me = await requestCloud<{ departments?: Department[]; mainDepartment?: Department | null }>(
-    cloud,
-    "GET",
-    "/api/whoami",
-  );
-  return { departments: me?.departments ?? [], mainDepartment: me?.mainDepartment?.id ?? null };
+  const me = anObject<{ departments?: Department[]; mainDepartment?: Department | null }>();
+  const { departments = [], mainDepartment } = await askCloud(cloud, "/api/whoami", me);
+  return { departments, mainDepartment: mainDepartment?.id ?? null };
 }
 
 /** All client setups with their runs. */

@@ -4,7 +4,7 @@ import { openPlace } from "../../../test/bench/index.js";
 import { AgentOutputError, AgentUnavailableError } from "../../agents/agent/structured-call.js";
 import type { DriveFileMeta, GoogleServices } from "../../agents/google-services.js";
 import { ServiceUnreachableError } from "../../lib/outside-fetch.js";
-import { CloudRequestError } from "../cloud-request.js";
+import { refusedBy } from "../../store/cloud/cloud-error.js";
 import type { IngestPayload } from "./brain-load-client.js";
 import type { BrainLoadDeps } from "./deps.js";
 import { linesOfRun } from "./item-lines.js";
@@ -31,7 +31,7 @@ const profile: BrainLoadProfile = {
 
 const START = Date.parse("2026-02-01T00:00:00Z");
 const evidence = "One sentence that every document holds.";
-const refuse = (status: number, error = "No") => new CloudRequestError(status, { error });
+const refuse = (status: number, error = "No") => refusedBy(status, { error }, true);
 
 interface Doc {
   folder: string;

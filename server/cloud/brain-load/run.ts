@@ -5,7 +5,7 @@ import type {
 } from "../../../common/records/brain-load.js";
 import { AgentOutputError, AgentUnavailableError } from "../../agents/agent/structured-call.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { isPermanentRefusal } from "../cloud-request.js";
+import { isPermanentRefusal } from "../../store/cloud/cloud-error.js";
 import type { BrainLoadDeps } from "./deps.js";
 import { type Extraction, extractAndVerify } from "./extract/extract-and-verify.js";
 import { rewriteProfile, writeFirstProfile } from "./extract/profile.js";

@@ -2,8 +2,8 @@ import { stat } from "node:fs/promises";
 import type { BrainLoadProfile, BrainLoadTrigger, BrainRun } from "../../../common/records/brain-load.js";
 import { AgentUnavailableError } from "../../agents/agent/structured-call.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { isPermanentRefusal } from "../../store/cloud/cloud-error.js";
 import { getBrainLoadPath } from "../../store/paths.js";
-import { CloudRequestError, isPermanentRefusal } from "../cloud-request.js";
 import { backfillPastRuns } from "./backfill.js";
 import { type BrainLoadClient, RunLockedError } from "./brain-load-client.js";
 import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
@@ -91,9 +91,7 @@ async function checkSetup(
 }
 
 function isRefusedSetup(error: unknown): boolean {
-  return (
-    isPermanentRefusal(error) && error instanceof CloudRequestError && ![404, 409].includes(error.status)
-  );
+  return isPermanentRefusal(error) && ![404, 409].includes(error.status);
 }
 
 async function fingerprintOf(setup: BrainLoadProfile): Promise<string> {

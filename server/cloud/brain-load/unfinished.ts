@@ -1,5 +1,5 @@
 import { errorMessage, log, logWarning } from "../../lib/log.js";
-import { isPermanentRefusal } from "../cloud-request.js";
+import { isPermanentRefusal } from "../../store/cloud/cloud-error.js";
 import type { BrainLoadClient } from "./brain-load-client.js";
 import { readUnfinished, removeUnfinished, type UnfinishedRun } from "./state.js";
 

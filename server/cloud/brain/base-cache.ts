@@ -38,7 +38,9 @@ export class BaseCache {
     const folder = getBrainBaseDir(slug, workspace);
     const project = getSharedBrainBaseDir(slug);
     const names = await readdir(project).catch(() => []);
-    const isNew = names.every((name) => name !== basename(folder) && /^(?:ws-|\.harness)/.test(name));
+    const isNew = names.every(
+      (name) => name !== basename(folder) && /^(?:ws-|\.harness|\.cloud$)/.test(name),
+    );
     const readBase = isNew ? null : (key: string) => readBrainBase(slug, workspace, key);
     const neighbour = isNew ? await findNeighbour(names.map((name) => join(project, name))) : null;
     return new BaseCache(folder, await readMarks(folder), readBase, neighbour);

@@ -1,15 +1,10 @@
 import { isUtf8 } from "node:buffer";
-import { isObject, parseJson } from "../../../common/json.js";
+import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { formatApiError } from "../../store/cloud/api-error.js";
-import {
-  CLOUD_LONG_LIMIT_MS,
-  CLOUD_SILENCE_LIMIT_MS,
-  cloudFetch,
-  withSilenceLimit,
-} from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { aList, anObjectOrNothing, FILE } from "../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
+import { nullIfMissing, type TellRefusal, tellRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
 /** A file of the project's memory, as the cloud lists it. */
@@ -19,28 +14,13 @@ export interface BrainIndexEntry {
   uploaded: string;
 }
 
-/** The cloud itself said no, with a status. Anything else that went wrong leaves open what it holds. */
-export class BrainRefusalError extends Error {
-  override name = "BrainRefusalError";
-}
-
 export async function listRemoteBrain(
   slug: string,
   cloud: CloudAccess,
   signal?: AbortSignal,
 ): Promise<BrainIndexEntry[]> {
-  const request = { limitMs: CLOUD_SILENCE_LIMIT_MS, signal };
-  try {
-    return await ask(addressOf(cloud, slug, "_index"), cloud, request, async (response) => {
-      await assertAccepted(response);
-      const entries = parseJson(await response.text());
-      if (!Array.isArray(entries)) throw new Error("The answer is no list of files.");
-      return entries.flatMap(toEntry);
-    });
-  } catch (error) {
-    const message = `Failed to list brain files: ${errorMessage(error)}`;
-    throw error instanceof BrainRefusalError ? new BrainRefusalError(message) : new Error(message);
-  }
+  const tell: TellRefusal = (...refusal) => `Failed to list brain files: ${tellRefusal(...refusal)}`;
+  return (await askCloud(cloud, pathOf(slug, "_index"), aList(), { signal, tell })).flatMap(toEntry);
 }
 
 function toEntry(entry: unknown): BrainIndexEntry[] {
@@ -69,34 +49,28 @@ export async function putBrainFile(
 }
 
 /** As `getBrainFile`, for callers who say themselves which file it was. */
-export function download(
+export async function download(
   slug: string,
   key: string,
   cloud: CloudAccess,
   signal?: AbortSignal,
 ): Promise<string | null> {
-  return ask(addressOf(cloud, slug, key), cloud, { signal }, async (response) => {
-    assertNoPage(response);
-    if (response.status === 404) return null;
-    if (!response.ok) throw new BrainRefusalError(`HTTP ${response.status}`);
-    return toText(Buffer.from(await response.arrayBuffer()));
-  });
+  const request = { signal, silenceMs: CLOUD_LONG_LIMIT_MS };
+  const file = await nullIfMissing(askCloud(cloud, pathOf(slug, key), FILE, request));
+  return file && toText(file.bytes);
 }
 
-export function upload(
+export async function upload(
   slug: string,
   key: string,
   text: string,
   cloud: CloudAccess,
   signal?: AbortSignal,
 ): Promise<string | null> {
-  const init = { method: "PUT", headers: { "content-type": contentTypeOf(key) }, body: text };
-  return ask(addressOf(cloud, slug, key), cloud, { init, signal }, async (response) => {
-    assertNoPage(response);
-    await assertAccepted(response);
-    const answer = parseJson(await response.text());
-    return isObject(answer) && typeof answer.etag === "string" ? answer.etag : null;
-  });
+  const headers = { "content-type": contentTypeOf(key) };
+  const request = { method: "PUT", headers, body: text, signal, silenceMs: CLOUD_LONG_LIMIT_MS };
+  const answer = await askCloud(cloud, pathOf(slug, key), anObjectOrNothing(), request);
+  return typeof answer?.etag === "string" ? answer.etag : null;
 }
 
 /** Keeps every character, a byte-order mark too: a text has to equal the file that it was made from. */
@@ -110,43 +84,12 @@ function contentTypeOf(key: string): string {
   return key.endsWith(".md") ? "text/markdown" : "text/plain";
 }
 
-function addressOf({ workersUrl }: CloudAccess, slug: string, key: string): string {
-  const folder = `${withoutTrailingSlashes(workersUrl)}/api/brain/${addressPart(slug)}/`;
-  const url = new URL(folder + key.replace(/[%#?]/g, encodeURIComponent));
+function pathOf(slug: string, key: string): string {
+  const folder = `/api/brain/${addressPart(slug)}/`;
+  const path = folder + key.replace(/[%#?]/g, encodeURIComponent);
   // Addresses have no place for a backslash or a line break, for instance. It would be another file's.
-  if (!decodeURIComponent(url.pathname).endsWith(`/${key}`)) {
+  if (!decodeURIComponent(new URL(path, "http://cloud").pathname).endsWith(`/${key}`)) {
     throw new Error("No address can hold this name.");
   }
-  return url.href;
-}
-
-interface Request {
-  init?: RequestInit;
-  limitMs?: number;
-  signal?: AbortSignal | undefined;
-}
-
-/** The limit holds until the whole answer is there. */
-function ask<T>(
-  url: string,
-  cloud: CloudAccess,
-  { init, limitMs = CLOUD_LONG_LIMIT_MS, signal }: Request,
-  read: (response: Response) => Promise<T>,
-): Promise<T> {
-  return withSilenceLimit(async (silence) => {
-    const signals = signal ? [signal, silence] : [silence];
-    return read(await cloudFetch(cloud, url, { ...init, signal: AbortSignal.any(signals) }));
-  }, limitMs);
-}
-
-/** Some networks answer every request with their own sign-in page. */
-function assertNoPage(response: Response): void {
-  if (/^text\/html\b/i.test(response.headers.get("content-type") ?? "")) {
-    throw new Error("A web page came in place of the cloud's answer.");
-  }
-}
-
-async function assertAccepted(response: Response): Promise<void> {
-  if (response.ok) return;
-  throw new BrainRefusalError(formatApiError(parseJson(await response.text()), response.status, ""));
+  return path;
 }

@@ -10,9 +10,10 @@ import type {
   SimilarEntries,
 } from "../../../common/records/brain-log.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
+import { type AnswerShape, anObject, anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
-import { CloudRequestError, requestCloud } from "../cloud-request.js";
 
 /** The team cloud has no such log yet. */
 export class BrainTooOldError extends Error {
@@ -59,31 +60,31 @@ export class BrainLogClient {
     return events.flatMap(({ id }) => (id.startsWith(mark) ? [id.slice(mark.length)] : []));
   }
 
-  similar(id: string): Promise<SimilarEntries | undefined> {
+  similar(id: string): Promise<SimilarEntries | null> {
     return this.act("GET", `/entries/${addressPart(id, "entry id")}/similar`);
   }
 
-  remove(removal: BrainLogRemoval): Promise<BrainLogRemovalResult | undefined> {
+  remove(removal: BrainLogRemoval): Promise<BrainLogRemovalResult | null> {
     return this.act("POST", "/remove", removal);
   }
 
-  allowEntry(id: string): Promise<{ status?: string } | undefined> {
+  allowEntry(id: string): Promise<{ status?: string } | null> {
     return this.act("POST", `/entries/${addressPart(id, "entry id")}/allow`);
   }
 
-  allowEvent(id: string): Promise<AllowedFact | undefined> {
+  allowEvent(id: string): Promise<AllowedFact | null> {
     return this.act("POST", `/events/${addressPart(id, "event id")}/allow`);
   }
 
-  erase(id: string, confirm: "erase"): Promise<{ canReturn?: boolean } | undefined> {
+  erase(id: string, confirm: "erase"): Promise<{ canReturn?: boolean } | null> {
     return this.act("POST", `/entries/${addressPart(id, "entry id")}/erase`, { confirm });
   }
 
   async sources(): Promise<BlockedSource[]> {
     return allPages(async (after) => {
       const path = `/sources${queryOf({ after })}`;
-      const page = await this.ask<{ sources: BlockedSource[]; next: string | null }>("do", "GET", path);
-      const { sources, next } = answered(page);
+      const page = anObject<{ sources: BlockedSource[]; next: string | null }>();
+      const { sources, next } = await this.ask("do", "GET", path, page);
       return { events: sources, next };
     });
   }
@@ -92,36 +93,29 @@ export class BrainLogClient {
     return this.act("DELETE", `/sources${queryOf({ client: client ?? "", key })}`);
   }
 
-  private async show<T>(path: string, filter: Query = {}): Promise<T> {
-    return answered(await this.ask<T>("show", "GET", `${path}${queryOf(filter)}`));
+  private show<T extends object>(path: string, filter: Query = {}): Promise<T> {
+    return this.ask("show", "GET", `${path}${queryOf(filter)}`, anObject<T>());
   }
 
-  private act<T>(method: string, path: string, body?: unknown): Promise<T | undefined> {
-    return this.ask("do", method, path, body);
+  private act<T extends object>(method: string, path: string, body?: unknown): Promise<T | null> {
+    return this.ask("do", method, path, anObjectOrNothing<T>(), body);
   }
 
   private async ask<T>(
     verb: "show" | "do",
     method: string,
     path: string,
-    body?: unknown,
-  ): Promise<T | undefined> {
-    const limitMs = method === "GET" ? undefined : CLOUD_LONG_LIMIT_MS;
+    answer: AnswerShape<T>,
+    json?: unknown,
+  ): Promise<T> {
+    const silenceMs = method === "GET" ? undefined : CLOUD_LONG_LIMIT_MS;
     try {
-      return await requestCloud<T>(this.access, method, `/api/brain-log${path}`, { body, limitMs });
+      return await askCloud(this.access, `/api/brain-log${path}`, answer, { method, json, silenceMs });
     } catch (error) {
-      const isUnknownPath =
-        error instanceof CloudRequestError &&
-        error.status === 404 &&
-        (error.body === null || error.reason === "Not found");
+      const isUnknownPath = isRefusal(error, 404) && (error.body === null || error.reason === "Not found");
       throw isUnknownPath ? new BrainTooOldError(verb) : error;
     }
   }
-}
-
-function answered<T>(answer: T | undefined): T {
-  if (answer === undefined) throw new Error("The team cloud's answer could not be read.");
-  return answer;
 }
 
 async function allPages<T>(

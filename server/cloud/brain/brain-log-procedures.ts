@@ -1,7 +1,10 @@
+import { z } from "zod";
 import { RpcError } from "../../lib/rpc-error.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { CloudError, isRefusal, type TellRefusal } from "../../store/cloud/cloud-error.js";
 import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { StoreContext } from "../../store/context.js";
-import { CloudRequestError, requestCloud } from "../cloud-request.js";
 import { brainRefusalToRpcError } from "../memory/memory-clients.js";
 import { BrainLogClient, BrainTooOldError } from "./brain-log-client.js";
 
@@ -12,23 +15,18 @@ export async function brainLogAccess({ config }: Context): Promise<{ isAdmin: bo
   const nobody = { isAdmin: false, people: [] };
   const cloud = usableCloud(cloudConfigOf(config));
   if (!cloud) return nobody;
-  const me = await requestCloud<{ isAdmin?: boolean }>(cloud, "GET", "/api/whoami").catch(
-    (error: unknown) => {
-      if (!(error instanceof CloudRequestError)) throw error;
-      throw new Error(`/api/whoami answered ${error.status}`);
-    },
-  );
-  if (me?.isAdmin !== true) return nobody;
-  const people = await requestCloud<Member[] | { members?: Member[] }>(cloud, "GET", "/api/members").then(
-    (answer) => (Array.isArray(answer) ? answer : (answer?.members ?? [])),
-    () => [],
-  );
+  const tell: TellRefusal = (status) => `/api/whoami answered ${status}`;
+  const { isAdmin } = await askCloud(cloud, "/api/whoami", anObject(), { tell });
+  if (isAdmin !== true) return nobody;
+  const people = await askCloud(cloud, "/api/members", membersSchema).catch(() => []);
   return { isAdmin: true, people: people.map(({ name }) => name) };
 }
 
-interface Member {
-  name: string;
-}
+const peopleSchema = z.array(z.object({ name: z.string() }));
+const membersSchema = z.union([
+  peopleSchema,
+  z.object({ members: peopleSchema.default([]) }).transform(({ members }) => members),
+]);
 
 export async function readBrainLog<T>(
   { config }: Context,
@@ -51,8 +49,9 @@ export async function changeBrainLog<T>(
   try {
     return await readBrainLog(ctx, change);
   } catch (error) {
-    const isBusy = error instanceof CloudRequestError && error.status === 503 && error.body !== null;
-    if (error instanceof RpcError || isBusy) throw error;
+    // A cloud that says itself that it is too busy has done nothing.
+    const isBusy = isRefusal(error, 503) && error.body !== null;
+    if (!(error instanceof CloudError) || !error.mayHaveHappened || isBusy) throw error;
     throw new RpcError(
       "BAD_GATEWAY",
       "The brain did not answer, so the change may or may not be done. " +

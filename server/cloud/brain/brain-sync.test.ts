@@ -71,6 +71,20 @@ describe("two machines", () => {
     expect(read(two, copies[0] ?? "")).toBe("one");
   });
 
+  it("take another organization's text for somebody else's, and not for a newer one", async () => {
+    const folder = await makeRepo();
+    put(folder, "CLAUDE.md", "ours");
+    await sync(folder);
+    const other = await openTeamCloud();
+    other.brain.put("shop", "CLAUDE.md", "theirs");
+    const theirs = { workersUrl: other.url, apiToken: other.token };
+    expect(moved(await syncBrain("shop", folder, theirs, [], "sync-now"))).toEqual({
+      conflicts: ["CLAUDE.md"],
+    });
+    const texts = [read(folder, "CLAUDE.md"), ...copiesIn(folder).map((name) => read(folder, name))];
+    expect(texts.sort()).toEqual(["ours", "theirs"]);
+  });
+
   it("have files under names that an address can't hold as they are", async () => {
     const [one, two] = [await makeRepo(), await makeRepo()];
     const names = ["plan #3.md", "100% done.md", "why?.md", "ä b.md", "a\\b.md"];

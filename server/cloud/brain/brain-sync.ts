@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
 import type { BrainSyncPhase, BrainSyncResult } from "../../agents/context.js";
 import { forgetRemovedWorktrees, reopenWorkspace } from "../../agents/memory/synced-workspace.js";
-import { CloudSilentError } from "../../store/cloud/cloud-fetch.js";
+import { silenceOf } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 import { noteBrainSyncRun } from "./run-log.js";
 import { emptyResult } from "./sync-job.js";
@@ -62,7 +62,7 @@ export async function syncInTurn({ limitMs, ...sync }: BrainSync): Promise<Brain
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<BrainSyncResult>((resolve) => {
     timer = setTimeout(() => {
-      const silence = new CloudSilentError(limitMs);
+      const silence = silenceOf(limitMs);
       resolve({ ...result, errors: [...result.errors, silence.message] });
       controller.abort(silence);
     }, limitMs);

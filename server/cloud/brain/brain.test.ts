@@ -102,7 +102,7 @@ describe("the brain's log", () => {
     [{ status: 404, json: { error: "Not found" } }, "PRECONDITION_FAILED", "Your brain needs an update"],
     [{ status: 404, json: { error: "Entry not found" } }, "NOT_FOUND", "This entry is not in the brain"],
     [{ status: 403, json: { error: "Admins only" } }, "FORBIDDEN", "Admins only"],
-    [{ drop: true }, "INTERNAL_SERVER_ERROR", "fetch failed"],
+    [{ drop: true }, "INTERNAL_SERVER_ERROR", "The team cloud could not be reached."],
   ])("tells %j", async (reply, code, message) => {
     cloud.replace(`GET ${path}`, reply);
     await expect(app.brainLog.entry({ id: "e" })).rejects.toMatchObject({

@@ -1,4 +1,5 @@
-import { BrainRefusalError, listRemoteBrain } from "./brain-files.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
+import { listRemoteBrain } from "./brain-files.js";
 import type { BrainIndex, SyncJob } from "./sync-job.js";
 
 /** How old a look at the index may be when a text is sent. */
@@ -9,11 +10,6 @@ type Source = Pick<SyncJob, "slug" | "cloud" | "signal">;
 export async function readIndex({ slug, cloud, signal }: Source): Promise<BrainIndex> {
   const entries = await listRemoteBrain(slug, cloud, signal);
   return new Map(entries.map((entry) => [entry.key, entry]));
-}
-
-/** Whether the cloud itself said no. Any other failure leaves open who answered. */
-export function isRefusal(error: unknown): boolean {
-  return error instanceof BrainRefusalError;
 }
 
 /** Reads the index again for those who are about to send something; one look serves all that come at once. */

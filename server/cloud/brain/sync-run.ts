@@ -3,13 +3,15 @@ import { CORE_BRAIN_FILES, isRepoContainedKey, isSyncedBrainPath } from "../../a
 import { openSyncedWorkspace, WorkspaceClosedError } from "../../agents/memory/synced-workspace.js";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import { BaseCache } from "./base-cache.js";
+import { keepBaseOfCloud } from "./base-of-cloud.js";
 import { GitSide } from "./git-side.js";
 import { deferUnfinished, locateFiles, reportFailure } from "./locate-files.js";
 import { openUnsettled } from "./open-files.js";
 import { pushHarness } from "./push-harness.js";
-import { isRefusal, latestIndexOf, readIndex } from "./read-index.js";
+import { latestIndexOf, readIndex } from "./read-index.js";
 import { syncBrainFile } from "./sync-file.js";
 import type { BrainIndex, OpenFile, OpenSync, SyncJob } from "./sync-job.js";
 
@@ -41,7 +43,11 @@ export async function runSync(job: SyncJob): Promise<string | null> {
 
 /** Null when the sync has to end: nobody knows who answered, or whether anybody did. */
 export async function openSync(job: SyncJob): Promise<OpenSync | null> {
-  const cache = BaseCache.open(job.slug, job.workspace);
+  const cache = keepBaseOfCloud(job.slug, job.cloud.workersUrl).then(() =>
+    BaseCache.open(job.slug, job.workspace),
+  );
+  // Awaited below, unless nobody answers.
+  cache.catch(() => undefined);
   let index: BrainIndex | null = null;
   try {
     index = await readIndex(job);

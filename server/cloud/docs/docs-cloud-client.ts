@@ -1,12 +1,7 @@
-import { isObject, type JsonObject, parseJson } from "../../../common/json.js";
-import { unreadableAnswer } from "../../store/cloud/cloud-api.js";
-import {
-  CLOUD_SILENCE_LIMIT_MS,
-  cloudFetch,
-  jsonRequest,
-  withSilenceLimit,
-} from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { isObject, type JsonObject } from "../../../common/json.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_SILENCE_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
+import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
 export interface DocsCandidate {
@@ -32,28 +27,26 @@ export interface DocsQuestion {
 
 /** The documentation of libraries, which the team cloud reads and keeps. */
 export class DocsCloudClient {
-  private readonly address: string;
-  private readonly access: { apiToken: string };
+  private readonly access: CloudAccess;
 
   constructor(
     { workersUrl, apiToken }: CloudAccess,
-    private readonly silenceLimitMs = CLOUD_SILENCE_LIMIT_MS,
+    private readonly silenceMs = CLOUD_SILENCE_LIMIT_MS,
   ) {
-    this.address = `${withoutTrailingSlashes(workersUrl)}/api/docs`;
-    this.access = { apiToken };
+    this.access = { workersUrl, apiToken };
   }
 
   /** Looks for a library; the team cloud begins to read the documentation of what it finds. */
   async resolve(keyword: string): Promise<{ candidates: DocsCandidate[] }> {
-    const { candidates } = accepted(await this.post("/resolve", { name: withoutVersion(keyword) }));
+    const { candidates } = await this.post("/resolve", { name: withoutVersion(keyword) });
     return { candidates: Array.isArray(candidates) ? candidates.filter(isCandidate) : [] };
   }
 
   /** Null where the team cloud answers such questions elsewhere. */
   async get(question: DocsQuestion): Promise<LibraryDocs | null> {
-    const answer = await this.post("/get", question);
-    if (answer.status === 404) return null;
-    const { status, markdown, retryAfterMs, error } = accepted(answer);
+    const answer = await nullIfMissing(this.post("/get", question));
+    if (!answer) return null;
+    const { status, markdown, retryAfterMs, error } = answer;
     return {
       status: String(status),
       ...(typeof markdown === "string" && { markdown }),
@@ -62,29 +55,11 @@ export class DocsCloudClient {
     };
   }
 
-  private post(path: string, body: unknown): Promise<Answer> {
-    return withSilenceLimit(async (signal) => {
-      const request = { ...jsonRequest("POST", body), signal };
-      const response = await cloudFetch(this.access, `${this.address}${path}`, request);
-      const { ok, status } = response;
-      return { ok, status, json: parseJson(await response.text()) };
-    }, this.silenceLimitMs);
+  private post(path: string, json: object): Promise<JsonObject> {
+    const tell = orElse((status) => `Docs API error: ${status}`);
+    const request = { method: "POST", json, silenceMs: this.silenceMs, tell };
+    return askCloud(this.access, `/api/docs${path}`, anObject(), request);
   }
-}
-
-interface Answer {
-  ok: boolean;
-  status: number;
-  /** Undefined when the body is no JSON. */
-  json: unknown;
-}
-
-function accepted({ ok, status, json }: Answer): JsonObject {
-  // A sign-in page of some network in between also answers with 200.
-  if (ok && isObject(json)) return json;
-  if (ok) throw unreadableAnswer();
-  const error = isObject(json) && json.error;
-  throw new Error(typeof error === "string" && error ? error : `Docs API error: ${status}`);
 }
 
 function isCandidate(row: unknown): row is DocsCandidate {

@@ -1,12 +1,10 @@
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
-import {
-  platformCloudConfig,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import type { TellRefusal } from "../../store/cloud/cloud-error.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
@@ -21,16 +19,11 @@ async function listLibraries({ config }: Pick<AgentsContext, "config">): Promise
   const cloud = usableCloud(platformCloudConfig(config));
   if (!cloud) return { enabled: false, error: null, libraries: [] };
   try {
-    const response = await cloudFetch(
-      cloud,
-      `${withoutTrailingSlashes(cloud.workersUrl)}/api/docs/libraries`,
-    );
-    if (!response.ok)
-      return { enabled: true, error: `Cloud returned HTTP ${response.status}`, libraries: [] };
-    const { libraries }: { libraries?: unknown } = Object(await response.json());
+    const tell: TellRefusal = (status) => `Cloud returned HTTP ${status}`;
+    const { libraries } = await askCloud(cloud, "/api/docs/libraries", anObject(), { tell });
     return { enabled: true, error: null, libraries: Array.isArray(libraries) ? libraries : [] };
   } catch (error) {
-    return { enabled: true, error: errorMessage(error) || "Failed to reach the cloud Worker", libraries: [] };
+    return { enabled: true, error: errorMessage(error), libraries: [] };
   }
 }
 

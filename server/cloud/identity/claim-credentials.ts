@@ -13,7 +13,7 @@ import {
   setMintedToken,
 } from "../../store/tokens/minted-tokens.js";
 import { deviceLabel, getDeviceId } from "./device.js";
-import { type CloudConnection, requestProvisionedCredential } from "./provisioned-credential.js";
+import { type CloudAccess, requestProvisionedCredential } from "./provisioned-credential.js";
 import { claimTicketServiceToken } from "./ticket-token.js";
 
 const RETRY_MS = 250;
@@ -97,7 +97,7 @@ async function claimInTurn({ onlyMissing, log, ...request }: BrainClaim): Promis
   }
 }
 
-export async function saveProvisionedCredential(value: string, connection?: CloudConnection): Promise<void> {
+export async function saveProvisionedCredential(value: string, connection?: CloudAccess): Promise<void> {
   await setMintedToken("brain", value);
   if (!connection) return;
   const { workersUrl, mcpTransport } = connection;

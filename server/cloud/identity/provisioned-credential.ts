@@ -4,7 +4,7 @@ import { bearer } from "../../store/tokens/bearer.js";
 import { QUELLAN_LIMIT_MS } from "./token-exchange.js";
 
 /** Where a credential is good for. */
-export interface CloudConnection {
+export interface CloudAccess {
   workersUrl: string;
   mcpTransport?: "http" | "stdio";
 }
@@ -12,7 +12,7 @@ export interface CloudConnection {
 export interface ProvisionedCredential {
   value: string;
   kind: string;
-  connection?: CloudConnection;
+  connection?: CloudAccess;
 }
 
 export type CredentialAnswer =
@@ -79,7 +79,7 @@ function refusalOf(status: number, body: unknown): CredentialAnswer {
   return { ok: false, error, ...(setup && { setup }) };
 }
 
-function connectionOf(value: unknown): CloudConnection | undefined {
+function connectionOf(value: unknown): CloudAccess | undefined {
   if (!isObject(value) || typeof value.workersUrl !== "string") return undefined;
   const workersUrl = value.workersUrl.trim();
   const transport = value.mcpTransport;

@@ -1,11 +1,7 @@
 import { addressPart } from "../../lib/plain-name.js";
-import { readAnswer } from "../../store/cloud/cloud-api.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import {
-  platformCloudConfig,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
+import { anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 
 export const SUGGESTION_STATES = ["new", "accepted", "dismissed"] as const;
@@ -46,27 +42,25 @@ export function insightsClientOf({ config }: Pick<StoreContext, "config">): Insi
 }
 
 export class InsightsClient {
-  private readonly address: string;
-  private readonly access: { apiToken: string };
+  private readonly access: CloudAccess;
 
   constructor({ workersUrl, apiToken }: CloudAccess) {
-    this.address = withoutTrailingSlashes(workersUrl);
-    this.access = { apiToken };
+    this.access = { workersUrl, apiToken };
   }
 
-  spend = (): Promise<{ rows: unknown[] }> => this.send("/api/insights/spend");
-  recordSpend = (spend: Spend): Promise<unknown> =>
-    this.send("/api/insights/spend", jsonRequest("POST", spend));
-  suggestions = (limit = 200): Promise<Suggestions> => this.send(`/api/suggestions?limit=${limit}`);
+  spend = (): Promise<{ rows: unknown[] }> => this.read("/api/insights/spend");
+  recordSpend = (spend: Spend): Promise<void> => this.change("POST", "/api/insights/spend", spend);
+  suggestions = (limit = 200): Promise<Suggestions> => this.read(`/api/suggestions?limit=${limit}`);
 
-  setSuggestionState(id: string, state: SuggestionState): Promise<unknown> {
-    return this.send(`/api/suggestions/${addressPart(id, "suggestion")}`, jsonRequest("PATCH", { state }));
+  setSuggestionState(id: string, state: SuggestionState): Promise<void> {
+    return this.change("PATCH", `/api/suggestions/${addressPart(id, "suggestion")}`, { state });
   }
 
-  private async send<T>(path: string, init: RequestInit = {}): Promise<T> {
-    const response = await cloudFetch(this.access, `${this.address}${path}`, init);
-    if (response.ok) return readAnswer(response);
-    const said = (await response.text().catch(() => "")).slice(0, 200);
-    throw new Error(`insights ${response.status}: ${said}`);
+  private read<T extends object>(path: string): Promise<T> {
+    return askCloud(this.access, path, anObject<T>());
+  }
+
+  private change(method: string, path: string, json: object): Promise<void> {
+    return askCloud(this.access, path, NOTHING, { method, json });
   }
 }

@@ -1,10 +1,10 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import type { MemorySyncState } from "../../../common/records/memory.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import { cloudConfigOf, platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { StoreContext } from "../../store/context.js";
-import { CloudRequestError } from "../cloud-request.js";
-import { MemoryApiError, MemoryCloudClient } from "./memory-cloud-client.js";
+import { MemoryCloudClient } from "./memory-cloud-client.js";
 
 /** Null without a usable team cloud. */
 export function memoryClientOf(config: AppConfig): MemoryCloudClient | null {
@@ -44,7 +44,7 @@ const CODES: Record<number, RpcErrorCode> = {
 
 /** A change that the cloud refused, in its own words. Any other failure stays as it is. */
 export function brainRefusalToRpcError(error: unknown): unknown {
-  if (!(error instanceof MemoryApiError || error instanceof CloudRequestError)) return error;
+  if (!isRefusal(error)) return error;
   const code = CODES[error.status];
   if (!code) return error;
   return new RpcError(code, error.message || "The brain refused the change.");

@@ -1,33 +1,13 @@
 import type { MemoryEntry, MemorySubmission, RelatedMemory } from "../../../common/records/memory.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { wait } from "../../lib/wait.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
 import { formatApiError } from "../../store/cloud/api-error.js";
-import { readAnswer } from "../../store/cloud/cloud-api.js";
-import {
-  CLOUD_LONG_LIMIT_MS,
-  CLOUD_SILENCE_LIMIT_MS,
-  cloudFetch,
-  jsonRequest,
-  withSilenceLimit,
-} from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
+import type { TellRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
-import { bearer } from "../../store/tokens/bearer.js";
-
-/** The team cloud refused a request to its memory. */
-export class MemoryApiError extends Error {
-  override name = "MemoryApiError";
-  readonly status: number;
-
-  constructor(message: string, status: number) {
-    super(message);
-    this.status = status;
-  }
-}
 
 export interface MemoryClientOptions extends CloudAccess {
-  /** Sends a request once more when its token was refused and this machine stores a newer one. */
-  retryRefusedToken?: boolean;
   /** The waits between the tries of a change that the cloud is too busy for. */
   overloadRetryMs?: readonly number[];
 }
@@ -71,16 +51,12 @@ const OVERLOAD_RETRY_MS = [30_000, 60_000, 120_000];
 
 /** What the team remembers, in the team cloud. Its answers are handed on as they come. */
 export class MemoryCloudClient {
-  private readonly address: string;
-  private readonly access: { apiToken: string };
-  private readonly retryRefusedToken: boolean;
+  private readonly access: CloudAccess;
   private readonly overloadRetryMs: readonly number[];
 
-  constructor(options: MemoryClientOptions) {
-    this.address = withoutTrailingSlashes(options.workersUrl);
-    this.access = { apiToken: options.apiToken };
-    this.retryRefusedToken = options.retryRefusedToken ?? false;
-    this.overloadRetryMs = options.overloadRetryMs ?? OVERLOAD_RETRY_MS;
+  constructor({ workersUrl, apiToken, overloadRetryMs = OVERLOAD_RETRY_MS }: MemoryClientOptions) {
+    this.access = { workersUrl, apiToken };
+    this.overloadRetryMs = overloadRetryMs;
   }
 
   /** Without a project only in what concerns the whole organization. */
@@ -105,7 +81,7 @@ export class MemoryCloudClient {
     slug: string,
     texts: readonly string[],
   ): Promise<{ enqueued: number; deduped: number; received?: number; processed?: number }> {
-    return this.send("POST", `${memoryOf(slug)}/sync`, { body: { texts }, limitMs: CLOUD_LONG_LIMIT_MS });
+    return this.send("POST", `${memoryOf(slug)}/sync`, { body: { texts }, silenceMs: CLOUD_LONG_LIMIT_MS });
   }
 
   backlog(slug: string): Promise<CloudBacklog> {
@@ -154,42 +130,27 @@ export class MemoryCloudClient {
   reject = (id: string): Promise<Ok> => this.send("POST", `${entryOf(id)}/reject`);
 
   /** The cloud thinks about these for minutes, and has times when it is too busy for them. */
-  private changeEntry<T>(method: string, path: string, body?: unknown): Promise<T> {
-    const change = () => this.send<T>(method, path, { body, limitMs: CLOUD_LONG_LIMIT_MS });
+  private changeEntry<T extends object>(method: string, path: string, body?: unknown): Promise<T> {
+    const change = () => this.send<T>(method, path, { body, silenceMs: CLOUD_LONG_LIMIT_MS });
     return retryWhileOverloaded(change, this.overloadRetryMs);
   }
 
-  private get<T>(path: string, query: Query = {}): Promise<T> {
+  private get<T extends object>(path: string, query: Query = {}): Promise<T> {
     return this.send("GET", `${path}${queryOf(query)}`);
   }
 
-  private async send<T>(
+  private send<T extends object>(
     method: string,
     path: string,
-    { body, signal, limitMs }: { body?: unknown; signal?: AbortSignal; limitMs?: number } = {},
+    { body, signal, silenceMs }: { body?: unknown; signal?: AbortSignal; silenceMs?: number } = {},
   ): Promise<T> {
-    const response = await this.ask(
-      `${this.address}${path}`,
-      { ...jsonRequest(method, body), signal },
-      limitMs,
-    );
-    if (response.ok) return readAnswer(response);
-    const { status } = response;
-    const message = await response.json().then(
-      (answer) => formatApiError(answer, status, ""),
-      () => `Memory API error: ${status}`,
-    );
-    throw new MemoryApiError(message, status);
-  }
-
-  private ask(url: string, init: RequestInit, limitMs = CLOUD_SILENCE_LIMIT_MS): Promise<Response> {
-    if (this.retryRefusedToken) return cloudFetch(this.access, url, init, fetch, limitMs);
-    const headers = new Headers(init.headers);
-    headers.set("authorization", bearer(this.access.apiToken));
-    if (init.signal) return fetch(url, { ...init, headers });
-    return withSilenceLimit((signal) => fetch(url, { ...init, headers, signal }), limitMs);
+    const request = { method, json: body, signal, silenceMs, tell: TELL_REFUSAL };
+    return askCloud(this.access, path, anObject<T>(), request);
   }
 }
+
+const TELL_REFUSAL: TellRefusal = (status, body) =>
+  body === null ? `Memory API error: ${status}` : formatApiError(body, status, "");
 
 /** Tries a change again while the team cloud's database has too much to do. */
 export async function retryWhileOverloaded<T>(

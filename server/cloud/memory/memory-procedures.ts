@@ -6,6 +6,7 @@ import type {
   RelatedMemory,
 } from "../../../common/records/memory.js";
 import { errorMessage } from "../../lib/log.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import type { StoreContext } from "../../store/context.js";
 import {
   brainRefusalToRpcError,
@@ -13,7 +14,7 @@ import {
   platformMemoryClient,
   projectMemoryClient,
 } from "./memory-clients.js";
-import { MemoryApiError, type MemoryCloudClient, type Requeued } from "./memory-cloud-client.js";
+import type { MemoryCloudClient, Requeued } from "./memory-cloud-client.js";
 
 type Context = Pick<StoreContext, "config" | "registry">;
 type Done = { ok: boolean; syncState: MemorySyncState };
@@ -30,7 +31,7 @@ export async function pendingMemories(
     return { pending: (await client.pending()).pending, syncState: "ok" };
   } catch (error) {
     // An older cloud has no such queue.
-    if (error instanceof MemoryApiError && error.status === 404) return { pending: [], syncState: "ok" };
+    if (isRefusal(error, 404)) return { pending: [], syncState: "ok" };
     throw error;
   }
 }
@@ -147,7 +148,7 @@ export async function requeueStuckMemories(ctx: Context, { slug }: { slug: strin
     const moreLikely = requeued === REQUEUE_LIMIT;
     return { outcome: "ok", syncState: "ok", requeued, oldest, projects, moreLikely };
   } catch (error) {
-    const isForbidden = error instanceof MemoryApiError && error.status === 403;
+    const isForbidden = isRefusal(error, 403);
     const message = isForbidden
       ? "Admin rights are required to requeue stuck episodes."
       : errorMessage(error) || "Requeue failed.";

@@ -1,7 +1,9 @@
+import { isObject } from "../../../common/json.js";
 import type { ScopeDocument, ScopeState } from "../../../common/records/scope.js";
 import { applyProjectStart } from "../../../common/scope/project-start.js";
 import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
+import { CloudError } from "../../store/cloud/cloud-error.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
@@ -13,13 +15,7 @@ import {
   NO_CARD_SCOPE,
 } from "./card-badges.js";
 import { extractScopeDocument } from "./extract-scope.js";
-import {
-  ScopeClient,
-  type ScopeFlagResolution,
-  ScopeRequestError,
-  ScopeUnreachableError,
-  ScopeUnreadableError,
-} from "./scope-client.js";
+import { ScopeClient, type ScopeFlagResolution } from "./scope-client.js";
 import { changeScope, recentScopeState } from "./scope-states.js";
 import {
   dismissScopeSuggestion,
@@ -167,7 +163,7 @@ async function badges<T>(
     const { slug, cloud } = await requireScopeProject(ctx, place);
     return read(...(await Promise.all([recentScopeState(cloud, slug), readScopeSuggestions(slug)])));
   } catch (error) {
-    if (error instanceof RpcError) {
+    if (error instanceof RpcError && !(error instanceof CloudError)) {
       if (error.code === "NOT_FOUND") throw error;
       return none;
     }
@@ -191,20 +187,17 @@ async function translated<T>(answer: Promise<T>): Promise<T> {
 }
 
 function toRpcError(error: unknown): unknown {
-  if (error instanceof ScopeRequestError) {
-    const { status, cause, payload, message } = error;
-    return new RpcError(
-      REFUSALS[status] ?? "BAD_REQUEST",
-      message,
-      cause ? { ...payload, type: cause } : undefined,
-    );
-  }
-  if (error instanceof ScopeUnreadableError) {
+  if (!(error instanceof CloudError)) return error;
+  const { status, body, trouble, message } = error;
+  if (trouble === "unreadable") {
     logFailure("sow", "sow: unreadable Worker response", error);
     const sentence = "Voxbury returned a scope this version cannot read. Update Plenara and try again.";
     return new RpcError("INTERNAL_SERVER_ERROR", sentence);
   }
-  if (error instanceof ScopeUnreachableError)
+  if (trouble === "silent" || status >= 500)
     return new RpcError("INTERNAL_SERVER_ERROR", "Voxbury could not be reached. Try again in a minute.");
-  return error;
+  // What the page needs to offer a way on, such as the items that a change would cut off.
+  const { error: _, cause: type, ...payload } = isObject(body) ? body : {};
+  const code = REFUSALS[status] ?? "BAD_REQUEST";
+  return new RpcError(code, message, typeof type === "string" && type ? { ...payload, type } : undefined);
 }

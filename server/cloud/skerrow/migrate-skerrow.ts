@@ -4,10 +4,11 @@ import { basename, dirname, join, resolve, sep } from "node:path";
 import { truncateText } from "../../../common/truncate-text.js";
 import { isFolder } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { readStateFile, updateJsonFile } from "../../store/json-file.js";
 import { getSkerrowMigrationPath } from "../../store/paths.js";
-import { MemoryApiError, MemoryCloudClient } from "../memory/memory-cloud-client.js";
+import { MemoryCloudClient } from "../memory/memory-cloud-client.js";
 import { sendSnippets } from "./send-snippets.js";
 import { bugLogSnippets, dedupedBugs, knowledgeSnippets, memoryLogSnippets } from "./snippets.js";
 import { hashOf } from "./sync-skerrow.js";
@@ -178,7 +179,7 @@ async function send(
   { slug, label }: MigrationOutcome,
   snippets: readonly string[],
 ): Promise<Sent> {
-  const client = new MemoryCloudClient({ ...cloud, retryRefusedToken: true });
+  const client = new MemoryCloudClient(cloud);
   if (slug !== null) {
     const { sent, enqueued, deduped, error } = await sendSnippets(client, slug, snippets);
     return { sent: sent.length, refused: 0, enqueued, deduped, ...(error && { error }) };
@@ -191,8 +192,7 @@ async function send(
       await client.save(null, { type: "note", title, body: snippet, tags, scope: "org" });
       result.sent += 1;
     } catch (error) {
-      if (!(error instanceof MemoryApiError) || error.status !== 409)
-        return { ...result, error: errorMessage(error) };
+      if (!isRefusal(error, 409)) return { ...result, error: errorMessage(error) };
       result.refused += 1;
     }
   }

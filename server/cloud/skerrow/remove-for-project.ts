@@ -1,8 +1,9 @@
 import { join } from "node:path";
 import { errorMessage } from "../../lib/log.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { getBrainFile, listRemoteBrain, putBrainFile } from "../brain/brain-files.js";
-import { MemoryApiError, MemoryCloudClient } from "../memory/memory-cloud-client.js";
+import { MemoryCloudClient } from "../memory/memory-cloud-client.js";
 import { migrateSkerrowData } from "./migrate-skerrow.js";
 import { type LocalRemoval, removeSkerrow } from "./remove-skerrow.js";
 import { skerrowSectionLines } from "./skerrow-texts.js";
@@ -82,11 +83,11 @@ async function migrateProject(
 async function countMemories(slug: string, cloud: CloudAccess | null): Promise<{ snippets: number }> {
   if (!cloud) throw new Error(NO_CLOUD_MESSAGE);
   try {
-    const client = new MemoryCloudClient({ ...cloud, retryRefusedToken: true });
+    const client = new MemoryCloudClient(cloud);
     const { memories } = await client.knowledge(slug, 1);
     return { snippets: Array.isArray(memories) ? memories.length : 0 };
   } catch (error) {
-    throw error instanceof MemoryApiError ? new Error(`corpus returned ${error.status}`) : error;
+    throw isRefusal(error) ? new Error(`corpus returned ${error.status}`) : error;
   }
 }
 

@@ -7,6 +7,7 @@ import { errorMessage } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
 import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { getSkerrowSyncPath } from "../../store/paths.js";
+import { normalizeWorkersUrl } from "../../store/projects/cloud-binding.js";
 import { MemoryCloudClient } from "../memory/memory-cloud-client.js";
 import { sendSnippets } from "./send-snippets.js";
 import { memoryFileSnippet } from "./snippets.js";
@@ -27,6 +28,8 @@ interface SyncState {
   hash?: string;
   /** Of each text that was sent. */
   sent: string[];
+  /** The address of the cloud that got them. */
+  cloud?: string;
   syncedAt: string;
 }
 
@@ -65,11 +68,14 @@ export async function syncSkerrow({
   if (total === 0) return nothing;
 
   const path = getSkerrowSyncPath(slug);
-  const state = await readJsonFile<SyncState>(path);
+  const address = normalizeWorkersUrl(cloud.workersUrl);
+  const last = await readJsonFile<SyncState>(path);
+  // Another organization's cloud has none of them.
+  const state = last?.cloud === undefined || last.cloud === address ? last : null;
   const hash = hashOf(snippets.join(" "));
   if (state?.hash === hash) return { ...nothing, total, skipped: true };
   const known = new Set(Array.isArray(state?.sent) ? state.sent : []);
-  const client = new MemoryCloudClient({ ...cloud, retryRefusedToken: true });
+  const client = new MemoryCloudClient(cloud);
   const news = snippets.filter((snippet) => !known.has(hashOf(snippet)));
   const { sent, error, ...counts } = await sendSnippets(client, slug, news);
   const isWhole = sent.length === news.length;
@@ -77,6 +83,7 @@ export async function syncSkerrow({
     ...(isWhole && { hash }),
     sent: isWhole ? snippets.map(hashOf) : [...known, ...sent.map(hashOf)],
     syncedAt: new Date().toISOString(),
+    cloud: address,
   };
   const unsaved = await writeJsonFile(path, next).then(
     () => undefined,

@@ -1,5 +1,6 @@
-import { cloudGet, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
+import { askUsage } from "./ask-usage.js";
 
 /** What the team cloud has measured of one project. */
 export interface ProjectStats {
@@ -26,7 +27,7 @@ export async function projectStats(
   ctx: Pick<StoreContext, "registry" | "getCloudConfig">,
   input: { slug: string },
 ): Promise<ProjectStats> {
-  const connection = requireCloudConnection(ctx);
+  const cloud = requireCloud(ctx);
   const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
-  return cloudGet(connection, `/usage/project?slug=${encodeURIComponent(slug)}`);
+  return askUsage(cloud, `/usage/project?slug=${encodeURIComponent(slug)}`);
 }

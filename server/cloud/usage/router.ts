@@ -14,7 +14,11 @@ import {
 } from "../../../common/records/usage.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
-import { cloudGet, cloudPut, cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { orElse } from "../../store/cloud/cloud-error.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
+import { askUsage, TELL_USAGE } from "./ask-usage.js";
 import { projectStats } from "./project-stats.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
@@ -26,12 +30,12 @@ const member = z.object({ tokenHash: z.string() });
 type Query = Record<string, string | number | undefined>;
 
 /** The team cloud decides who may see what; its answers are handed on as they come. */
-function ask<T>(ctx: AgentsContext, path: string, query: Query = {}): Promise<T> {
+function ask<T extends object>(ctx: AgentsContext, path: string, query: Query = {}): Promise<T> {
   const words = Object.entries(query).flatMap(([key, value]) =>
     value === undefined ? [] : [[key, String(value)]],
   );
   const text = new URLSearchParams(words).toString();
-  return cloudGet(requireCloudConnection(ctx), `${path}${text && `?${text}`}`);
+  return askUsage<T>(requireCloud(ctx), `${path}${text && `?${text}`}`);
 }
 
 export const usageRouter = router({
@@ -97,9 +101,24 @@ export const usageRouter = router({
       }),
     )
     .mutation(({ ctx, input }) =>
-      cloudPut<UsageSettings>(requireCloudConnection(ctx), "/usage/settings", input),
+      askCloud(requireCloud(ctx), "/usage/settings", anObjectOrNothing<UsageSettings>(), {
+        method: "PUT",
+        json: input,
+        tell: TELL_USAGE,
+      }),
     ),
 });
+
+/** Null when the cloud confirms a change without a word. */
+function changeUsers<T extends object>(
+  ctx: AgentsContext,
+  method: string,
+  path: string,
+  json?: object,
+): Promise<T | null> {
+  const tell = orElse((status) => `Admin users endpoint failed: HTTP ${status}`);
+  return askCloud(requireCloud(ctx), path, anObjectOrNothing<T>(), { method, json, tell });
+}
 
 const role = z.enum(["admin", "member"]).optional();
 const USERS = "/admin/users";
@@ -110,20 +129,14 @@ export const adminUsersRouter = router({
   /** The one time that the new member's token is seen. */
   create: procedure
     .input(z.object({ name: z.string(), email: z.string().optional(), role }))
-    .mutation(({ ctx, input }) =>
-      cloudRequest<{ name: string; token: string }>(requireCloudConnection(ctx), USERS, "POST", input),
-    ),
+    .mutation(({ ctx, input }) => changeUsers<{ name: string; token: string }>(ctx, "POST", USERS, input)),
   update: procedure
     .input(member.extend({ name: z.string().optional(), email: z.string().optional(), role }))
     .mutation(({ ctx, input: { tokenHash, ...change } }) =>
-      cloudRequest(requireCloudConnection(ctx), userPath({ tokenHash }), "PATCH", change),
+      changeUsers(ctx, "PATCH", userPath({ tokenHash }), change),
     ),
-  remove: procedure
-    .input(member)
-    .mutation(({ ctx, input }) => cloudRequest(requireCloudConnection(ctx), userPath(input), "DELETE")),
+  remove: procedure.input(member).mutation(({ ctx, input }) => changeUsers(ctx, "DELETE", userPath(input))),
   reissue: procedure
     .input(member)
-    .mutation(({ ctx, input }) =>
-      cloudRequest<{ token: string }>(requireCloudConnection(ctx), `${userPath(input)}/reissue`, "POST"),
-    ),
+    .mutation(({ ctx, input }) => changeUsers<{ token: string }>(ctx, "POST", `${userPath(input)}/reissue`)),
 });

@@ -1,15 +1,10 @@
 import { type ClientBrand, clientBrandSchema } from "../../../common/records/brand.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import {
-  type CloudConnection,
-  cloudGet,
-  cloudRequest,
-  readAnswer,
-  unreadableAnswer,
-} from "../../store/cloud/cloud-api.js";
-import { cloudFetch, withSilenceLimit } from "../../store/cloud/cloud-fetch.js";
+import { ANYTHING, aList } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import type { CloudAccess } from "../../store/context.js";
 
 const PATH = "/api/brand-profiles";
 
@@ -24,31 +19,15 @@ export interface ClientBrandInput {
   targetAudience?: string;
 }
 
-export async function listClientBrands(connection: CloudConnection): Promise<ClientBrand[]> {
-  const answer = await cloudGet(connection, PATH);
-  if (!Array.isArray(answer)) throw unreadableAnswer();
-  return answer.flatMap((entry) => {
-    const brand = clientBrandSchema.safeParse(entry);
-    return brand.success ? [brand.data] : [];
-  });
+export async function listClientBrands(cloud: CloudAccess): Promise<ClientBrand[]> {
+  const entries = await askCloud(cloud, PATH, aList());
+  return entries.flatMap((entry) => clientBrandSchema.safeParse(entry).data ?? []);
 }
 
 /** How a client wants to be seen; null while nobody has said so. */
-export async function getBrandProfile(
-  connection: CloudConnection,
-  clientSlug: string,
-): Promise<ClientBrand | null> {
-  return withSilenceLimit(async (signal) => {
-    const response = await cloudFetch(connection, `${connection.baseUrl}${pathOf(clientSlug)}`, { signal });
-    if (response.status === 404) return null;
-    if (!response.ok) {
-      const code = response.status === 403 ? "FORBIDDEN" : "INTERNAL_SERVER_ERROR";
-      throw new RpcError(code, `Brand profile endpoint failed: HTTP ${response.status}`);
-    }
-    const brand = clientBrandSchema.nullable().safeParse(await readAnswer(response));
-    if (!brand.success) throw unreadableAnswer();
-    return brand.data;
-  });
+export function getBrandProfile(cloud: CloudAccess, clientSlug: string): Promise<ClientBrand | null> {
+  const tell = orElse((status) => `Brand profile endpoint failed: HTTP ${status}`);
+  return nullIfMissing(askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { tell }));
 }
 
 /**
@@ -56,15 +35,15 @@ export async function getBrandProfile(
  * the others go along as they are stored by now.
  */
 export async function saveClientBrand(
-  connection: CloudConnection,
+  cloud: CloudAccess,
   { clientSlug, began, ...fields }: ClientBrandInput & { began?: object | undefined },
 ): Promise<unknown> {
-  const next = began ? await mergeEdits(await storedFields(connection, clientSlug), fields, began) : fields;
-  return cloudRequest(connection, pathOf(clientSlug), "PUT", next);
+  const json = began ? await mergeEdits(await storedFields(cloud, clientSlug), fields, began) : fields;
+  return askCloud(cloud, pathOf(clientSlug), ANYTHING, { method: "PUT", json });
 }
 
-async function storedFields(connection: CloudConnection, clientSlug: string) {
-  const brand = await getBrandProfile(connection, clientSlug);
+async function storedFields(cloud: CloudAccess, clientSlug: string) {
+  const brand = await getBrandProfile(cloud, clientSlug);
   const text = (key: "name" | "description" | "vision" | "future" | "tone" | "target_audience") =>
     brand?.[key] ?? "";
   return {

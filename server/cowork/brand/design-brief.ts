@@ -5,7 +5,7 @@ import { readPrintAnswer, withoutFence } from "../../agents/text-jobs/answer.js"
 import { WRITING_MODEL } from "../../agents/text-jobs/enhance-cowork-prompt.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CoworkContext } from "../context.js";
 import { getBrandProfile } from "./client-brands.js";
 
@@ -30,9 +30,7 @@ export async function enhanceDesignBrief(
   ctx: Pick<CoworkContext, "getCloudConfig">,
   input: DesignBriefInput,
 ): Promise<DesignBrief> {
-  const profile = input.clientSlug
-    ? await getBrandProfile(requireCloudConnection(ctx), input.clientSlug)
-    : null;
+  const profile = input.clientSlug ? await getBrandProfile(requireCloud(ctx), input.clientSlug) : null;
   try {
     const prompt = designBriefPrompt(input, profile);
     const stdout = await runClaudePrint(prompt, { model: WRITING_MODEL }).catch((error) => {

@@ -1,9 +1,8 @@
 import { type OrgBrandRow, orgBrandRowSchema } from "../../../common/records/brand.js";
-import { type CloudConnection, cloudGet, unreadableAnswer } from "../../store/cloud/cloud-api.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 
 /** The organization's brand as it stands in the cloud now; null while none is set. */
-export async function readOrgBrand(connection: CloudConnection): Promise<OrgBrandRow | null> {
-  const row = orgBrandRowSchema.nullable().safeParse(await cloudGet(connection, "/api/org-brand"));
-  if (!row.success) throw unreadableAnswer();
-  return row.data;
+export function readOrgBrand(cloud: CloudAccess): Promise<OrgBrandRow | null> {
+  return askCloud(cloud, "/api/org-brand", orgBrandRowSchema.nullable());
 }

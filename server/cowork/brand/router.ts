@@ -2,9 +2,9 @@ import { z } from "zod";
 import { beganSchema } from "../../lib/edits/began.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { lastWriteBack } from "../../store/brand/write-back.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { resolveQuellanSettings } from "../../store/cloud/quellan-settings.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CoworkContext } from "../context.js";
 import { getBrandProfile, listClientBrands, saveClientBrand } from "./client-brands.js";
 import { enhanceDesignBrief } from "./design-brief.js";
@@ -16,16 +16,16 @@ const text = z.string();
 const words = text.min(1);
 
 export const brandRouter = router({
-  org: procedure.query(({ ctx }) => readOrgBrand(requireCloudConnection(ctx))),
+  org: procedure.query(({ ctx }) => readOrgBrand(requireCloud(ctx))),
   quellanOrganizationUrl: procedure.query(
     ({ ctx }) => `${withoutTrailingSlashes(resolveQuellanSettings(ctx.config).baseUrl)}/organization`,
   ),
   writeBackStatus: procedure.query(() => lastWriteBack()),
 
-  list: procedure.query(({ ctx }) => listClientBrands(requireCloudConnection(ctx))),
+  list: procedure.query(({ ctx }) => listClientBrands(requireCloud(ctx))),
   get: procedure
     .input(z.object({ clientSlug: words }))
-    .query(({ ctx, input }) => getBrandProfile(requireCloudConnection(ctx), input.clientSlug)),
+    .query(({ ctx, input }) => getBrandProfile(requireCloud(ctx), input.clientSlug)),
   upsert: procedure
     .input(
       z.object({
@@ -40,7 +40,7 @@ export const brandRouter = router({
         began: beganSchema,
       }),
     )
-    .mutation(({ ctx, input }) => saveClientBrand(requireCloudConnection(ctx), input)),
+    .mutation(({ ctx, input }) => saveClientBrand(requireCloud(ctx), input)),
 
   enhanceDesignBrief: procedure
     .input(

@@ -1,6 +1,7 @@
 import type { ChipDraft } from "../../../common/cowork/chip-package.js";
 import { holdsDraft } from "../../../common/cowork/saved-draft.js";
-import { type CapabilityClient, RegistryRefusal } from "./registry/capability-client.js";
+import { CloudError } from "../../store/cloud/cloud-error.js";
+import type { CapabilityClient } from "./registry/capability-client.js";
 import type { SavedDraft } from "./registry/review-records.js";
 
 type Registry = Pick<CapabilityClient, "saveDraft" | "submissions" | "reviewedVersion">;
@@ -10,7 +11,7 @@ export async function saveDraft(client: Registry, id: string, draft: ChipDraft):
   try {
     return await client.saveDraft(id, draft);
   } catch (error) {
-    if (error instanceof RegistryRefusal) throw error;
+    if (error instanceof CloudError && !error.mayHaveHappened) throw error;
     const saved = await findSaved(client, id, draft).catch(() => null);
     if (saved) return saved;
     throw error;

@@ -3,8 +3,9 @@ import type { CoworkerItem } from "../../../common/records/cowork.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { orElse } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { CoworkContext } from "../context.js";
 
@@ -61,15 +62,14 @@ export async function createDevRequest(
 
 async function submit(cloud: CloudAccess, targetProjectSlug: string, request: DevRequest): Promise<string> {
   const { title, description, neededBy, requesterName } = request;
-  const body = { targetProjectSlug, title, description, neededBy, requesterName };
-  const response = await cloudFetch(cloud, requestsUrl(cloud), jsonRequest("POST", body));
-  if (!response.ok) throw new Error(`Dev request submit failed: ${response.status}`);
-  const answer: unknown = await response.json();
-  if (isObject(answer) && typeof answer.cardId === "string") return answer.cardId;
+  const json = { targetProjectSlug, title, description, neededBy, requesterName };
+  const tell = orElse((status) => `Dev request submit failed: ${status}`);
+  const { cardId } = await askCloud(cloud, PATH, anObject(), { method: "POST", json, tell });
+  if (typeof cardId === "string") return cardId;
   throw new Error("The team cloud took the dev request, but did not say which card it made.");
 }
 
-const requestsUrl = ({ workersUrl }: CloudAccess) => `${withoutTrailingSlashes(workersUrl)}/api/requests`;
+const PATH = "/api/requests";
 
 interface Announcement {
   project: ProjectMeta;
@@ -158,10 +158,9 @@ export async function requestStatus(
 ): Promise<Record<string, string>> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return {};
-  const response = await cloudFetch(cloud, requestsUrl(cloud));
-  if (!response.ok) throw new Error(`Dev request list failed: ${response.status}`);
-  const answer: unknown = await response.json();
-  const requests = isObject(answer) && Array.isArray(answer.requests) ? answer.requests : [];
+  const tell = orElse((status) => `Dev request list failed: ${status}`);
+  const answer = await askCloud(cloud, PATH, anObject(), { tell });
+  const requests = Array.isArray(answer.requests) ? answer.requests : [];
   const asked = new Set(cardIds);
   return Object.fromEntries(
     requests.flatMap((request: unknown) => {

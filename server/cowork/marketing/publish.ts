@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CoworkContext } from "../context.js";
 import { extendOutput, requirePlanItem } from "./plan-item.js";
 
@@ -24,7 +24,7 @@ async function publishPage(
   { prefix, slugKey, urlKey }: { prefix: string; slugKey: string; urlKey: string },
 ): Promise<{ url: string }> {
   requireOrgFeature("reviewLinks");
-  const cloud = requireCloudConnection(ctx);
+  const cloud = requireCloud(ctx);
   await requirePlanItem(ctx, itemId);
   const fresh = `${prefix}-${randomUUID().slice(0, 12)}`;
   // Kept before the page is out: two windows get one address, and so does a second try whose first answer was lost.

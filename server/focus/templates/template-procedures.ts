@@ -2,13 +2,11 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import {
-  type CloudConnection,
-  cloudGet,
-  cloudRequest,
-  requireCloudConnection,
-  unreadableAnswer,
-} from "../../store/cloud/cloud-api.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { nullIfMissing } from "../../store/cloud/cloud-error.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 import type { FocusContext } from "../context.js";
 import { sessionFromTemplate } from "./session-from-template.js";
 import { shareFocusTemplate } from "./share-template.js";
@@ -27,20 +25,18 @@ const sharedTemplatesSchema = z.object({
       mine: z.boolean().catch(false),
       canDelete: z.boolean().catch(false),
       updatedAt: z.union([z.string(), z.number()]).catch(""),
-      payload: z.unknown(),
+      payload: z.unknown().optional(),
     }),
   ),
 });
 
-async function fetchTemplates(connection: CloudConnection) {
-  const answer = sharedTemplatesSchema.safeParse(await cloudGet(connection, PATH, { timeoutMs: LIST_MS }));
-  if (!answer.success) throw unreadableAnswer();
-  return answer.data.templates;
+async function fetchTemplates(connection: CloudAccess) {
+  return (await askCloud(connection, PATH, sharedTemplatesSchema, { silenceMs: LIST_MS })).templates;
 }
 
 export async function listSharedTemplates(ctx: FocusContext) {
   if (!ctx.getCloudConfig()) return { enabled: false, templates: [] };
-  const templates = await fetchTemplates(requireCloudConnection(ctx));
+  const templates = await fetchTemplates(requireCloud(ctx));
   return {
     enabled: true,
     templates: templates.map(({ payload, ...template }) => ({ ...template, ...summaryOf(payload) })),
@@ -91,7 +87,7 @@ export async function shareTemplate(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },
 ): Promise<{ id: string; removed: string[] }> {
-  const connection = requireCloudConnection(ctx);
+  const connection = requireCloud(ctx);
   // A second click replaces what the first one shared.
   return sharing.run(sessionId, async () => {
     const { session, payload, removed } = await toShare(ctx, sessionId);
@@ -99,9 +95,7 @@ export async function shareTemplate(
     const body = { name: session.name.trim() || "Untitled template", payload };
     const replaced = await replaceShared(connection, session.sharedTemplateId, body);
     if (replaced !== null) return { id: replaced, removed };
-    const answer = createdSchema.safeParse(await cloudRequest(connection, PATH, "POST", body));
-    if (!answer.success) throw unreadableAnswer();
-    const { id } = answer.data;
+    const { id } = await askCloud(connection, PATH, createdSchema, { method: "POST", json: body });
     await (await ctx.getFocusStore()).setSharedTemplateId(sessionId, id);
     return { id, removed };
   });
@@ -112,33 +106,24 @@ const createdSchema = z.object({ id: z.string().min(1) });
 /** What others can't read would be shared for nothing. */
 function assertReadable(payload: FocusTemplatePayload): void {
   const [problem] = focusTemplatePayloadSchema.safeParse(payload).error?.issues ?? [];
-  if (problem)
-    throw new RpcError(
-      "BAD_REQUEST",
-      `This template can't be shared: ${problem.path.join(".")}: ${problem.message}`,
-    );
+  if (problem) throw new RpcError("BAD_REQUEST", `This template can't be shared. ${problem.message}`);
 }
 
 /** Null when the team has no copy, or has one no longer. */
 async function replaceShared(
-  connection: CloudConnection,
+  connection: CloudAccess,
   id: string | undefined,
   body: object,
 ): Promise<string | null> {
   if (id === undefined) return null;
-  try {
-    await cloudRequest(connection, pathOf(id), "PUT", body);
-    return id;
-  } catch (error) {
-    if (error instanceof RpcError && error.code === "NOT_FOUND") return null;
-    throw error;
-  }
+  const replacing = askCloud(connection, pathOf(id), NOTHING, { method: "PUT", json: body });
+  return nullIfMissing(replacing.then(() => id));
 }
 
 const pathOf = (id: string) => `${PATH}/${encodeURIComponent(id)}`;
 
 export async function removeSharedTemplate(ctx: FocusContext, { id }: { id: string }): Promise<{ ok: true }> {
-  await cloudRequest(requireCloudConnection(ctx), pathOf(id), "DELETE");
+  await askCloud(requireCloud(ctx), pathOf(id), NOTHING, { method: "DELETE" });
   const store = await ctx.getFocusStore();
   for (const session of await store.list())
     if (session.sharedTemplateId === id) await store.setSharedTemplateId(session.id, null);
@@ -150,7 +135,7 @@ export async function useSharedTemplate(
   ctx: FocusContext,
   { id, includeMcp }: { id: string; includeMcp: boolean },
 ): Promise<{ id: string }> {
-  const templates = await fetchTemplates(requireCloudConnection(ctx));
+  const templates = await fetchTemplates(requireCloud(ctx));
   const template = templates.find((one) => one.id === id);
   if (!template) throw new RpcError("NOT_FOUND", "This template is no longer shared");
   const { data: payload } = focusTemplatePayloadSchema.safeParse(template.payload);

@@ -1,7 +1,8 @@
+import { once } from "node:events";
 import type { OutgoingHttpHeaders } from "node:http";
-import { Readable } from "node:stream";
-import { pipeline } from "node:stream/promises";
-import { cloudFetch, withSilenceLimit } from "../../store/cloud/cloud-fetch.js";
+import { FILE } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { isRefusal } from "../../store/cloud/cloud-error.js";
 import { type Answer, SANDBOXED, sendNotFound, sendText } from "../exchange.js";
 
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
@@ -21,23 +22,28 @@ export const answerReviewFile: Answer = async ({ query, response, site }) => {
     sendText(response, 503, "Cloud sync is not configured.");
     return;
   }
+  const begin = (headers: Headers) => {
+    if (!response.headersSent) response.writeHead(200, headersFrom(headers));
+  };
+  const gone = new AbortController();
+  response.once("close", () => gone.abort());
   try {
-    const base = cloud.workersUrl.replace(/\/+$/, "");
-    const file = await withSilenceLimit(
-      (signal) => cloudFetch(cloud, `${base}/api/review-files/${id}`, { signal }),
-      SILENCE_LIMIT_MS,
-    );
-    if (!file.ok || !file.body) {
-      await file.body?.cancel();
-      if (file.status === 404) sendNotFound(response);
-      else sendText(response, 502, "The file could not be fetched.");
-      return;
-    }
-    response.writeHead(200, headersFrom(file.headers));
-    await pipeline(Readable.from(file.body), response);
+    const { headers } = await askCloud(cloud, `/api/review-files/${id}`, FILE, {
+      silenceMs: SILENCE_LIMIT_MS,
+      signal: gone.signal,
+      maxBytes: Number.POSITIVE_INFINITY,
+      async take(piece, headers) {
+        begin(headers);
+        if (!response.write(piece)) await once(response, "drain", { signal: gone.signal });
+      },
+    });
+    begin(headers);
+    response.end();
   } catch (error) {
-    if (response.headersSent) throw error;
-    response.writeHead(502).end();
+    // A file that breaks off must not look whole.
+    if (response.headersSent) response.destroy();
+    else if (isRefusal(error, 404)) sendNotFound(response);
+    else sendText(response, 502, "The file could not be fetched.");
   }
 };
 

@@ -22,7 +22,7 @@ const answerSchema = z.object({
   emails: z.array(
     z.object({
       threadId: z.string(),
-      actionType: z.unknown().transform(toActionType),
+      actionType: z.unknown().optional().transform(toActionType),
       actionDescription: z.string().optional(),
     }),
   ),

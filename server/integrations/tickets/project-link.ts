@@ -1,11 +1,9 @@
-import { isObject, parseJson } from "../../../common/json.js";
+import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import {
-  type CloudSettings,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { isRefusal, nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { type CloudSettings, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { parseStatusMap, type TicketStatusMap } from "./status-map.js";
 
 /** Which project of the ticket service a board belongs to. The team shares it through the team cloud. */
@@ -39,18 +37,13 @@ export async function readProjectLinkResult(
 ): Promise<ProjectLinkRead> {
   const access = usableCloud(cloud);
   if (!access) return { state: "none" };
-  const limit = AbortSignal.timeout(timeoutMs);
   try {
-    const init = { signal: signal ? AbortSignal.any([signal, limit]) : limit };
-    const response = await cloudFetch({ ...access }, linkUrl(access.workersUrl, slug), init, fetchFn);
-    if (response.ok) return { state: "linked", link: parseProjectLink(await response.json()) };
-    await response.body?.cancel();
-    if (response.status === 404) return { state: "none" };
-    return { state: "unreadable", reason: `Voxbury answered HTTP ${response.status}` };
+    const request = { silenceMs: timeoutMs, signal, ...(fetchFn && { send: fetchFn }) };
+    const answer = await nullIfMissing(askCloud({ ...access }, linkPath(slug), anObject(), request));
+    return answer === null ? { state: "none" } : { state: "linked", link: parseProjectLink(answer) };
   } catch (error) {
-    const isLate = limit.aborted && !signal?.aborted;
-    const reason = isLate ? `Voxbury did not answer within ${timeoutMs / 1000} s` : errorMessage(error);
-    return { state: "unreadable", reason };
+    const reason = isRefusal(error) ? `Voxbury answered HTTP ${error.status}` : errorMessage(error);
+    return { state: "unreadable", reason: reason.replace(/\.$/, "") };
   }
 }
 
@@ -65,13 +58,13 @@ export async function writeProjectLink(
   if (!access) {
     throw new Error("The Marrowby link is shared through Voxbury, and Voxbury sync is not configured.");
   }
-  const init = { ...jsonRequest("PUT", patch), signal: AbortSignal.timeout(LIMIT_MS) };
-  const response = await cloudFetch({ ...access }, linkUrl(access.workersUrl, slug), init, fetchFn);
-  const answer = parseJson(await response.text());
-  if (!response.ok || !isObject(answer)) {
-    const sentence = isObject(answer) && typeof answer.error === "string" ? answer.error : "";
-    throw new Error(sentence || `Voxbury did not save the Marrowby link (HTTP ${response.status}).`);
-  }
+  const answer = await askCloud({ ...access }, linkPath(slug), anObject(), {
+    method: "PUT",
+    json: patch,
+    silenceMs: LIMIT_MS,
+    tell: orElse((status) => `Voxbury did not save the Marrowby link (HTTP ${status}).`),
+    ...(fetchFn && { send: fetchFn }),
+  });
   if (patch.statusMap !== undefined && !("statusMap" in answer)) {
     throw new Error(
       "This Voxbury brain cannot store a status mapping yet. Ask whoever runs it to deploy the latest Worker.",
@@ -80,9 +73,7 @@ export async function writeProjectLink(
   return parseProjectLink(answer);
 }
 
-function linkUrl(workersUrl: string, slug: string): string {
-  return `${withoutTrailingSlashes(workersUrl)}/api/projects/${encodeURIComponent(slug)}/marrowby`;
-}
+const linkPath = (slug: string) => `/api/projects/${encodeURIComponent(slug)}/marrowby`;
 
 export function parseProjectLink(answer: unknown): MarrowbyProjectLink {
   const { enabled, projectKey, projectName, statusMap } = isObject(answer) ? answer : {};

@@ -5,6 +5,7 @@ import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
 import { getDeployScratchDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { type AdvanceContext, advanceRun } from "./advance-run.js";
+import { CloudRuns } from "./cloud-runs.js";
 import { openDeploys, SITE } from "./deploy.fixture.js";
 import type { MachineStepRunner } from "./machine-step.js";
 
@@ -71,8 +72,8 @@ describe("a step on this machine", () => {
     const answer = await fetchWith(async ({ signal }) => {
       step().leaseUntil = new Date(0).toISOString();
       // The colleague's claim, while this machine still works.
-      const ann = machine.brainOf("Ann");
-      await ann(machine.config, `/api/deploy-runs/${runId}/steps/1/claim`, { method: "POST" });
+      const ann = new CloudRuns(machine.config, machine.brainOf("Ann"));
+      await ann.step(runId, 1, "claim");
       return untilStopped(signal);
     });
     expect(answer.message).toBe("Running on Ann's machine.");

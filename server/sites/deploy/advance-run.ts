@@ -4,7 +4,7 @@ import { ownValue } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { type AccessOperations, deployCheckDeps } from "./access/operations.js";
 import { deployPreflight } from "./access/preflight.js";
-import { type BrainRequest, brainApi } from "./brain-api.js";
+import { type BrainOf, ownBrain } from "./brain-api.js";
 import { chooseStep } from "./choose-step.js";
 import { CloudRuns } from "./cloud-runs.js";
 import type { MachineStepRunner, RunSite } from "./machine-step.js";
@@ -27,7 +27,7 @@ type Runners = Readonly<Record<string, MachineStepRunner>>;
 export interface AdvanceContext {
   config: AppConfig;
   site: RunSite;
-  brain?: BrainRequest;
+  brain?: BrainOf;
   /** In the place of the program's own, by the step's key. */
   steps?: Runners;
   manualChecks?: Runners;
@@ -47,7 +47,7 @@ export async function advanceRun(runId: string, context: AdvanceContext, idx?: n
 }
 
 async function runNextStep(runId: string, context: AdvanceContext, idx?: number): Promise<AdvancedRun> {
-  const { config, brain = brainApi } = context;
+  const { config, brain = ownBrain } = context;
   const cloud = new CloudRuns(config, brain);
   const run = await cloud.read(runId);
   if (run.status !== "active") return { run, message: endedText(run) };

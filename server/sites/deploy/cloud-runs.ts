@@ -1,27 +1,28 @@
 import { z } from "zod";
 import { type DeployRun, deployRunSchema } from "../../../common/deploy/records.js";
+import { isObject } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
-import { unreadableAnswer } from "../../store/cloud/cloud-api.js";
-import { BrainError, type BrainRequest, brainApi } from "./brain-api.js";
+import type { AnswerShape } from "../../store/cloud/answer-shapes.js";
+import type { CloudRequest } from "../../store/cloud/ask-cloud.js";
+import { CloudError } from "../../store/cloud/cloud-error.js";
+import { askBrain, type BrainOf, ownBrain } from "./brain-api.js";
 
 type Config = Pick<AppConfig, "cloud">;
 
 export type StepVerb = "claim" | "heartbeat" | "run" | "finish" | "skip";
 
-/** The runs, as the team cloud keeps them. A refusal is a `BrainError`. */
+/** The runs, as the team cloud keeps them. Fails with a `CloudError`. */
 export class CloudRuns {
   constructor(
     private readonly config: Config,
-    private readonly brain: BrainRequest = brainApi,
+    private readonly brain: BrainOf = ownBrain,
     private readonly signal?: AbortSignal,
   ) {}
 
-  async ask<T>(schema: z.ZodType<T>, path: string, body?: unknown): Promise<T> {
-    const answer = schema.safeParse(await this.send(path, body === undefined ? {} : postOf(body)));
-    if (!answer.success) throw unreadableAnswer();
-    return answer.data;
+  async ask<T>(schema: AnswerShape<T>, path: string, json?: unknown): Promise<T> {
+    return this.send(schema, path, json === undefined ? {} : { method: "POST", json });
   }
 
   read(runId: string): Promise<DeployRun> {
@@ -32,33 +33,22 @@ export class CloudRuns {
     return (await this.ask(z.object({ runs: z.array(deployRunSchema) }), `/api/deploy-runs${query}`)).runs;
   }
 
-  post(path: string, body: unknown): Promise<DeployRun> {
-    return this.runOf(path, postOf(body));
+  post(path: string, json: unknown): Promise<DeployRun> {
+    return this.runOf(path, { method: "POST", json });
   }
 
-  step(runId: string, idx: number, verb: StepVerb, body?: unknown): Promise<DeployRun> {
-    const init = body === undefined ? { method: "POST" } : postOf(body);
-    return this.runOf(`${runPath(runId)}/steps/${idx}/${verb}`, init);
+  step(runId: string, idx: number, verb: StepVerb, json?: unknown): Promise<DeployRun> {
+    return this.runOf(`${runPath(runId)}/steps/${idx}/${verb}`, { method: "POST", json });
   }
 
-  private async runOf(path: string, init: RequestParts = {}): Promise<DeployRun> {
-    const answer = z.object({ run: deployRunSchema }).safeParse(await this.send(path, init));
-    if (!answer.success) throw unreadableAnswer();
-    return answer.data.run;
+  private async runOf(path: string, request: CloudRequest = {}): Promise<DeployRun> {
+    return (await this.send(z.object({ run: deployRunSchema }), path, request)).run;
   }
 
-  private send(path: string, init: RequestParts): Promise<unknown> {
-    return this.brain(this.config, path, { ...init, signal: this.signal });
+  private async send<T>(schema: AnswerShape<T>, path: string, request: CloudRequest): Promise<T> {
+    return askBrain(this.brain(this.config), path, schema, { ...request, signal: this.signal });
   }
 }
-
-type RequestParts = Pick<RequestInit, "method" | "headers" | "body">;
-
-const postOf = (body: unknown): RequestParts => ({
-  method: "POST",
-  headers: { "content-type": "application/json" },
-  body: JSON.stringify(body),
-});
 
 export const runPath = (runId: string) => `/api/deploy-runs/${addressPart(runId, "run")}`;
 
@@ -71,11 +61,12 @@ const CODES: Readonly<Record<number, RpcErrorCode>> = {
 };
 
 /** With what the page needs to tell who is at work on a step. */
-export function rpcErrorFromCloud({ status, message, body }: BrainError): RpcError {
+export function rpcErrorFromCloud({ status, message, body }: CloudError): RpcError {
+  const { holder, sealed } = isObject(body) ? body : {};
   return new RpcError(CODES[status] ?? "INTERNAL_SERVER_ERROR", message, {
     status,
-    ...(typeof body?.holder === "string" && { holder: body.holder }),
-    ...(body && "sealed" in body && { sealed: body.sealed }),
+    ...(typeof holder === "string" && { holder }),
+    ...(sealed !== undefined && { sealed }),
   });
 }
 
@@ -84,6 +75,6 @@ export async function asRpc<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;
   } catch (error) {
-    throw error instanceof BrainError ? rpcErrorFromCloud(error) : error;
+    throw error instanceof CloudError ? rpcErrorFromCloud(error) : error;
   }
 }

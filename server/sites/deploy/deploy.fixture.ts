@@ -7,7 +7,7 @@ import { getConfigPath } from "../../store/paths.js";
 import { initMintedTokens } from "../../store/tokens/minted-tokens.js";
 import { openSharedRepo, REPO } from "../repo/design-repo.fixture.js";
 import { forgetAccessChecks } from "./access/preflight.js";
-import { BrainError, type BrainRequest } from "./brain-api.js";
+import type { BrainOf } from "./brain-api.js";
 
 export const SITE = { id: "7", name: "Acme", repoPath: "clients/acme/site", status: "deployed" };
 
@@ -42,18 +42,11 @@ export async function openDeploys(files: Record<string, string> = { "index.html"
     ...{ shared, cloud, deploys, config, ctx, app: createAppCaller(ctx) },
     site: { id: SITE.id, repo: null, repoPath: SITE.repoPath, wpSiteId: null },
     /** The same cloud, as somebody else reaches it. */
-    brainOf(name: string): BrainRequest {
+    brainOf(name: string): BrainOf {
       const token = `token-of-${name}`;
       cloud.tokens.add(token);
       deploys.people.set(token, name);
-      return async (_, path, { limitMs: _limit, send = fetch, ...init } = {}) => {
-        const headers = new Headers(init.headers);
-        headers.set("authorization", `Bearer ${token}`);
-        const response = await send(`${cloud.url}${path}`, { ...init, headers });
-        const body: Record<string, unknown> = await response.json();
-        if (response.ok) return body;
-        throw new BrainError(response.status, String(body.error), body);
-      };
+      return () => ({ workersUrl: cloud.url, apiToken: token });
     },
   };
 }

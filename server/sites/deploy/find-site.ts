@@ -1,16 +1,17 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { ANYTHING } from "../../store/cloud/answer-shapes.js";
 import { deployedSitesBy } from "../registry/deployed-sites.js";
-import { type BrainRequest, brainApi } from "./brain-api.js";
+import { askBrain, type BrainOf, ownBrain } from "./brain-api.js";
 import type { RunSite } from "./machine-step.js";
 
 /** The team's sites, from the same cloud as the runs. */
-export function listSites(
+export async function listSites(
   config: Pick<AppConfig, "cloud">,
-  brain: BrainRequest = brainApi,
+  brain: BrainOf = ownBrain,
 ): Promise<DeployedSite[]> {
-  return deployedSitesBy((_, path) => brain(config, path)).list();
+  return deployedSitesBy((_, path) => askBrain(brain(config), path, ANYTHING)).list();
 }
 
 export async function findDeployedSite(config: Pick<AppConfig, "cloud">, siteId: string): Promise<RunSite> {

@@ -1,7 +1,7 @@
 import type { DeployRun } from "../../../common/deploy/records.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
-import type { BrainRequest } from "./brain-api.js";
+import type { BrainOf } from "./brain-api.js";
 
 /** What the steps need to know of a site in the team's list. */
 export type RunSite = Required<Pick<DeployedSite, "id" | "repo" | "repoPath" | "wpSiteId">>;
@@ -12,7 +12,7 @@ export interface MachineStep {
   site: RunSite;
   /** What the steps before recorded, later ones over earlier. */
   data: Record<string, unknown>;
-  brain: BrainRequest;
+  brain: BrainOf;
   config: AppConfig;
   /** The run's own folder on this machine. Another machine has done the steps before, or it was removed since. */
   scratchDir: string;

@@ -7,14 +7,13 @@ import {
   hostingStatusSchema,
   trafficReportSchema,
 } from "../../../common/deploy/records.js";
-import { isObject } from "../../../common/json.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
 import type { SitesContext } from "../context.js";
 import { deployCheckDeps } from "./access/operations.js";
 import { deployPreflight } from "./access/preflight.js";
 import { rowAccess as accessOfRows } from "./access/row-access.js";
 import type { AdvancedRun } from "./advance-run.js";
-import { brainApi } from "./brain-api.js";
 import { asRpc, CloudRuns, runPath } from "./cloud-runs.js";
 import { findDeployedSite } from "./find-site.js";
 import { removeScratchDir } from "./scratch.js";
@@ -48,8 +47,8 @@ export function traffic(ctx: SitesContext) {
 /** Asked of the cloud that has the sites, whichever client the user has switched to. */
 export async function mayDeploy(ctx: SitesContext): Promise<{ canDeploySites: boolean }> {
   if (!ctx.getCloudConfig()) return { canDeploySites: false };
-  const whoami = await asRpc(brainApi(ctx.config, "/api/whoami"));
-  return { canDeploySites: isObject(whoami) && whoami.canDeploySites === true };
+  const { canDeploySites } = await asRpc(runsOf(ctx).ask(anObject(), "/api/whoami"));
+  return { canDeploySites: canDeploySites === true };
 }
 
 export async function access(

@@ -1,10 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { DeployRun, DeployStep } from "../../../common/deploy/records.js";
 import { mergedStepData } from "../../../common/deploy/step-rules.js";
+import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
+import { type CloudError, isRefusal } from "../../store/cloud/cloud-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { BrainError } from "./brain-api.js";
 import type { CloudRuns } from "./cloud-runs.js";
 import type { MachineStep, MachineStepRunner, StepResult } from "./machine-step.js";
 import { openScratchDir, scratchDirFor } from "./scratch.js";
@@ -62,10 +63,11 @@ export async function claimOrHolder(
   }
 }
 
-const isTaken = (error: unknown): error is BrainError => error instanceof BrainError && error.status === 409;
+const isTaken = (error: unknown): error is CloudError => isRefusal(error, 409);
 
-function holderText({ body, message }: BrainError): string {
-  return typeof body?.holder === "string" ? `Running on ${body.holder}'s machine.` : message;
+function holderText({ body, message }: CloudError): string {
+  const { holder } = isObject(body) ? body : {};
+  return typeof holder === "string" ? `Running on ${holder}'s machine.` : message;
 }
 
 interface Carried extends StepWork {
@@ -126,7 +128,7 @@ async function finish(
       const run = await cloud.step(runId, idx, "finish", { status, output, ...(data && { data }) });
       return { run, message: null };
     } catch (error) {
-      if (signal.aborted || isRefusal(error)) return whatBecame(runId, idx, status, error, cloud);
+      if (signal.aborted || isNo(error)) return whatBecame(runId, idx, status, error, cloud);
       if (Date.now() >= end) throw error;
       await sleep(times.againMs, undefined, { signal }).catch(() => undefined);
     }
@@ -134,9 +136,8 @@ async function finish(
 }
 
 /** Anything else may be the line's fault, or that of something in between. */
-function isRefusal(error: unknown): boolean {
-  if (!(error instanceof BrainError)) return false;
-  return error.status >= 400 && error.status < 500 && error.status !== 408 && error.status !== 429;
+function isNo(error: unknown): boolean {
+  return isRefusal(error) && error.status < 500 && ![408, 429].includes(error.status);
 }
 
 /** Reads the run after a refusal: the answer to an earlier attempt may have been a yes, and got lost. */

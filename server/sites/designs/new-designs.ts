@@ -5,7 +5,9 @@ import type { Card } from "../../../common/records/board.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
-import { cloudGet, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { ANYTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { getDesignDnaRepoDir, getDesignRepoDir } from "../../store/paths.js";
 import { mergedDesigns } from "./design-dna-repo.js";
 import { ensureDesignDnaProject } from "./design-project.js";
@@ -45,7 +47,7 @@ export function createNewDesignServices(context: () => AgentsContext) {
     },
     recentSelections: () =>
       recentDnaCombinations(async (path) =>
-        cloudGet(requireCloudConnection(context()), path, { timeoutMs: RECENT_LIMIT_MS }),
+        askCloud(requireCloud(context()), path, ANYTHING, { silenceMs: RECENT_LIMIT_MS }),
       ),
     async sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string> {
       const index = join(getDesignRepoDir(), "mutations", "INDEX.md");

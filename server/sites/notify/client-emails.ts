@@ -6,14 +6,12 @@ import type {
 import type { AgentsContext } from "../../agents/context.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import {
-  type CloudConnection,
-  cloudGet,
-  cloudRequest,
-  requireCloudConnection,
-} from "../../store/cloud/cloud-api.js";
-import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
+import { aList, anObjectOrNothing, NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
+import { CloudError } from "../../store/cloud/cloud-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 
 type Context = Pick<AgentsContext, "getCloudConfig">;
 
@@ -22,20 +20,21 @@ const QUEUE = "/api/client-notifications";
 const pathOf = (id: string) => `${QUEUE}/${encodeURIComponent(id)}`;
 
 export function listClientEmails(ctx: Context, status: ClientEmailStatus = "queued"): Promise<ClientEmail[]> {
-  return readList(requireCloudConnection(ctx), status);
+  return readList(requireCloud(ctx), status);
 }
 
-function readList(connection: CloudConnection, status: ClientEmailStatus): Promise<ClientEmail[]> {
-  return cloudGet(connection, `${QUEUE}?status=${encodeURIComponent(status)}`);
+function readList(cloud: CloudAccess, status: ClientEmailStatus): Promise<ClientEmail[]> {
+  return askCloud(cloud, `${QUEUE}?status=${encodeURIComponent(status)}`, aList<ClientEmail>());
 }
 
 /** Puts an email into the queue, where it waits for a person. */
-export function composeClientEmail(ctx: Context, email: ClientEmailToCompose): Promise<unknown> {
-  return cloudRequest(requireCloudConnection(ctx), `${QUEUE}/compose`, "POST", email);
+export function composeClientEmail(ctx: Context, email: ClientEmailToCompose): Promise<void> {
+  return askCloud(requireCloud(ctx), `${QUEUE}/compose`, NOTHING, { method: "POST", json: email });
 }
 
-export function dismissClientEmail(ctx: Context, { id }: { id: string }): Promise<unknown> {
-  return cloudRequest(requireCloudConnection(ctx), pathOf(id), "PATCH", { status: "dismissed" });
+export function dismissClientEmail(ctx: Context, { id }: { id: string }): Promise<void> {
+  const json = { status: "dismissed" };
+  return askCloud(requireCloud(ctx), pathOf(id), NOTHING, { method: "PATCH", json });
 }
 
 export interface EmailToSend {
@@ -65,22 +64,20 @@ export function sendClientEmail(ctx: Context, email: EmailToSend): Promise<SentE
 
 async function send(ctx: Context, { id, ...changes }: EmailToSend): Promise<SentEmail> {
   requireOrgFeature("email");
-  const connection = requireCloudConnection(ctx);
-  const queue = await readList(connection, "queued");
+  const cloud = requireCloud(ctx);
+  const queue = await readList(cloud, "queued");
   if (!queue.some((email) => email.id === id)) {
     throw new RpcError("CONFLICT", "This email is no longer in the queue, so it was not sent again.");
   }
-  let answer: SentEmail | null;
   try {
-    answer = await cloudRequest<SentEmail>(connection, `${pathOf(id)}/send`, "POST", changes, {
-      timeoutMs: CLOUD_LONG_LIMIT_MS,
-    });
+    const request = { method: "POST", json: changes, silenceMs: CLOUD_LONG_LIMIT_MS };
+    const answer = await askCloud(cloud, `${pathOf(id)}/send`, anObjectOrNothing<SentEmail>(), request);
+    if (answer) return answer;
   } catch (error) {
-    if (error instanceof RpcError) throw error;
+    const isOpen = error instanceof CloudError && error.trouble !== "refused" && error.mayHaveHappened;
+    if (!isOpen) throw error;
     logFailure("notify.send", "the team cloud did not answer", error);
-    answer = null;
   }
-  if (answer) return answer;
   throw new RpcError(
     "TIMEOUT",
     "No answer came. It may have been sent: look at the list before you send again.",

@@ -1,8 +1,10 @@
 import { z } from "zod";
 import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
-import { cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import {
   composeClientEmail,
   dismissClientEmail,
@@ -21,13 +23,9 @@ interface TestAnswer {
 /** Lets the team cloud send a mail to the user's own address, over the organization's connection. */
 async function sendTest(ctx: Pick<AgentsContext, "getCloudConfig">): Promise<TestAnswer> {
   requireOrgFeature("email");
-  const answer = await cloudRequest(
-    requireCloudConnection(ctx),
-    "/api/team-settings/mailgun-test",
-    "POST",
-    {},
-  );
-  const { ok, to, error }: { ok?: unknown; to?: unknown; error?: unknown } = Object(answer);
+  const request = { method: "POST", json: {} };
+  const path = "/api/team-settings/mailgun-test";
+  const { ok, to, error } = await askCloud(requireCloud(ctx), path, anObject(), request);
   return {
     ok: ok === true,
     ...(typeof to === "string" && { to }),

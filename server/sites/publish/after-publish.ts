@@ -6,7 +6,10 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { tokenOwner } from "../../agents/session/primary-stamp.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
-import { type CloudConnection, cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 import { composeClientEmail } from "../notify/client-emails.js";
 import { findDesignDnaFile } from "../repo/dna-files.js";
 import type { PushedDesign } from "../repo/push-design.js";
@@ -40,7 +43,7 @@ export interface PublishedVersion {
   older?: { version: number; url: string | null };
   sourceDir: string;
   push: PushedDesign | null;
-  brain: CloudConnection;
+  brain: CloudAccess;
   author: string | undefined;
   /** Empty makes a protected design public. */
   reviewPassword: string | undefined;
@@ -77,8 +80,8 @@ async function recordCombination(
   if (!file) return;
   const { hash: combinationHash, selections } = parseDnaCombination(await readFile(file, "utf8"));
   if (!combinationHash && selections.length === 0) return;
-  const body = { combinationHash, selections, clientSlug };
-  await cloudRequest(requireCloudConnection(ctx), "/api/dna-combinations", "POST", body);
+  const json = { combinationHash, selections, clientSlug };
+  await askCloud(requireCloud(ctx), "/api/dna-combinations", NOTHING, { method: "POST", json });
 }
 
 async function openReview(ctx: AgentsContext, published: PublishedVersion): Promise<void> {

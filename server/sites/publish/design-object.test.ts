@@ -19,7 +19,7 @@ beforeAll(async () => {
   host = await openDesignHost(cloud);
 });
 
-const brain = () => ({ baseUrl: cloud.url, apiToken: cloud.token });
+const brain = () => ({ workersUrl: cloud.url, apiToken: cloud.token });
 
 it("sends a file as it is, under its own name", async () => {
   const file = join(filePlace().root, "film.mp4");
@@ -34,7 +34,7 @@ it("sends a file as it is, under its own name", async () => {
 
 it.each([
   [{ status: 413, json: { error: "too large" } }, "Design upload failed (413): too large"],
-  [{ status: 502, text: `${"x".repeat(300)}end` }, `Design upload failed (502): ${"x".repeat(197)}end`],
+  [{ status: 502, text: "<html>Bad gateway" }, /^Design upload failed \(502\)$/],
   [{ drop: true }, /./],
 ])("tells what became of a file that was refused: %j", async (reply, message) => {
   const file = join(filePlace().root, "page.html");

@@ -1,15 +1,10 @@
 import { RpcError } from "../../lib/rpc-error.js";
-import type { CloudConnection } from "../../store/cloud/cloud-api.js";
-import {
-  cloudConfigOf,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
-import type { StoreContext } from "../../store/context.js";
+import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { mintedTokensReady } from "../../store/tokens/minted-tokens.js";
 
 /** The connection over which everything is published. Without one there is nowhere to publish. */
-export function requirePublishBrain({ config }: Pick<StoreContext, "config">): { brain: CloudConnection } {
+export function requirePublishBrain({ config }: Pick<StoreContext, "config">): { brain: CloudAccess } {
   if (!mintedTokensReady())
     throw new RpcError(
       "PRECONDITION_FAILED",
@@ -21,5 +16,5 @@ export function requirePublishBrain({ config }: Pick<StoreContext, "config">): {
       "PRECONDITION_FAILED",
       "This machine has no connection to your organization's brain, so there is nowhere to publish. Run `plenara quellan login`, then restart Plenara.",
     );
-  return { brain: { baseUrl: withoutTrailingSlashes(cloud.workersUrl), apiToken: cloud.apiToken } };
+  return { brain: cloud };
 }

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { counted } from "../../../common/counted.js";
 import { designObjectKey, designVersionUrl } from "../../../common/designs/object-key.js";
 import { log, logWarning } from "../../lib/log.js";
-import type { CloudConnection } from "../../store/cloud/cloud-api.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
+import type { CloudAccess } from "../../store/context.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import { listPublishableFiles, publishRefusal, repoRootRefusal } from "./design-files.js";
 import { putDesignObject, uploadFailure } from "./design-object.js";
@@ -22,7 +22,7 @@ export interface DesignPublication {
   /** `designsPublicUrl` and `designsBucket` of the organization. */
   r2BaseUrl: string | undefined;
   r2Bucket: string | undefined;
-  brain: CloudConnection;
+  brain: CloudAccess;
   /** Clients may have this version open: its first page is replaced last. */
   isReplaced?: boolean;
 }

@@ -1,7 +1,9 @@
 import { z } from "zod";
 import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { type CloudConnection, cloudGet, cloudRequest } from "../../store/cloud/cloud-api.js";
+import { ANYTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 
 const PATH = "/api/deployed-sites";
 
@@ -17,7 +19,11 @@ const rowSchema = z.looseObject({
 });
 
 /** Sends one request to the team cloud and gives the JSON of its answer. Throws for a refusal. */
-export type AskCloud = (method: "GET" | "POST" | "PATCH", path: string, body?: unknown) => Promise<unknown>;
+export type AskForSites = (
+  method: "GET" | "POST" | "PATCH",
+  path: string,
+  body?: unknown,
+) => Promise<unknown>;
 
 /** The team's list of client websites. */
 export interface DeployedSites {
@@ -27,12 +33,12 @@ export interface DeployedSites {
   update(id: string, changes: SiteChanges): Promise<void>;
 }
 
-/** Commands bring a way of their own to ask, since they tell refusals otherwise. */
-export function deployedSites(cloud: CloudConnection, ask: AskCloud = asServer(cloud)): DeployedSites {
-  return deployedSitesBy(ask);
+export function deployedSites(cloud: CloudAccess): DeployedSites {
+  return deployedSitesBy((method, path, json) => askCloud(cloud, path, ANYTHING, { method, json }));
 }
 
-export function deployedSitesBy(ask: AskCloud): DeployedSites {
+/** Commands bring a way of their own to ask, since they tell refusals otherwise. */
+export function deployedSitesBy(ask: AskForSites): DeployedSites {
   return {
     async list() {
       const { sites }: { sites?: unknown } = Object(await ask("GET", PATH));
@@ -46,9 +52,4 @@ export function deployedSitesBy(ask: AskCloud): DeployedSites {
       await ask("PATCH", `${PATH}/${addressPart(id, "site")}`, changes);
     },
   };
-}
-
-function asServer(cloud: CloudConnection): AskCloud {
-  return (method, path, body) =>
-    method === "GET" ? cloudGet(cloud, path) : cloudRequest(cloud, path, method, body);
 }

@@ -3,7 +3,7 @@ import { SITE_STATUSES, type SiteChanges } from "../../../common/records/deploye
 import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { deployedSites } from "./deployed-sites.js";
@@ -53,12 +53,12 @@ async function updateSite(ctx: AgentsContext, id: string, changes: SiteChanges):
   const refusal = changes.repoPath && repoPathError(changes.repoPath);
   if (refusal) throw new RpcError("BAD_REQUEST", refusal);
   const repo = changes.repo && listedRepo(changes.repo);
-  await deployedSites(requireCloudConnection(ctx)).update(id, { ...changes, ...(repo && { repo }) });
+  await deployedSites(requireCloud(ctx)).update(id, { ...changes, ...(repo && { repo }) });
   return { ok: true };
 }
 
 async function registerOwn(ctx: AgentsContext, place: { repo: string; repoPath: string }) {
-  const sites = deployedSites(requireCloudConnection(ctx));
+  const sites = deployedSites(requireCloud(ctx));
   try {
     const { action, id, row } = await registerOwnRepoSite(place, sites, dnaRepo() ?? null);
     return { action, id, ...row };
@@ -72,7 +72,7 @@ async function registerShared(
   ctx: AgentsContext,
   { client, title, design, liveUrl, deployRun, ...input }: z.infer<typeof registration>,
 ): Promise<{ id: string; committed: boolean; repo: string; repoPath: string }> {
-  const sites = deployedSites(requireCloudConnection(ctx));
+  const sites = deployedSites(requireCloud(ctx));
   const ofOrganization = dnaRepo();
   const choice = chooseRegistrationRepo({ fileRepo: input.repo, organizationRepo: ofOrganization });
   if ("error" in choice) throw new RpcError("PRECONDITION_FAILED", choice.error);

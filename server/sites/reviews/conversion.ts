@@ -6,7 +6,7 @@ import { once } from "../../lib/once.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { readOwnCards } from "../../store/board/read-own-cards.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { SitesContext } from "../context.js";
 import { deployedSites } from "../registry/deployed-sites.js";
 import { ensureFeedbackColumn } from "./feedback-column.js";
@@ -24,7 +24,7 @@ export interface Conversion {
 }
 
 export function openConversion(ctx: SitesContext): Conversion {
-  const cloud = requireCloudConnection(ctx);
+  const cloud = requireCloud(ctx);
   const versions = new Map<string, Promise<ReviewComment[]>>();
   const boards = new Map<string, Promise<readonly Readonly<Card>[]>>();
   const columns = new Map<string, Promise<string>>();

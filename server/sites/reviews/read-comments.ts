@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { type ReviewComment, reviewCommentSchema } from "../../../common/reviews/comment.js";
 import { withoutTeamMark } from "../../../common/reviews/team-mark.js";
-import { unreadableAnswer } from "../../store/cloud/cloud-api.js";
+import { unreadableAnswer } from "../../store/cloud/cloud-error.js";
 
 /** What came from the team cloud, as people and agents may read it. Rows without an id stay: the inbox shows them. */
 export function readComments(answer: unknown): ReviewComment[] {

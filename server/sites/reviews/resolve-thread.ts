@@ -5,7 +5,7 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { logFailure } from "../../lib/log.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { recordDesignRevision } from "../repo/record-revision.js";
 import { commentsOf, type ReviewedVersion, type ReviewStatus, setCommentStatus } from "./review-cloud.js";
 
@@ -17,7 +17,7 @@ export interface ThreadStatus extends ReviewedVersion {
 /** What clients wanted changed is kept for later designs. The user doesn't wait for that: others may be publishing. */
 export async function resolveThread(ctx: AgentsContext, thread: ThreadStatus): Promise<unknown> {
   const { id, status, designCardId } = thread;
-  const answer = await setCommentStatus(requireCloudConnection(ctx), id, status);
+  const answer = await setCommentStatus(requireCloud(ctx), id, status);
   if (status === "resolved" && !isLiveSiteRequest(designCardId)) {
     void recordThread(ctx, thread).catch((error: unknown) => {
       logFailure("dna-git", "thread mutation record failed", error);
@@ -34,7 +34,7 @@ async function recordThread(
   if ((await ctx.registry.get(projectSlug))?.name !== DESIGN_DNA_PROJECT_NAME) return;
   const card = await (await ctx.getBoardManager(projectSlug)).getCard(designCardId);
   if (!card) return;
-  const comments = await commentsOf(requireCloudConnection(ctx), { projectSlug, designCardId, version });
+  const comments = await commentsOf(requireCloud(ctx), { projectSlug, designCardId, version });
   const written = threadComments(comments, [id]);
   const byClient = written.filter(({ author_kind }) => author_kind === "client");
   await recordDesignRevision({

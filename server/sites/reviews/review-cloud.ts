@@ -1,8 +1,8 @@
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { RpcError } from "../../lib/rpc-error.js";
-import { type CloudConnection, cloudGet, cloudRequest } from "../../store/cloud/cloud-api.js";
-import { CloudSilentError } from "../../store/cloud/cloud-fetch.js";
+import { ANYTHING, aList } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 import { readComments } from "./read-comments.js";
 
 const COMMENTS = "/api/review-comments";
@@ -17,43 +17,38 @@ export interface ReviewedVersion {
 export type ReviewStatus = ReviewComment["status"];
 
 export async function commentsOf(
-  cloud: CloudConnection,
+  cloud: CloudAccess,
   { projectSlug, designCardId, version }: ReviewedVersion,
 ): Promise<ReviewComment[]> {
   const query = new URLSearchParams({ projectSlug, designCardId, version: String(version) });
-  return readComments(await cloudGet(cloud, `${COMMENTS}?${query}`));
+  return readComments(await askCloud(cloud, `${COMMENTS}?${query}`, aList()));
 }
 
 /** The first comments of all threads, across all projects. */
 export async function openRequests(
-  cloud: CloudConnection,
+  cloud: CloudAccess,
   status: ReviewStatus | "all",
 ): Promise<ReviewComment[]> {
-  return readComments(await cloudGet(cloud, `${COMMENTS}/active?status=${status}`));
+  return readComments(await askCloud(cloud, `${COMMENTS}/active?status=${status}`, aList()));
 }
 
-export function addComment(cloud: CloudConnection, comment: object): Promise<unknown> {
-  return cloudRequest(cloud, COMMENTS, "POST", comment);
+export function addComment(cloud: CloudAccess, comment: object): Promise<unknown> {
+  return change(cloud, "POST", COMMENTS, comment);
 }
 
-/** Fails with TIMEOUT for a silent cloud: it will be so for the next comment, too. */
-export async function setCommentStatus(
-  cloud: CloudConnection,
-  id: string,
-  status: ReviewStatus,
-): Promise<unknown> {
-  try {
-    return await cloudRequest(cloud, `${COMMENTS}/${addressPart(id)}`, "PATCH", { status });
-  } catch (error) {
-    throw error instanceof CloudSilentError ? new RpcError("TIMEOUT", error.message) : error;
-  }
+export function setCommentStatus(cloud: CloudAccess, id: string, status: ReviewStatus): Promise<unknown> {
+  return change(cloud, "PATCH", `${COMMENTS}/${addressPart(id)}`, { status });
 }
 
 /** Of a thread's first comment everything else in it goes as well. */
-export function removeComment(cloud: CloudConnection, id: string): Promise<unknown> {
-  return cloudRequest(cloud, `${COMMENTS}/${addressPart(id)}`, "DELETE");
+export function removeComment(cloud: CloudAccess, id: string): Promise<unknown> {
+  return change(cloud, "DELETE", `${COMMENTS}/${addressPart(id)}`);
 }
 
-export function removeFile(cloud: CloudConnection, id: string): Promise<unknown> {
-  return cloudRequest(cloud, `/api/review-files/${addressPart(id)}`, "DELETE");
+export function removeFile(cloud: CloudAccess, id: string): Promise<unknown> {
+  return change(cloud, "DELETE", `/api/review-files/${addressPart(id)}`);
+}
+
+function change(cloud: CloudAccess, method: string, path: string, json?: object): Promise<unknown> {
+  return askCloud(cloud, path, ANYTHING, { method, json });
 }

@@ -1,7 +1,6 @@
-import { logWarning } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import type { CloudAccess } from "../../store/context.js";
 import { hashPassword } from "./review-password.js";
 
@@ -13,16 +12,9 @@ export interface ReviewDesign {
 }
 
 /** What tells the team cloud which design a client reviews. The password itself never leaves. */
-export async function reviewDesignRequest(
-  { workersUrl }: Pick<CloudAccess, "workersUrl">,
-  id: string,
-  { reviewPassword, ...design }: ReviewDesign,
-): Promise<{ url: string } & ReturnType<typeof jsonRequest>> {
+export async function reviewDesignBody({ reviewPassword, ...design }: ReviewDesign): Promise<object> {
   const reviewPasswordHash = reviewPassword ? await hashPassword(reviewPassword) : null;
-  return {
-    url: `${withoutTrailingSlashes(workersUrl)}/api/review-designs/${addressPart(id, "client")}`,
-    ...jsonRequest("PUT", { ...design, ...(reviewPassword !== undefined && { reviewPasswordHash }) }),
-  };
+  return { ...design, ...(reviewPassword !== undefined && { reviewPasswordHash }) };
 }
 
 export async function registerReviewDesign(
@@ -30,8 +22,6 @@ export async function registerReviewDesign(
   id: string,
   design: ReviewDesign,
 ): Promise<void> {
-  const { url, ...init } = await reviewDesignRequest(cloud, id, design);
-  const response = await cloudFetch(cloud, url, init);
-  await response.body?.cancel();
-  if (!response.ok) logWarning("reviews", `review_designs upsert failed for ${id}: HTTP ${response.status}`);
+  const request = { method: "PUT", json: await reviewDesignBody(design) };
+  await askCloud(cloud, `/api/review-designs/${addressPart(id, "client")}`, NOTHING, request);
 }

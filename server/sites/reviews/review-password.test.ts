@@ -1,6 +1,6 @@
 import { pbkdf2Sync } from "node:crypto";
 import { expect, it } from "vitest";
-import { reviewDesignRequest } from "./review-design.js";
+import { reviewDesignBody } from "./review-design.js";
 import { hashPassword, verifyPassword } from "./review-password.js";
 
 it("keeps passwords so that only they open", async () => {
@@ -26,11 +26,5 @@ it.each([
     cardId: "c1",
     ...(reviewPassword !== undefined && { reviewPassword }),
   };
-  const { url, method, body } = await reviewDesignRequest(
-    { workersUrl: "https://cloud.test/" },
-    "acme",
-    design,
-  );
-  expect([method, url]).toEqual(["PUT", "https://cloud.test/api/review-designs/acme"]);
-  expect(JSON.parse(body)).toEqual({ projectSlug: "shop", cardId: "c1", ...more });
+  expect(await reviewDesignBody(design)).toEqual({ projectSlug: "shop", cardId: "c1", ...more });
 });

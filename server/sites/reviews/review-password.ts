@@ -2,9 +2,10 @@ import { pbkdf2, randomBytes, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
 import type { StoreContext } from "../../store/context.js";
+import { tellUnshared } from "../../store/projects/tell-unshared.js";
 
 const ITERATIONS = 100_000;
 const SALT_BYTES = 16;
@@ -48,11 +49,8 @@ export async function setReviewPassword(
   }
   const slug = assertPlainName((await ctx.registry.resolveSlug(input.slug)) ?? input.slug, "project");
   const hash = input.password === null ? null : await hashPassword(input.password);
-  const address = `${withoutTrailingSlashes(cloud.workersUrl)}/api/projects/${encodeURIComponent(slug)}`;
-  const response = await cloudFetch(cloud, `${address}/review-password`, jsonRequest("PUT", { hash }));
-  if (!response.ok) {
-    const text = await response.text().catch(() => "");
-    throw new RpcError("INTERNAL_SERVER_ERROR", text || String(response.status));
-  }
+  const request = { method: "PUT", json: { hash } };
+  const path = `/api/projects/${encodeURIComponent(slug)}/review-password`;
+  await askCloud(cloud, path, NOTHING, request).catch(tellUnshared(ctx, slug));
   return { ok: true, enabled: input.password !== null };
 }

@@ -5,7 +5,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { addComment, commentsOf, type ReviewedVersion } from "./review-cloud.js";
 import { reviewCommentsPrompt } from "./revision-prompt.js";
 
@@ -18,7 +18,7 @@ async function withSlug<Input extends { projectSlug: string }>(
 }
 
 export async function reviewComments(ctx: AgentsContext, version: ReviewedVersion): Promise<ReviewComment[]> {
-  const cloud = requireCloudConnection(ctx);
+  const cloud = requireCloud(ctx);
   return commentsOf(cloud, await withSlug(ctx, version));
 }
 
@@ -27,7 +27,7 @@ export async function replyToReview(
   ctx: AgentsContext,
   reply: ReviewedVersion & { clientSlug: string; body: string },
 ): Promise<unknown> {
-  const cloud = requireCloudConnection(ctx);
+  const cloud = requireCloud(ctx);
   return addComment(cloud, await withSlug(ctx, reply));
 }
 

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { numberOf } from "../../../common/json.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { type ReviewSite, reviewSiteSchema } from "../../../common/reviews/site.js";
 import { slugRefusal } from "../../../common/team-project.js";
@@ -6,15 +7,12 @@ import type { AgentsContext } from "../../agents/context.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import {
-  type CloudConnection,
-  cloudGet,
-  cloudRequest,
-  requireCloudConnection,
-  unreadableAnswer,
-} from "../../store/cloud/cloud-api.js";
-import { cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { aList, anObjectOrNothing, NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
 import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 import { setCloudSynced } from "../../store/projects/set-cloud-synced.js";
 import { readComments } from "./read-comments.js";
 
@@ -23,22 +21,15 @@ const PATH = "/api/review-sites";
 type SiteRow = z.infer<typeof reviewSiteSchema>;
 
 /** The live sites that clients review. Null where the team cloud offers no such reviews. */
-export async function listReviewSites(cloud: CloudConnection): Promise<SiteRow[] | null> {
-  const response = await cloudFetch(cloud, cloud.baseUrl + PATH);
-  const body: unknown = await response.json().catch(() => null);
-  if (response.status === 404) return null;
-  if (!response.ok) {
-    const { error } = Object(body);
-    const sentence =
-      typeof error === "string" ? error : `Review sites endpoint failed: HTTP ${response.status}`;
-    throw new RpcError(response.status === 403 ? "FORBIDDEN" : "INTERNAL_SERVER_ERROR", sentence);
-  }
-  if (body === null) throw unreadableAnswer();
-  const { sites } = Object(body);
-  const rows = z.array(z.unknown()).safeParse(sites ?? []);
-  if (!rows.success) throw unreadableAnswer();
-  return rows.data.flatMap((site) => reviewSiteSchema.safeParse(site).data ?? []);
+export function listReviewSites(cloud: CloudAccess): Promise<SiteRow[] | null> {
+  const tell = orElse((status) => `Review sites endpoint failed: HTTP ${status}`);
+  return nullIfMissing(askCloud(cloud, PATH, sitesSchema, { tell }));
 }
+
+/** A site that can't be read costs no other one. */
+const sitesSchema = z
+  .object({ sites: z.array(z.unknown()).nullish() })
+  .transform(({ sites }) => (sites ?? []).flatMap((site) => reviewSiteSchema.safeParse(site).data ?? []));
 
 export function reviewSiteLink(base: string, token: string): string {
   return `${base}/site/${encodeURIComponent(token)}`;
@@ -53,7 +44,7 @@ export function requireReviewLinks({ config }: Pick<AgentsContext, "config">): s
 
 export async function reviewSites(ctx: AgentsContext): Promise<{ enabled: boolean; sites: ReviewSite[] }> {
   const base = orgReviewBaseUrl(ctx.config);
-  const sites = base ? await listReviewSites(requireCloudConnection(ctx)) : null;
+  const sites = base ? await listReviewSites(requireCloud(ctx)) : null;
   if (!base || !sites) return { enabled: false, sites: [] };
   return { enabled: true, sites: sites.map((site) => withLink(base, site)) };
 }
@@ -62,12 +53,6 @@ const withLink = (base: string, site: SiteRow): ReviewSite => ({
   ...site,
   link: reviewSiteLink(base, site.token),
 });
-
-function siteOf(base: string, answer: unknown): ReviewSite {
-  const site = reviewSiteSchema.safeParse(answer);
-  if (!site.success) throw unreadableAnswer();
-  return withLink(base, site.data);
-}
 
 export interface NewReviewSite {
   url: string;
@@ -87,8 +72,8 @@ export async function createReviewSite(
   const project = projectSlug
     ? { projectSlug: (await registry.resolveSlug(projectSlug)) ?? projectSlug }
     : { newProjectName, avoidSlugs: registry.slugsInUse() };
-  const answer = await cloudRequest(requireCloudConnection(ctx), PATH, "POST", { url, name, ...project });
-  const site = siteOf(base, answer);
+  const request = { method: "POST", json: { url, name, ...project } };
+  const site = withLink(base, await askCloud(requireCloud(ctx), PATH, reviewSiteSchema, request));
   const projectRegistered = newProjectName
     ? await registerProject(ctx, site.project_slug, newProjectName.trim())
     : false;
@@ -115,14 +100,15 @@ export async function updateReviewSite(
 ): Promise<ReviewSite> {
   const base = requireReviewLinks(ctx);
   const path = `${PATH}/${addressPart(id)}`;
-  return siteOf(base, await cloudRequest(requireCloudConnection(ctx), path, "PATCH", changes));
+  const request = { method: "PATCH", json: changes };
+  return withLink(base, await askCloud(requireCloud(ctx), path, reviewSiteSchema, request));
 }
 
 /** Gives the site a new link. The old one is dead from then on. */
 export async function rotateReviewSite(ctx: AgentsContext, { id }: { id: string }): Promise<ReviewSite> {
   const base = requireReviewLinks(ctx);
-  const cloud = requireCloudConnection(ctx);
-  await cloudRequest(cloud, `${PATH}/${addressPart(id)}/rotate`, "POST");
+  const cloud = requireCloud(ctx);
+  await askCloud(cloud, `${PATH}/${addressPart(id)}/rotate`, NOTHING, { method: "POST" });
   const site = (await listReviewSites(cloud))?.find((row) => row.id === id);
   if (!site) throw new RpcError("NOT_FOUND", "Site not found");
   return withLink(base, site);
@@ -130,11 +116,11 @@ export async function rotateReviewSite(ctx: AgentsContext, { id }: { id: string 
 
 /** Gives how many requests went with the site. */
 export async function deleteReviewSite(ctx: AgentsContext, { id }: { id: string }) {
-  const answer = await cloudRequest(requireCloudConnection(ctx), `${PATH}/${addressPart(id)}`, "DELETE");
-  const { requests } = Object(answer);
-  return { requests: typeof requests === "number" ? requests : 0 };
+  const path = `${PATH}/${addressPart(id)}`;
+  const answer = await askCloud(requireCloud(ctx), path, anObjectOrNothing(), { method: "DELETE" });
+  return { requests: numberOf(answer?.requests) ?? 0 };
 }
 
 export async function requestsOnSite(ctx: AgentsContext, { id }: { id: string }): Promise<ReviewComment[]> {
-  return readComments(await cloudGet(requireCloudConnection(ctx), `${PATH}/${addressPart(id)}/requests`));
+  return readComments(await askCloud(requireCloud(ctx), `${PATH}/${addressPart(id)}/requests`, aList()));
 }

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { SitesContext } from "../context.js";
 import { resolveThread } from "./resolve-thread.js";
 import { openRequests, removeComment, removeFile, setCommentStatus } from "./review-cloud.js";
@@ -30,7 +30,7 @@ export const reviewRouter = router({
   comments: procedure.input(design).query(({ ctx, input }) => reviewComments(ctx, input)),
   inbox: procedure
     .input(z.object({ status: z.enum(["active", "resolved", "all"]).optional() }).optional())
-    .query(({ ctx, input }) => openRequests(requireCloudConnection(ctx), input?.status ?? "active")),
+    .query(({ ctx, input }) => openRequests(requireCloud(ctx), input?.status ?? "active")),
   reply: procedure
     .input(
       design.extend({
@@ -44,13 +44,13 @@ export const reviewRouter = router({
     .mutation(({ ctx, input }) => replyToReview(ctx, input)),
   resolve: procedure
     .input(z.object({ id: name, status }))
-    .mutation(({ ctx, input }) => setCommentStatus(requireCloudConnection(ctx), input.id, input.status)),
+    .mutation(({ ctx, input }) => setCommentStatus(requireCloud(ctx), input.id, input.status)),
   takeDown: procedure
     .input(z.object({ id: name }))
-    .mutation(({ ctx, input }) => removeComment(requireCloudConnection(ctx), input.id)),
+    .mutation(({ ctx, input }) => removeComment(requireCloud(ctx), input.id)),
   removeFile: procedure
     .input(z.object({ id: z.uuid() }))
-    .mutation(({ ctx, input }) => removeFile(requireCloudConnection(ctx), input.id)),
+    .mutation(({ ctx, input }) => removeFile(requireCloud(ctx), input.id)),
   applyThreads: procedure
     .input(design.extend({ threadIds: z.array(text).min(1) }))
     .mutation(({ ctx, input }) => applyThreads(ctx, input)),

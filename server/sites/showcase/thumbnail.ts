@@ -1,8 +1,8 @@
-import { isObject } from "../../../common/json.js";
 import { errorMessage, log } from "../../lib/log.js";
-import type { CloudConnection } from "../../store/cloud/cloud-api.js";
-import { cloudFetch, jsonRequest } from "../../store/cloud/cloud-fetch.js";
-import { brainResponseError } from "../publish/design-object.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { failureOf } from "../../store/cloud/cloud-error.js";
+import type { CloudAccess } from "../../store/context.js";
 
 const TAG = "showcase-thumbnail";
 const LIMIT_MS = 45_000;
@@ -25,21 +25,19 @@ export async function captureShowcaseThumbnail({
   key,
   expect,
 }: {
-  brain: CloudConnection;
+  brain: CloudAccess;
   previewUrl: string;
   key: string;
   /** A text that the page shows once it is the new one. */
   expect: string;
 }): Promise<string | null> {
   try {
-    const request = {
-      ...jsonRequest("POST", { url: previewUrl, key, expect }),
-      signal: AbortSignal.timeout(LIMIT_MS),
-    };
-    const response = await cloudFetch(brain, `${brain.baseUrl}/api/thumbnails`, request);
-    if (!response.ok) throw await brainResponseError("capture", brain, response);
-    const answer: unknown = await response.json();
-    if (!isObject(answer)) return null;
+    const answer = await askCloud(brain, "/api/thumbnails", anObject(), {
+      method: "POST",
+      json: { url: previewUrl, key, expect },
+      silenceMs: LIMIT_MS,
+      tell: failureOf("capture"),
+    });
     if (answer.verified === false)
       log(TAG, `${key}: page never matched "${expect}" — thumbnail may be stale`, "warn");
     return typeof answer.url === "string" ? answer.url : null;

@@ -1,6 +1,6 @@
-import type { CloudConnection } from "../../store/cloud/cloud-api.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../store/context.js";
 import { putText, uploadFailure } from "../publish/design-object.js";
 import type { ShowcaseHistory } from "./history-rules.js";
 
@@ -11,7 +11,7 @@ export interface ShowcaseUpload {
   publicUrl?: string;
   r2BaseUrl: string | undefined;
   r2Bucket: string | undefined;
-  brain: CloudConnection;
+  brain: CloudAccess;
 }
 
 /** Puts the gallery where everybody finds it, and gives its address. */

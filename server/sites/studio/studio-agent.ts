@@ -1,7 +1,8 @@
 import { z } from "zod";
 import { RpcError } from "../../lib/rpc-error.js";
-import { cloudRequest, requireCloudConnection } from "../../store/cloud/cloud-api.js";
-import { CLOUD_LONG_LIMIT_MS } from "../../store/cloud/cloud-fetch.js";
+import { anObject } from "../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
 
 const MAX_PICTURE_BYTES = 5 * 1024 * 1024;
@@ -35,11 +36,11 @@ export async function askStudioAgent(
   if (request.image && (request.image.length * 3) / 4 > MAX_PICTURE_BYTES) {
     throw new RpcError("BAD_REQUEST", "the picture is over 5 MB");
   }
-  const connection = requireCloudConnection(ctx);
+  const cloud = requireCloud(ctx);
   try {
     // A long text takes minutes, and is paid for by then.
-    const limits = { timeoutMs: CLOUD_LONG_LIMIT_MS };
-    return (await cloudRequest<AgentReply>(connection, "/api/ai/agent", "POST", request, limits)) ?? {};
+    const more = { method: "POST", json: request, silenceMs: CLOUD_LONG_LIMIT_MS };
+    return await askCloud(cloud, "/api/ai/agent", anObject<AgentReply>(), more);
   } catch (error) {
     if (error instanceof RpcError && error.message.includes("no AI key")) {
       throw new RpcError("PRECONDITION_FAILED", error.message);

@@ -1,18 +1,21 @@
 import { z } from "zod";
-import { parseJson } from "../../../common/json.js";
+import { isObject, parseJson, textOf } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { followStudioJob, type StudioJob } from "../../../common/studio/follow-job.js";
 import { errorMessage } from "../../lib/log.js";
 import { fetchOutside } from "../../lib/outside-fetch.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
-import { CLOUD_LONG_LIMIT_MS, cloudFetch } from "../../store/cloud/cloud-fetch.js";
+import { ANYTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
+import { CloudError, isRefusal, type TellRefusal } from "../../store/cloud/cloud-error.js";
 import { featureGate } from "../../store/cloud/feature-gates.js";
 import {
   platformCloudConfig,
   usableCloud,
   withoutTrailingSlashes,
 } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../store/context.js";
 import { bearer } from "../../store/tokens/bearer.js";
 
 export const STUDIO_UNAVAILABLE =
@@ -36,7 +39,7 @@ const cartridgeSchema = z.looseObject({
       }),
     )
     .default([]),
-  cost: z.unknown(),
+  cost: z.unknown().optional(),
   outExt: z.string().optional(),
 });
 const manifestSchema = z.looseObject({ cartridges: z.array(cartridgeSchema) });
@@ -67,18 +70,15 @@ export interface StudioApi {
 export function resolveStudioClient(config: AppConfig): StudioApi | { error: string } {
   const [address = "", token = ""] = [config.studioBaseUrl, config.studioToken].map((text) => text?.trim());
   if (address && token) {
-    return createStudioApi("direct", `${withoutTrailingSlashes(address)}/api`, (url, init) => {
-      const headers = new Headers(init?.headers);
-      headers.set("authorization", bearer(token));
-      return fetch(url, { ...init, headers });
-    });
+    const base = `${withoutTrailingSlashes(address)}/api`;
+    return createStudioApi("direct", base, (...request) => askDirectly(base, token, ...request));
   }
   const cloud = usableCloud(platformCloudConfig(config));
   if (!cloud) return { error: STUDIO_UNAVAILABLE };
   const gate = featureGate("fennick");
   if (!gate.on) return { error: gate.reason };
   const base = `${withoutTrailingSlashes(cloud.workersUrl)}/api/studio`;
-  return createStudioApi("proxy", base, (url, init) => cloudFetch(cloud, String(url), init));
+  return createStudioApi("proxy", base, (...request) => askThroughCloud(cloud, ...request));
 }
 
 export function requireStudio(config: AppConfig): StudioApi {
@@ -87,11 +87,16 @@ export function requireStudio(config: AppConfig): StudioApi {
   return studio;
 }
 
-export function createStudioApi(kind: StudioApi["kind"], base: string, fetchFn: typeof fetch): StudioApi {
-  const url = (path: string) => `${withoutTrailingSlashes(base)}${path}`;
-  const get = (path: string) => studioRequest(fetchFn, url(path), "GET");
-  const post = (path: string, body: unknown, silenceMs?: number) =>
-    studioRequest(fetchFn, url(path), "POST", body, silenceMs);
+/**
+ * Gives the studio's answer as JSON, {} for an empty one. A failure that may pass by itself has the code "BAD_GATEWAY";
+ * for a refusal it is another.
+ */
+type AskStudio = (method: string, path: string, body?: unknown, silenceMs?: number) => Promise<unknown>;
+
+function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio): StudioApi {
+  const url = (path: string) => `${base}${path}`;
+  const get = (path: string) => ask("GET", path);
+  const post = (path: string, body: unknown, silenceMs?: number) => ask("POST", path, body, silenceMs);
   return {
     kind,
     url,
@@ -112,41 +117,52 @@ export function createStudioApi(kind: StudioApi["kind"], base: string, fetchFn: 
 
 function understood<Schema extends z.ZodType>(schema: Schema, answer: unknown): z.infer<Schema> {
   const { success, data } = schema.safeParse(answer);
-  if (!success) throw new RpcError("BAD_GATEWAY", "Fennick's answer could not be read.");
+  if (!success) throw new RpcError("BAD_GATEWAY", UNREADABLE);
   return data;
 }
 
-/**
- * The studio's answer as JSON, {} for an empty one. A failure that may pass by itself has the code "BAD_GATEWAY"; for a
- * refusal it is another.
- */
-export async function studioRequest(
-  fetchFn: typeof fetch,
-  url: string,
-  method: string,
-  body?: unknown,
-  silenceMs = ANSWER_LIMIT_MS,
+async function askThroughCloud(
+  cloud: CloudAccess,
+  ...[method, path, json, silenceMs = ANSWER_LIMIT_MS]: Parameters<AskStudio>
 ): Promise<unknown> {
-  const headers: Record<string, string> = { "user-agent": "Plenara" };
+  const tell: TellRefusal = (status, body) => refusalOf(status, textOf(isObject(body) ? body.error : ""));
+  try {
+    return (await askCloud(cloud, `/api/studio${path}`, ANYTHING, { method, json, silenceMs, tell })) ?? {};
+  } catch (error) {
+    if (isRefusal(error)) throw new RpcError(codeOf(error.status), error.message);
+    const isUnread = error instanceof CloudError && error.trouble === "unreadable";
+    throw new RpcError("BAD_GATEWAY", isUnread ? UNREADABLE : "Fennick could not be reached.");
+  }
+}
+
+async function askDirectly(
+  base: string,
+  token: string,
+  ...[method, path, body, silenceMs = ANSWER_LIMIT_MS]: Parameters<AskStudio>
+): Promise<unknown> {
+  const headers: Record<string, string> = { "user-agent": "Plenara", authorization: bearer(token) };
   if (body !== undefined) headers["content-type"] = "application/json";
   const answer = await fetchOutside(
-    url,
+    `${base}${path}`,
     { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) },
-    { service: "Fennick", fetch: fetchFn, silenceMs },
+    { service: "Fennick", silenceMs },
   ).catch((error: unknown) => {
     throw new RpcError("BAD_GATEWAY", errorMessage(error));
   });
   const text = answer.body.toString("utf8");
   const json = parseJson(text);
   if (!answer.ok) {
-    const { error }: { error?: unknown } = Object(json);
-    const detail = typeof error === "string" && error ? error : text.slice(0, SHOWN_OF_REFUSAL);
-    throw new RpcError(codeOf(answer.status), `Fennick ${answer.status}: ${detail}`);
+    const reason = textOf(isObject(json) ? json.error : "") || text.slice(0, SHOWN_OF_REFUSAL);
+    throw new RpcError(codeOf(answer.status), refusalOf(answer.status, reason));
   }
   if (!text.trim()) return {};
-  if (json === undefined) throw new RpcError("BAD_GATEWAY", "Fennick's answer could not be read.");
+  if (json === undefined) throw new RpcError("BAD_GATEWAY", UNREADABLE);
   return json;
 }
+
+const UNREADABLE = "Fennick's answer could not be read.";
+
+const refusalOf = (status: number, reason: string) => `Fennick ${status}: ${reason || "it gave no reason"}`;
 
 function codeOf(status: number): RpcErrorCode {
   if (status >= 500 || status === 408 || status === 429) return "BAD_GATEWAY";

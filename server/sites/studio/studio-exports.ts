@@ -15,7 +15,7 @@ const bundleSchema = z.looseObject({
   scoped: z.object({ scope: z.string(), stylesheets: z.record(z.string(), z.string()) }).optional(),
 });
 const manifestSchema = z.looseObject({
-  designId: z.unknown(),
+  designId: z.unknown().optional(),
   designDir: z.string().default(""),
   bundle: bundleSchema.optional(),
 });

@@ -3,12 +3,9 @@ import { normalizeTemplate } from "../../../common/task-template.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import {
-  cloudGet,
-  cloudRequest,
-  requireCloudConnection,
-  unreadableAnswer,
-} from "../../store/cloud/cloud-api.js";
+import { ANYTHING, aList } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
 import { listBuiltinTemplates } from "../../store/templates/builtin-templates.js";
 import type { teamTemplateSchema } from "./team-template.js";
@@ -19,14 +16,16 @@ type TeamTemplate = z.infer<typeof teamTemplateSchema>;
 const PATH = "/templates";
 
 /** As the team cloud has them; `normalizeTemplate` reads all their forms. */
-export async function listTeamTemplates(ctx: Context): Promise<unknown[]> {
-  const templates = await cloudGet(requireCloudConnection(ctx), PATH);
-  if (Array.isArray(templates)) return templates;
-  throw unreadableAnswer();
+export function listTeamTemplates(ctx: Context): Promise<unknown[]> {
+  return askCloud(requireCloud(ctx), PATH, aList());
+}
+
+function change(ctx: Context, method: string, path: string, json?: object): Promise<unknown> {
+  return askCloud(requireCloud(ctx), path, ANYTHING, { method, json });
 }
 
 export function createTeamTemplate(ctx: Context, template: TeamTemplate): Promise<unknown> {
-  return cloudRequest(requireCloudConnection(ctx), PATH, "POST", template);
+  return change(ctx, "POST", PATH, template);
 }
 
 /** A form says what its editing `began` from, and others may have changed the template since. */
@@ -35,11 +34,11 @@ export async function updateTeamTemplate(
   { id, began, ...changes }: { id: string; began?: object | undefined } & Partial<TeamTemplate>,
 ): Promise<unknown> {
   const patch = began ? await mergedChanges(ctx, id, changes, began) : changes;
-  return cloudRequest(requireCloudConnection(ctx), pathOf(id), "PATCH", patch);
+  return change(ctx, "PATCH", pathOf(id), patch);
 }
 
 export function removeTeamTemplate(ctx: Context, { id }: { id: string }): Promise<unknown> {
-  return cloudRequest(requireCloudConnection(ctx), pathOf(id), "DELETE");
+  return change(ctx, "DELETE", pathOf(id));
 }
 
 /** Gives a team that has none yet the built-in templates to start from. */
@@ -48,7 +47,7 @@ export async function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: numb
   const templates = listBuiltinTemplates();
   for (const { id, name, prompt, group = null, options = null, skills } of templates) {
     const template = { id, name, prompt, group, options, skills };
-    await cloudRequest(requireCloudConnection(ctx), PATH, "POST", template);
+    await change(ctx, "POST", PATH, template);
   }
   return { seeded: templates.length };
 }

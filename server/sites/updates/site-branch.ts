@@ -4,7 +4,6 @@ import { branchForWorktree, worktreeLabel } from "../../../common/worktree-label
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { assertFolderTrusted, FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { deployedSites } from "../registry/deployed-sites.js";
@@ -65,8 +64,7 @@ async function sourceOf({ siteId, dnaRepoPath }: SiteCard, cloud: CloudAccess | 
   const known: SiteSource | null = dnaRepoPath ? { kind: "shared", repoPath: dnaRepoPath } : null;
   try {
     if (!cloud) throw new Error("the team cloud is not connected");
-    const { workersUrl, apiToken } = cloud;
-    const sites = await deployedSites({ baseUrl: withoutTrailingSlashes(workersUrl), apiToken }).list();
+    const sites = await deployedSites(cloud).list();
     const row = sites.find(({ id }) => id === siteId);
     const source = (row && siteSource(row, dnaRepo() ?? null)) ?? known;
     if (source) return source;

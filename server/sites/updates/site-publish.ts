@@ -10,7 +10,7 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CardChanges } from "../../store/board/board-store.js";
-import { requireCloudConnection } from "../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { deployedSites } from "../registry/deployed-sites.js";
@@ -96,7 +96,7 @@ export async function bringSite({ pages, before, card }: SitePublish): Promise<P
 async function registeredSite(ctx: AgentsContext, { siteId }: Readonly<Card>): Promise<DeployedSite | null> {
   if (!siteId || !ctx.getCloudConfig()) return null;
   try {
-    const sites = await deployedSites(requireCloudConnection(ctx)).list();
+    const sites = await deployedSites(requireCloud(ctx)).list();
     return sites.find(({ id }) => id === siteId) ?? null;
   } catch (error) {
     throw refuse(
@@ -214,7 +214,7 @@ export async function settleSitePublish(
   if (!push?.pushed || !push.repoPath || !ctx.getCloudConfig()) return null;
   const { card, before, slug } = publish;
   const { repoPath } = push;
-  const sites = deployedSites(requireCloudConnection(ctx));
+  const sites = deployedSites(requireCloud(ctx));
   return settling.run(card.siteId ?? repoPath, async () => {
     const rows = await sites.list().catch((error: unknown) => {
       if (!card.siteId) throw error;

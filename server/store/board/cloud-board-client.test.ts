@@ -64,7 +64,7 @@ describe("CloudBoardClient", () => {
     const { store, replace } = openBoard();
     replace(reply);
     for (const read of [store.getColumns(), store.getCards(), store.getDependencies(), store.emptyTrash()]) {
-      await expect(read).rejects.toThrow("The team cloud sent an answer that could not be read.");
+      await expect(read).rejects.toThrow("The team cloud's answer could not be read.");
     }
   });
 

@@ -1,12 +1,13 @@
-import { parseJson } from "../../../common/json.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
 import { formatApiError } from "../cloud/api-error.js";
-import { CLOUD_SILENCE_LIMIT_MS, cloudFetch, jsonRequest, withSilenceLimit } from "../cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../cloud/platform-cloud-config.js";
+import { askCloud, CLOUD_SILENCE_LIMIT_MS, type CloudRequest } from "../cloud/ask-cloud.js";
+import { isRefusal, type TellRefusal } from "../cloud/cloud-error.js";
+import type { CloudAccess } from "../context.js";
 import { freeColumnId } from "./board-edits.js";
 import type { BoardStore, CardInput, CardQuery } from "./board-store.js";
 import { laterFields } from "./card-fields.js";
@@ -15,21 +16,7 @@ import { drawCardId } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
 import { retryTransient } from "./retry-transient.js";
 
-type Method = "GET" | "POST" | "PUT" | "DELETE";
-
-/** The team cloud refused a request, or answered what is no answer to it. */
-export class CloudBoardError extends Error {
-  override name = "CloudBoardError";
-  readonly status: number;
-  /** The cloud's own word for it, such as "Card not found". */
-  readonly reason: string | undefined;
-
-  constructor(message: string, status: number, reason?: string) {
-    super(message);
-    this.status = status;
-    this.reason = reason;
-  }
-}
+type Change = "POST" | "PUT" | "DELETE";
 
 export interface CloudBoardTimes {
   silenceLimitMs: number;
@@ -39,9 +26,9 @@ export interface CloudBoardTimes {
 /** Reads and changes a project's board in the team cloud. */
 export class CloudBoardClient implements BoardStore {
   readonly slug: string;
-  private readonly address: string;
+  private readonly path: string;
   /** The token in here is replaced when the cloud refuses it and this machine stores a newer one. */
-  private readonly access: { apiToken: string };
+  private readonly access: CloudAccess;
   private readonly times: CloudBoardTimes;
   private readonly noteChanges = new KeyedQueue();
 
@@ -52,8 +39,8 @@ export class CloudBoardClient implements BoardStore {
     times: CloudBoardTimes = { silenceLimitMs: CLOUD_SILENCE_LIMIT_MS, retryBaseMs: 400 },
   ) {
     this.slug = slug;
-    this.address = `${withoutTrailingSlashes(workersUrl)}/api/projects/${addressPart(slug)}`;
-    this.access = { apiToken };
+    this.path = `/api/projects/${addressPart(slug)}`;
+    this.access = { workersUrl, apiToken };
     this.times = times;
   }
 
@@ -99,7 +86,10 @@ export class CloudBoardClient implements BoardStore {
 
   async createCard(input: CardInput): Promise<Card> {
     const card = newCard(await drawCardId(), input);
-    const answer = await this.request("POST", "/cards", newCardBody(card));
+    const answer = await this.ask("/cards", anObjectOrNothing(), {
+      method: "POST",
+      json: newCardBody(card),
+    });
     const made = { ...card, id: cardFromRow(answer).id || card.id };
     const later = laterFields(card);
     if (Object.keys(later).length === 0) return made;
@@ -129,12 +119,10 @@ export class CloudBoardClient implements BoardStore {
 
   async getCard(cardId: string): Promise<Card | null> {
     try {
-      const card = cardFromRow(await this.request("GET", `/cards/${addressPart(cardId)}`));
+      const card = cardFromRow(await this.read(`/cards/${addressPart(cardId)}`, anObject()));
       return card.id ? card : null;
     } catch (error) {
-      const isMissing =
-        error instanceof CloudBoardError && error.status === 404 && error.reason === "Card not found";
-      if (isMissing) return null;
+      if (isRefusal(error, 404) && error.reason === "Card not found") return null;
       throw error;
     }
   }
@@ -235,51 +223,36 @@ export class CloudBoardClient implements BoardStore {
   }
 
   private async getList<T>(path: string, read: (row: unknown) => T): Promise<T[]> {
-    const rows = await this.request("GET", path);
-    if (!Array.isArray(rows)) throw unreadableAnswer(200);
-    return rows.map(read);
+    // A page in between, such as a sign-in, must not pass for an empty board.
+    return (await this.read(path, aList())).map(read);
+  }
+
+  private read<T>(path: string, answer: AnswerShape<T>): Promise<T> {
+    return this.repeated(() => this.ask(path, answer));
   }
 
   /** What may be sent twice is repeated when it fails for a passing reason. */
-  private request(method: Method, path: string, body?: unknown): Promise<unknown> {
-    const send = () => this.send(method, path, body);
-    const isRepeatable = method === "GET" || method === "PUT";
-    return isRepeatable ? retryTransient(send, { baseMs: this.times.retryBaseMs }) : send();
+  private request(method: Change, path: string, json?: unknown): Promise<void> {
+    const send = () => askCloud(this.access, this.path + path, NOTHING, this.with({ method, json }));
+    return method === "PUT" ? this.repeated(send) : send();
   }
 
-  private async send(method: Method, path: string, body: unknown): Promise<unknown> {
-    const { response, text } = await withSilenceLimit(async (signal) => {
-      const response = await cloudFetch(this.access, `${this.address}${path}`, {
-        ...jsonRequest(method, body),
-        signal,
-      });
-      return { response, text: await response.text() };
-    }, this.times.silenceLimitMs);
+  private repeated<T>(send: () => Promise<T>): Promise<T> {
+    return retryTransient(send, { baseMs: this.times.retryBaseMs });
+  }
 
-    const answer = text.trim() ? parseJson(text) : null;
-    if (response.ok) {
-      // A page in between, such as a sign-in, must not pass for an empty board.
-      if (answer === undefined) throw unreadableAnswer(response.status);
-      return answer;
-    }
-    throw new CloudBoardError(
-      formatApiError(answer, response.status, "Cloud"),
-      response.status,
-      reasonOf(answer),
-    );
+  private ask<T>(path: string, answer: AnswerShape<T>, request: CloudRequest = {}): Promise<T> {
+    return askCloud(this.access, this.path + path, answer, this.with(request));
+  }
+
+  private with(request: CloudRequest): CloudRequest {
+    return { ...request, silenceMs: this.times.silenceLimitMs, tell: TELL_REFUSAL };
   }
 }
+
+const TELL_REFUSAL: TellRefusal = (status, body) => formatApiError(body, status, "Cloud");
 
 /** Waits for all of them, so that nothing goes on behind a failure; then tells the first. */
 async function allOf(tasks: Promise<unknown>[]): Promise<void> {
   for (const result of await Promise.allSettled(tasks)) if (result.status === "rejected") throw result.reason;
-}
-
-function reasonOf(answer: unknown): string | undefined {
-  if (typeof answer !== "object" || answer === null || !("error" in answer)) return undefined;
-  return typeof answer.error === "string" ? answer.error : undefined;
-}
-
-function unreadableAnswer(status: number): CloudBoardError {
-  return new CloudBoardError("The team cloud sent an answer that could not be read.", status);
 }

@@ -1,13 +1,13 @@
 import type { Board, Card, Column } from "../../../common/records/board.js";
 import { errorMessage } from "../../lib/log.js";
-import { CloudSilentError } from "../cloud/cloud-fetch.js";
+import { isRefusal, isSilence } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 import { readStateFile } from "../json-file.js";
 import { getProjectBoardPath } from "../paths.js";
 import { mapSideBySide } from "../trust/side-by-side.js";
 import { boardFrom } from "./board-file.js";
 import { differencesOf } from "./card-differences.js";
-import { CloudBoardClient, CloudBoardError, type CloudBoardTimes } from "./cloud-board-client.js";
+import { CloudBoardClient, type CloudBoardTimes } from "./cloud-board-client.js";
 import { mergeColumns } from "./merge-columns.js";
 
 export interface BoardPush {
@@ -49,8 +49,8 @@ export async function pushLocalBoard(
     try {
       await task();
     } catch (error) {
-      if (error instanceof CloudSilentError) throw error;
-      failures.set(what, error instanceof CloudBoardError ? `HTTP ${error.status}` : errorMessage(error));
+      if (isSilence(error)) throw error;
+      failures.set(what, isRefusal(error) ? `HTTP ${error.status}` : errorMessage(error));
     }
   };
 

@@ -1,5 +1,5 @@
-import { errorCode } from "../../lib/file-error.js";
 import { wait } from "../../lib/wait.js";
+import { CloudError } from "../cloud/cloud-error.js";
 
 export interface RetryOptions {
   attempts?: number;
@@ -7,7 +7,7 @@ export interface RetryOptions {
   baseMs?: number;
 }
 
-/** Repeats a call that failed for a reason that passes by itself. Only for what may be done twice. */
+/** Repeats a request to the team cloud that failed for a reason that passes by itself. Only for what may be done twice. */
 export async function retryTransient<T>(
   call: () => Promise<T>,
   { attempts = 5, baseMs = 400 }: RetryOptions = {},
@@ -23,20 +23,13 @@ export async function retryTransient<T>(
 }
 
 const PASSING_STATUS = [429, 502, 503, 504];
-const PASSING_STATUS_IN_WORDS = /\b(429|502|503|504)\b/;
 const PASSING_REASON = /overloaded|queued for too long|too many requests|timeout|ECONNRESET|socket hang up/i;
 const DROPPED_CONNECTION = ["ECONNRESET", "UND_ERR_SOCKET"];
 
 function isTransient(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  const status = "status" in error && typeof error.status === "number" ? error.status : undefined;
+  if (!(error instanceof CloudError)) return false;
+  const { status, message, networkCode = "" } = error;
+  if (status === 0) return DROPPED_CONNECTION.includes(networkCode);
   // A refusal stays one, whatever words the project's name brings into its message.
-  if (status !== undefined) {
-    return PASSING_STATUS.includes(status) || (status >= 500 && PASSING_REASON.test(error.message));
-  }
-  return (
-    PASSING_REASON.test(error.message) ||
-    PASSING_STATUS_IN_WORDS.test(error.message) ||
-    DROPPED_CONNECTION.includes(errorCode(error.cause) ?? "")
-  );
+  return PASSING_STATUS.includes(status) || (status >= 500 && PASSING_REASON.test(message));
 }

@@ -1,5 +1,5 @@
 import { RpcError } from "../../lib/rpc-error.js";
-import { CLOUD_NOT_CONFIGURED } from "../cloud/cloud-api.js";
+import { CLOUD_NOT_CONFIGURED } from "../cloud/require-cloud.js";
 import type { BoardStore } from "./board-store.js";
 
 /**

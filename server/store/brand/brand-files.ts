@@ -1,5 +1,6 @@
-import { cloudFetch } from "../cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../cloud/platform-cloud-config.js";
+import { FILE } from "../cloud/answer-shapes.js";
+import { askCloud } from "../cloud/ask-cloud.js";
+import { nullIfMissing } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 
 export type BrandFileKind = "logo" | "email-template";
@@ -20,15 +21,13 @@ export function brandFileFetcher(cloud: CloudAccess | null): FetchBrandFile {
   return async (kind) => {
     if (!cloud) return null;
     const own = { ...cloud };
-    const address = `${withoutTrailingSlashes(own.workersUrl)}/api/org-brand/files/${kind}`;
-    const signal = AbortSignal.timeout(LIMIT_MS);
-    const response = await cloudFetch(own, address, { signal });
-    if (response.status === 404) return null;
-    if (!response.ok) throw new Error(`brand ${kind} fetch failed: HTTP ${response.status}`);
-    const bytes = new Uint8Array(await response.arrayBuffer());
+    // A template for mails is a page itself.
+    const request = { silenceMs: LIMIT_MS, mayBePage: kind === "email-template" };
+    const file = await nullIfMissing(askCloud(own, `/api/org-brand/files/${kind}`, FILE, request));
+    if (!file) return null;
     // A renewed token can be that of somebody who has signed in meanwhile, for another organization.
     if (own.apiToken !== cloud.apiToken)
       throw new Error(`brand ${kind} fetch failed: signed in anew meanwhile`);
-    return { bytes, type: response.headers.get("content-type") ?? "" };
+    return { bytes: file.bytes, type: file.headers.get("content-type") ?? "" };
   };
 }

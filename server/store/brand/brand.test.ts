@@ -177,7 +177,11 @@ describe("the logo", () => {
   it("never gets another organization's mark", async () => {
     const other = await openTeamCloud();
     other.brand.files.set("logo", { type: "image/png", text: "theirs" });
-    cloud.replace("GET /api/org-brand/files/logo", { text: "ours", delayMs: 50 });
+    cloud.replace("GET /api/org-brand/files/logo", {
+      text: "ours",
+      headers: { "content-type": "image/png" },
+      delayMs: 50,
+    });
     const brand = { ...NEUTRAL_BRAND, companyName: "Acme", hasLogo: true, guideYaml: "logo:\n  path: a" };
     setCurrentBrand(brand);
     setCurrentOrgId("ours");

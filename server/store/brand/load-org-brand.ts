@@ -1,6 +1,7 @@
-import { isObject } from "../../../common/json.js";
-import { cloudFetch, withSilenceLimit } from "../cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../cloud/platform-cloud-config.js";
+import { type JsonObject, textOf } from "../../../common/json.js";
+import { anObject } from "../cloud/answer-shapes.js";
+import { askCloud } from "../cloud/ask-cloud.js";
+import { isRefusal } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 import { brandGeneration, clearCurrentBrand, setCurrentBrand, setCurrentOrgId } from "./current-brand.js";
 import { rowToOrgBrand } from "./row-to-org-brand.js";
@@ -24,14 +25,18 @@ export async function loadOrgBrand(
   const isCurrent = () => brandGeneration() === generation;
   // Renewed in here, so that the brand's files are asked for with the token that the brand came with.
   const access = { ...cloud };
-  const answer = await askWhoami(access).catch(() => null);
+  let isRefused = false;
+  const me = await askWhoami(access).catch((error: unknown) => {
+    isRefused = isRefusal(error, 401, 403);
+    return null;
+  });
   // Somebody has signed in or out meanwhile.
   if (!isCurrent()) return false;
-  if (!answer?.ok) {
-    if (answer?.isRefused || !keepOnFailure) clearCurrentBrand();
+  if (!me) {
+    if (isRefused || !keepOnFailure) clearCurrentBrand();
     return false;
   }
-  const { brand, orgId } = answer.me;
+  const { brand, orgId } = me;
   setCurrentBrand(rowToOrgBrand(brand));
   setCurrentOrgId(typeof orgId === "string" ? orgId : "");
   await writeBackCurrentBrand(access);
@@ -54,20 +59,8 @@ export async function refreshOrgBrand(getCloud: () => CloudAccess | null): Promi
 /** The signed-in person's name; the empty text when nobody can say it. */
 export async function cloudWhoamiName(cloud: CloudAccess | null): Promise<string> {
   if (!cloud) return "";
-  const answer = await askWhoami({ ...cloud }).catch(() => null);
-  const name = answer?.ok ? answer.me.name : null;
-  return typeof name === "string" ? name.trim() : "";
+  const me = await askWhoami({ ...cloud }).catch(() => null);
+  return textOf(me?.name).trim();
 }
 
-type Whoami = { ok: true; me: Record<string, unknown> } | { ok: false; isRefused: boolean };
-
-function askWhoami(access: CloudAccess): Promise<Whoami> {
-  const address = `${withoutTrailingSlashes(access.workersUrl)}/api/whoami`;
-  return withSilenceLimit(async (signal) => {
-    const response = await cloudFetch(access, address, { signal });
-    if (!response.ok) return { ok: false, isRefused: response.status === 401 || response.status === 403 };
-    const me: unknown = await response.json();
-    // A sign-in page of some network in between also answers with 200.
-    return isObject(me) ? { ok: true, me } : { ok: false, isRefused: false };
-  });
-}
+const askWhoami = (access: CloudAccess): Promise<JsonObject> => askCloud(access, "/api/whoami", anObject());

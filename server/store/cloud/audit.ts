@@ -2,12 +2,13 @@ import { join } from "node:path";
 import { logFailure, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../context.js";
 import { getDataDir } from "../paths.js";
+import { NOTHING } from "./answer-shapes.js";
+import { askCloud } from "./ask-cloud.js";
 import { AuditOutbox, type AuditSender, type NewAuditEvent } from "./audit-outbox.js";
-import { cloudFetch, jsonRequest } from "./cloud-fetch.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
+import { isRefusal } from "./cloud-error.js";
 
 const UPLOAD_EVERY_MS = 300_000;
-const REQUEST_LIMIT_MS = 15_000;
+const SILENCE_LIMIT_MS = 15_000;
 
 let current: AuditOutbox | null = null;
 let uploader: AuditSender | null = null;
@@ -71,17 +72,13 @@ export function createAuditUploader(getCloud: () => CloudAccess | null): AuditSe
     const cloud = getCloud();
     if (!cloud?.workersUrl || !cloud.apiToken) return "keep";
     try {
-      const response = await cloudFetch(cloud, `${withoutTrailingSlashes(cloud.workersUrl)}/api/audit`, {
-        ...jsonRequest("POST", { events: batch }),
-        signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
-      });
-      await response.body?.cancel();
-      if (response.status === 400) {
-        logWarning("audit", "the brain refused a batch of audit events as malformed; dropped");
-      }
-      return response.ok || response.status === 400 ? "sent" : "keep";
-    } catch {
-      return "keep";
+      const request = { method: "POST", json: { events: batch }, silenceMs: SILENCE_LIMIT_MS };
+      await askCloud(cloud, "/api/audit", NOTHING, request);
+      return "sent";
+    } catch (error) {
+      if (!isRefusal(error, 400)) return "keep";
+      logWarning("audit", "the brain refused a batch of audit events as malformed; dropped");
+      return "sent";
     }
   };
 }

@@ -5,17 +5,21 @@ import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 export const ORG_NOT_SET_UP_MESSAGE = "Your organization hasn't set this up yet.";
 
+const ORG_UNREAD_MESSAGE = "Your organization's settings could not be read. Try again in a moment.";
+
 export type FeatureGate = { on: true } | { on: false; reason: string };
 export type FeatureGateName = "reviewLinks" | "designPublishing" | "email" | "fennick";
 
 /** Which features the organization has set up for its members. */
-export function featureGates(
-  connections: OrgConnections["connections"],
-): Record<FeatureGateName, FeatureGate> {
+export function featureGates({
+  connections,
+  isUnread,
+}: Pick<OrgConnections, "connections" | "isUnread">): Record<FeatureGateName, FeatureGate> {
+  const reason = isUnread ? ORG_UNREAD_MESSAGE : ORG_NOT_SET_UP_MESSAGE;
   const gate = (kind: string, ...fields: string[]): FeatureGate => {
     const connection = Object.hasOwn(connections, kind) ? connections[kind] : undefined;
     const isOn = connection?.configured && fields.every((field) => isFilled(connection.config[field]));
-    return isOn ? { on: true } : { on: false, reason: ORG_NOT_SET_UP_MESSAGE };
+    return isOn ? { on: true } : { on: false, reason };
   };
   return {
     reviewLinks: gate("cloudflare", "reviewBaseUrl"),
@@ -30,7 +34,7 @@ function isFilled(value: unknown): boolean {
 }
 
 export function featureGate(name: FeatureGateName): FeatureGate {
-  return featureGates(orgConnectionsSnapshot().connections)[name];
+  return featureGates(orgConnectionsSnapshot())[name];
 }
 
 export function requireOrgFeature(name: FeatureGateName): void {

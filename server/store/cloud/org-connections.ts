@@ -1,10 +1,12 @@
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { isObject } from "../../../common/json.js";
+import { isObject, type JsonObject } from "../../../common/json.js";
 import type { StoreContext } from "../context.js";
 import { readJsonFile, writeJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
-import { cloudGet, requireCloudConnection } from "./cloud-api.js";
+import { anObject } from "./answer-shapes.js";
+import { askCloud } from "./ask-cloud.js";
+import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 /** What an organization set up once for all its members. Secrets are only named, never told. */
 export interface OrgConnection {
@@ -29,6 +31,8 @@ export interface OrgConnections extends Mirror {
   stale: boolean;
   /** An answer of the cloud or a copy of one has been seen. */
   known: boolean;
+  /** The organization has a cloud, which could not tell. Nobody knows what it has set up. */
+  isUnread: boolean;
 }
 
 const FETCH_LIMIT_MS = 10_000;
@@ -36,7 +40,7 @@ const FETCH_LIMIT_MS = 10_000;
 /** The copy of the last answer, in the data directory. */
 export const ORG_CONNECTIONS_FILE = "org-connections.json";
 
-const UNKNOWN: OrgConnections = { connections: {}, stale: false, known: false };
+const UNKNOWN: OrgConnections = { connections: {}, stale: false, known: false, isUnread: false };
 let snapshot = UNKNOWN;
 
 /** As last loaded in this process. */
@@ -48,33 +52,49 @@ export function forgetOrgConnections(): void {
   snapshot = UNKNOWN;
 }
 
-export function fetchOrgConnections(ctx: Pick<StoreContext, "getCloudConfig">): () => Promise<unknown> {
-  return async () =>
-    cloudGet(requireCloudConnection(ctx), "/api/org-connections", { timeoutMs: FETCH_LIMIT_MS });
+/** Asks the team cloud of this machine for the organization's connections. Never fails. */
+export function refreshOrgConnections({
+  config,
+  getCloudConfig,
+}: Pick<StoreContext, "config" | "getCloudConfig">): Promise<OrgConnections> {
+  const cloud = getCloudConfig();
+  const ask = async () =>
+    cloud && askCloud(cloud, "/api/org-connections", anObject(), { silenceMs: FETCH_LIMIT_MS });
+  return loadOrgConnections(ask, cloud?.workersUrl ?? config.cloud?.workersUrl, cloud !== null);
 }
 
 /**
- * Asks the team cloud for the organization's connections and keeps a copy of the answer; without one that copy
- * stands in. Never fails.
+ * Takes over what the cloud at this address answers, and keeps a copy; without an answer its last copy stands in. Without
+ * an address any copy will do.
  */
 export async function loadOrgConnections(
   fetchConnections: () => Promise<unknown>,
-  dataDir = getDataDir(),
+  workersUrl = "",
+  hasCloud = false,
 ): Promise<OrgConnections> {
-  const path = join(dataDir, ORG_CONNECTIONS_FILE);
+  const path = join(getDataDir(), ORG_CONNECTIONS_FILE);
+  const address = withoutTrailingSlashes(workersUrl);
   const mirror = await readJsonFile<unknown>(path);
   const answer = await fetchConnections().catch(() => null);
   const freshness = freshnessOf(answer);
   if (freshness) {
     const current = normalise(answer);
-    snapshot = { ...current, stale: freshness === "stale", known: true };
-    if (!isDeepStrictEqual(mirror, current))
-      await writeJsonFile(path, current, { flush: false }).catch(() => undefined);
+    snapshot = { ...current, stale: freshness === "stale", known: true, isUnread: false };
+    const copy = { ...current, ...(address && { cloud: address }) };
+    if (!isDeepStrictEqual(mirror, copy)) {
+      await writeJsonFile(path, copy, { flush: false }).catch(() => undefined);
+    }
   } else {
-    const isKnown = isObject(mirror) && isObject(mirror.connections);
-    snapshot = { ...normalise(isKnown ? mirror : null), stale: true, known: isKnown };
+    const isKnown = isObject(mirror) && isObject(mirror.connections) && isOf(mirror, address);
+    const copy = normalise(isKnown ? mirror : null);
+    snapshot = { ...copy, stale: true, known: isKnown, isUnread: hasCloud && !isKnown };
   }
   return snapshot;
+}
+
+/** After a sign-in to another organization the copy is still the former one's. Old copies name no cloud. */
+function isOf({ cloud }: JsonObject, address: string): boolean {
+  return !address || cloud === undefined || cloud === address;
 }
 
 /** An older cloud does not say how fresh its answer is; from it, an empty one says nothing. */

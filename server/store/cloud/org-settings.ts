@@ -111,6 +111,8 @@ export function cloudflareSettings(config: MachineSettings): CloudflareSettings 
 
 /** The design repository, as "owner/name". */
 export function orgDnaRepo(dnaRepo: string | undefined): string | undefined {
+  // This machine's own setting may be the former organization's, and whatever goes there is seen there.
+  if (orgConnectionsSnapshot().isUnread) return undefined;
   return currentValues("dna", { dnaRepo }).repo;
 }
 

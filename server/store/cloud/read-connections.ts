@@ -1,6 +1,6 @@
 import type { StoreContext } from "../context.js";
 import { type FeatureGate, type FeatureGateName, featureGates, orgReviewBaseUrl } from "./feature-gates.js";
-import { fetchOrgConnections, loadOrgConnections } from "./org-connections.js";
+import { refreshOrgConnections } from "./org-connections.js";
 import {
   cloudflareSettings,
   type OrgConnectionKind,
@@ -13,7 +13,7 @@ type ShownKind = Exclude<OrgConnectionKind, "dna">;
 type ConnectionsContext = Pick<StoreContext, "config" | "getCloudConfig">;
 
 export async function readConnections(ctx: ConnectionsContext): Promise<Record<ShownKind, OrgSetting>> {
-  const snapshot = await loadOrgConnections(fetchOrgConnections(ctx));
+  const snapshot = await refreshOrgConnections(ctx);
   const resolve = (kind: ShownKind) => resolveOrgSetting(kind, snapshot, ctx.config);
   return {
     voxbury: resolve("voxbury"),
@@ -35,8 +35,8 @@ export interface GatesAnswer {
 }
 
 export async function readGates(ctx: ConnectionsContext): Promise<GatesAnswer> {
-  const { connections, stale } = await loadOrgConnections(fetchOrgConnections(ctx));
-  const answer: GatesAnswer = { gates: featureGates(connections), stale };
+  const connections = await refreshOrgConnections(ctx);
+  const answer: GatesAnswer = { gates: featureGates(connections), stale: connections.stale };
   const reviewBaseUrl = orgReviewBaseUrl(ctx.config);
   if (reviewBaseUrl) answer.reviewBaseUrl = reviewBaseUrl;
   const { designsPublicUrl } = cloudflareSettings(ctx.config);

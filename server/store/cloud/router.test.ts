@@ -6,6 +6,7 @@ import { filePlace, openTeamCloud, type TeamCloud } from "../../../test/bench/in
 import type { CloudAccess, StoreContext } from "../context.js";
 import { FolderStore } from "../projects/folder-store.js";
 import { ProjectRegistry } from "../projects/project-registry.js";
+import { orgDnaRepo } from "./org-settings.js";
 import { connectionsRouter } from "./router.js";
 
 const mirrorPath = join(filePlace().dataDir, "org-connections.json");
@@ -81,7 +82,23 @@ describe("connections.gates", () => {
     // Nothing set up is an answer too.
     cloud.orgConnections = { upstream: "unconfigured", connections: {} };
     expect(await caller().gates()).toMatchObject({ gates: { email: OFF }, stale: false });
-    expect(readMirror()).toEqual({ connections: {} });
+    expect(readMirror()).toEqual({ connections: {}, cloud: cloud.url });
+  });
+
+  it("takes no other organization's settings for this one's", async () => {
+    const email = { upstream: "live", connections: { email: connection({}) } };
+    cloud.orgConnections = email;
+    await caller().gates();
+    const other = await openTeamCloud();
+    other.replace("GET /api/org-connections", { status: 503, times: 1 });
+    const unread = "Your organization's settings could not be read. Try again in a moment.";
+    expect(await caller({}, accessOf(other)).gates()).toMatchObject({
+      gates: { email: { on: false, reason: unread }, designPublishing: { on: false, reason: unread } },
+    });
+    // The machine's own setting may be the former organization's, too.
+    expect(orgDnaRepo("former/designs")).toBeUndefined();
+    await caller({}, accessOf(other)).gates();
+    expect(orgDnaRepo("own/designs")).toBe("own/designs");
   });
 
   it("closes all without an answer or a copy of one", async () => {

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { getBrainToken, reloadMintedTokens } from "../tokens/minted-tokens.js";
+import type { CloudAccess } from "../context.js";
+import { getBrainToken, reloadBrainToken } from "../tokens/minted-tokens.js";
 import { workspaceAnswered, workspaceSuspended } from "./workspace-claim.js";
 
 /** Tells tokens apart without telling them: the beginning of a digest. Null for an empty token. */
@@ -22,8 +23,15 @@ export function isTokenRejected(fingerprint: string | null): boolean {
   return fingerprint !== null && fingerprint === rejectedFingerprint;
 }
 
+/** Its tool servers for agents say it in the words of their protocol. */
+const REFUSED_TOKEN = -32001;
+
 export function isInvalidTokenRefusal(status: number, body: unknown): boolean {
-  return status === 403 && memberOf(body, "error") === "Invalid API token";
+  const error = memberOf(body, "error");
+  return (
+    (status === 403 && error === "Invalid API token") ||
+    (status === 401 && memberOf(error, "code") === REFUSED_TOKEN)
+  );
 }
 
 function memberOf(body: unknown, key: string): unknown {
@@ -41,32 +49,33 @@ export function recordTokenOutcome(token: string, status: number, body: unknown)
   } else if (status === 402 && memberOf(body, "code") === "brain_suspended") {
     if (isCurrent) workspaceSuspended();
   } else if (isInvalidTokenRefusal(status, body)) {
-    const isKnown = rejectedFingerprint === fingerprint;
     rejectedFingerprint = fingerprint;
-    if (!isKnown) void refreshBrainToken(token);
   }
 }
 
-let reloading: Promise<boolean> | null = null;
+const reloading = new Map<string, Promise<boolean>>();
 
-/** After a refusal: the newer token that this machine stores by now, or null. */
-export async function refreshBrainToken(token: string): Promise<string | null> {
-  const wasCurrent = token === getBrainToken();
-  reloading ??= reloadTokens().finally(() => {
-    reloading = null;
-  });
-  if (!(await reloading)) return null;
-  const fingerprint = tokenFingerprint(token);
+/** After a refusal: the newer token for this cloud that the machine stores by now, or null. */
+export async function refreshBrainToken({ workersUrl, apiToken }: CloudAccess): Promise<string | null> {
+  const wasCurrent = apiToken === getBrainToken();
+  let reload = reloading.get(workersUrl);
+  if (!reload) {
+    reload = reloadToken(workersUrl).finally(() => reloading.delete(workersUrl));
+    reloading.set(workersUrl, reload);
+  }
+  if (!(await reload)) return null;
+  const fingerprint = tokenFingerprint(apiToken);
   // A token of another origin, such as a client organization's, has no successor here.
   if (!wasCurrent && !(fingerprint && replaced.has(fingerprint))) return null;
   const current = getBrainToken();
-  return current && current !== token ? current : null;
+  return current && current !== apiToken ? current : null;
 }
 
-async function reloadTokens(): Promise<boolean> {
+/** False when nothing is known of a token for this cloud. */
+async function reloadToken(workersUrl: string): Promise<boolean> {
   const before = getBrainToken();
   try {
-    await reloadMintedTokens();
+    if (!(await reloadBrainToken(workersUrl))) return false;
   } catch {
     return false;
   }

@@ -9,7 +9,7 @@ import {
   getIssuedMarrowbyToken,
   getMarrowbyToken,
   mintedTokenPresence,
-  reloadMintedTokens,
+  reloadMarrowbyToken,
 } from "./minted-tokens.js";
 
 /** The ticket service's address and a token for it. */
@@ -59,7 +59,7 @@ function trimmed(value: unknown): string {
 export async function storedMarrowbyCredentials(): Promise<MarrowbyCredentials | null> {
   const config = (await readJsonFile<MarrowbySettings>(getConfigPath())) ?? {};
   try {
-    await reloadMintedTokens();
+    await reloadMarrowbyToken();
   } catch {
     return marrowbyCredentials(config);
   }

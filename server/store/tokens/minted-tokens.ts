@@ -1,4 +1,5 @@
 import { errorMessage } from "../../lib/log.js";
+import { normalizeWorkersUrl } from "../projects/cloud-binding.js";
 import { type ConfigPlace, SecretStore, type SecretStoreOptions } from "./secret-store.js";
 
 /** The tokens that this machine is issued: for the team cloud (its "brain") and for the ticket service. */
@@ -78,9 +79,31 @@ export function mintedTokensReadFailure(error: unknown): string {
   return `minted tokens: could not be read (${reason}); cloud features stay off until Plenara restarts with the Keychain unlocked`;
 }
 
-/** Does nothing when no store was set up in this process. */
+/**
+ * Reads the stored tokens again, for processes that also read anew which team cloud they belong to. Does nothing when no
+ * store was set up in this process.
+ */
 export async function reloadMintedTokens(): Promise<void> {
   await store?.reload();
+}
+
+export async function reloadMarrowbyToken(): Promise<void> {
+  await store?.reload((name) => name === ITEMS.marrowby);
+}
+
+/**
+ * The same for the team cloud at this address. False when this machine belongs to another one by now: somebody has signed
+ * in to another organization, whose token is no business of this cloud.
+ */
+export async function reloadBrainToken(workersUrl: string): Promise<boolean> {
+  let isOfThisCloud = true;
+  await store?.reload((name, { cloud }) => {
+    if (name !== ITEMS.brain) return false;
+    const stored = cloud?.workersUrl?.trim();
+    isOfThisCloud = !stored || normalizeWorkersUrl(stored) === normalizeWorkersUrl(workersUrl);
+    return isOfThisCloud;
+  });
+  return isOfThisCloud;
 }
 
 export function getBrainToken(): string {

@@ -83,11 +83,12 @@ export class SecretStore {
     return config;
   }
 
-  /** Reads again what another process may have stored since. */
-  async reload(): Promise<void> {
+  /** Reads again what another process may have stored since, but for secrets that the caller can't use. */
+  async reload(isWanted: (name: string, config: AppConfig) => boolean = () => true): Promise<void> {
     const config = await this.readConfig();
+    const wanted = [...this.places].filter(([name]) => isWanted(name, config));
     const secrets = await Promise.all(
-      [...this.places].map(
+      wanted.map(
         async ([name, place]): Promise<[string, string]> => [
           name,
           textOf(place.get(config)) || (await this.readItem(name)),

@@ -5,8 +5,10 @@ import { cutText } from "../../../../common/truncate-text.js";
 import { visibleLine } from "../../../../common/visible-text.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage } from "../../../lib/log.js";
-import { CloudSilentError, cloudFetch } from "../../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
+import { piecesOf } from "../../../lib/pieces-of.js";
+import { FILE } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { appendGitExclude, cleanFileName, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
@@ -43,37 +45,30 @@ export function reviewThreadIdsOf(notes: string | null | undefined): string[] {
   return Array.isArray(ids) ? ids.filter((id) => typeof id === "string" && id !== "") : [];
 }
 
-export function cloudReviewFiles(cloud: CloudAccess, silenceLimitMs = SILENCE_LIMIT_MS): ReviewFileClient {
-  const address = `${withoutTrailingSlashes(cloud.workersUrl)}/api/review-files`;
+const TELL_REFUSAL: TellRefusal = (status) => `HTTP ${status}`;
+
+export function cloudReviewFiles(cloud: CloudAccess, silenceMs = SILENCE_LIMIT_MS): ReviewFileClient {
+  const path = "/api/review-files";
+  const request = { silenceMs, tell: TELL_REFUSAL };
   return {
-    async listFiles(commentIds) {
-      const url = `${address}?commentIds=${commentIds.map(encodeURIComponent).join(",")}`;
-      const response = await cloudFetch(cloud, url, { signal: AbortSignal.timeout(silenceLimitMs) });
-      if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      const files = z.array(reviewFileSchema).safeParse(await response.json());
-      if (!files.success) throw new Error("The team cloud's answer is no list of files");
-      return files.data;
+    listFiles(commentIds) {
+      const query = commentIds.map(encodeURIComponent).join(",");
+      return askCloud(cloud, `${path}?commentIds=${query}`, z.array(reviewFileSchema), request);
     },
-    async *fetchFile(id) {
-      const ending = new AbortController();
-      const timer = setTimeout(() => ending.abort(new CloudSilentError(silenceLimitMs)), silenceLimitMs);
-      try {
-        const url = `${address}/${encodeURIComponent(id)}`;
-        const response = await cloudFetch(cloud, url, { signal: ending.signal });
-        if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    fetchFile: (id) =>
+      piecesOf((take, signal) => {
         let length = 0;
-        for await (const chunk of response.body ?? []) {
-          timer.refresh();
-          length += chunk.length;
-          if (length > MAX_FILE_BYTES) throw new Error("it is larger than 2 GB");
-          yield chunk;
-        }
-      } finally {
-        clearTimeout(timer);
-        // Whatever is left of the answer is of no use.
-        ending.abort();
-      }
-    },
+        return askCloud(cloud, `${path}/${encodeURIComponent(id)}`, FILE, {
+          ...request,
+          signal,
+          maxBytes: Number.POSITIVE_INFINITY,
+          take(piece) {
+            length += piece.length;
+            if (length > MAX_FILE_BYTES) throw new Error("it is larger than 2 GB");
+            return take(piece);
+          },
+        });
+      }),
   };
 }
 

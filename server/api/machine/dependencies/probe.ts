@@ -7,7 +7,8 @@ import { runClaude } from "../../../agents/agent/agent-run.js";
 import { claudeConfigDir } from "../../../agents/agent/claude-config-dir.js";
 import { isGhSignedIn } from "../../../lib/process/repo-tools.js";
 import { resolvePython } from "../../../lib/process/resolve-python.js";
-import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
+import { FILE } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { getDataDir } from "../../../store/paths.js";
 import { findGitBash } from "../harness/git-bash.js";
@@ -177,20 +178,15 @@ async function hasRiroraz(configured: string | undefined, claudeCli: boolean): P
 }
 
 async function isCloudReachable({ cloudUrl, cloudApiToken }: DependencyCheckInput): Promise<boolean> {
-  const token = cloudApiToken?.trim();
-  const url = withoutTrailingSlashes(cloudUrl ?? "");
-  if (!url || !token) return false;
-  try {
-    const response = await fetch(`${url}/api/memory/corpus`, {
-      headers: { authorization: `Bearer ${token}` },
-      signal: AbortSignal.timeout(CLOUD_LIMIT_MS),
-    });
-    // Only the answer's beginning is of interest; the corpus may be large.
-    await response.body?.cancel();
-    return response.ok;
-  } catch {
-    return false;
-  }
+  const access = { workersUrl: cloudUrl ?? "", apiToken: cloudApiToken?.trim() ?? "" };
+  if (!access.workersUrl.trim() || !access.apiToken) return false;
+  // Only the answer's beginning is of interest; the corpus may be large.
+  const enough = new Error("It answers.");
+  const take = () => Promise.reject(enough);
+  return askCloud(access, "/api/memory/corpus", FILE, { silenceMs: CLOUD_LIMIT_MS, take }).then(
+    () => true,
+    (error: unknown) => error === enough,
+  );
 }
 
 async function isHarnessInstalled(): Promise<boolean> {

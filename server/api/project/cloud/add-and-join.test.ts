@@ -56,8 +56,16 @@ describe("project.add", () => {
       { status: 422 },
       'Voxbury already has a project named "repo". Remove this project',
     ],
-    ["refuses", { status: 500, text: "Full" }, "Voxbury answered HTTP 500: Full. Click Sync to Voxbury in"],
-    ["is out of reach", { drop: true }, "Could not sync to Voxbury: fetch failed. Click Sync to Voxbury in"],
+    [
+      "refuses",
+      { status: 500, json: { error: "Full" } },
+      "Voxbury answered HTTP 500: Full. Click Sync to Voxbury in",
+    ],
+    [
+      "is out of reach",
+      { drop: true },
+      "Could not sync to Voxbury: The team cloud could not be reached. Click Sync to Voxbury in",
+    ],
     [
       "is a sign-in page",
       { text: "<html>" },

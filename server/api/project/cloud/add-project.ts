@@ -7,14 +7,15 @@ import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { log, logFailure, logWarning } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
 import { writeInstructionsFile } from "../instructions-file.js";
-import { reasonOf } from "./ask-cloud.js";
 import { moveAlone, moveBoardToCloud } from "./move-board.js";
-import { createCloudProject, PROJECT_EXISTS } from "./sync-project.js";
+import { reasonOf } from "./read-from-cloud.js";
+import { createCloudProject } from "./sync-project.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;
 
@@ -33,7 +34,6 @@ export type AddedProject = ProjectMeta & {
 };
 
 const RETRY_HINT = "Click Sync to Voxbury in Project Settings to try again.";
-const REFUSAL_CHARACTERS = 200;
 
 /** Makes a folder a project of this machine and, unless it is to stay here, one of the team cloud. */
 export async function addProject(
@@ -71,16 +71,18 @@ async function shareProject(
   project: ProjectMeta,
 ): Promise<string | null> {
   try {
-    const { ok, status, text } = await createCloudProject(cloud, slug, project);
-    if (status === PROJECT_EXISTS) {
+    if (!(await createCloudProject(cloud, slug, project))) {
       return `Voxbury already has a project named "${slug}". Remove this project from this machine, then add it again with another name.`;
     }
-    if (!ok) return `Voxbury answered HTTP ${status}: ${text.slice(0, REFUSAL_CHARACTERS)}. ${RETRY_HINT}`;
     await enterCloud(ctx, cloud, slug);
     await installMemoryCaptureHook(project.repoPath, slug).catch(() => undefined);
     await linkMarrowbyProject(ctx.config, slug, project.repoPath);
     return null;
   } catch (error) {
+    if (isRefusal(error)) {
+      const reason = error.reason ? `: ${error.reason}` : "";
+      return `Voxbury answered HTTP ${error.status}${reason}. ${RETRY_HINT}`;
+    }
     const reason = reasonOf(error);
     logWarning("project.add", `cloud project create failed for ${project.name}: ${reason}`);
     return `Could not sync to Voxbury: ${reason}. ${RETRY_HINT}`;

@@ -3,14 +3,16 @@ import type { Board } from "../../../../common/records/board.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { boardFrom } from "../../../store/board/board-file.js";
 import { columnFromRow, dependencyFromRow } from "../../../store/board/cloud-rows.js";
-import { unreadableAnswer } from "../../../store/cloud/cloud-api.js";
+import { aList, anObject } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import { nullIfMissing, unreadableAnswer } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
-import { askCloud, type CloudAnswer } from "./ask-cloud.js";
 import { type CloudBoard, mergeBoards } from "./merge-boards.js";
+import { TELL_STATUS } from "./read-from-cloud.js";
 
 const CARDS_AT_ONCE = 8;
 
@@ -44,11 +46,12 @@ export async function backupCloudBoard(
 /** Null when the cloud has no such project. */
 async function readCloudBoard(cloud: CloudAccess, slug: string): Promise<CloudBoard | null> {
   const address = `/api/projects/${addressPart(slug)}`;
-  const listed = await askCloud(cloud, `${address}/cards`);
-  if (listed.status === 404) return null;
-  const rows = rowsOf(listed).map(asCardRow);
-  const columns = rowsOf(await askCloud(cloud, `${address}/columns`)).map(columnFromRow);
-  const dependencies = rowsOf(await askCloud(cloud, `${address}/dependencies`)).map(dependencyFromRow);
+  const list = (what: string) => askCloud(cloud, `${address}/${what}`, aList(), { tell: TELL_STATUS });
+  const listed = await nullIfMissing(list("cards"));
+  if (!listed) return null;
+  const rows = listed.map(asCardRow);
+  const columns = (await list("columns")).map(columnFromRow);
+  const dependencies = (await list("dependencies")).map(dependencyFromRow);
   const cards = await mapSideBySide(rows, CARDS_AT_ONCE, (row) => withNotes(cloud, address, row));
   return { columns, dependencies, cards };
 }
@@ -56,17 +59,12 @@ async function readCloudBoard(cloud: CloudAccess, slug: string): Promise<CloudBo
 /** A list may leave the notes out, being long. */
 async function withNotes(cloud: CloudAccess, address: string, row: CardRow): Promise<CardRow> {
   if (row.notes !== undefined) return row;
-  const answer = await askCloud(cloud, `${address}/cards/${addressPart(row.id)}`);
+  const request = { tell: TELL_STATUS };
+  const card = await nullIfMissing(
+    askCloud(cloud, `${address}/cards/${addressPart(row.id)}`, anObject(), request),
+  );
   // Taken away since the list was made. It does no harm here.
-  if (answer.status === 404) return row;
-  if (!answer.ok) throw refusal(answer);
-  return { ...row, ...asCardRow(answer.json) };
-}
-
-function rowsOf(answer: CloudAnswer): unknown[] {
-  if (!answer.ok) throw refusal(answer);
-  if (!Array.isArray(answer.json)) throw unreadableAnswer();
-  return answer.json;
+  return card ? { ...row, ...asCardRow(card) } : row;
 }
 
 function asCardRow(row: unknown): CardRow {
@@ -75,5 +73,3 @@ function asCardRow(row: unknown): CardRow {
   if (typeof id !== "string" && typeof id !== "number") throw unreadableAnswer();
   return { ...fields, id: String(id) };
 }
-
-const refusal = ({ status }: CloudAnswer) => new Error(`HTTP ${status}`);

@@ -13,14 +13,15 @@ import { linkMarrowbyProject, type ProjectLinkStatus } from "../../../integratio
 import { errorMessage, logFailure } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { prepareDesignDnaRepo } from "../../../sites/designs/design-dna-repo.js";
+import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
-import { assertOfThisCloud } from "./ask-cloud.js";
 import { moveAlone, moveBoardToCloud } from "./move-board.js";
-import { type CloudProject, listCloudProjects, requireCloud } from "./team-projects.js";
+import { assertOfThisCloud } from "./read-from-cloud.js";
+import { type CloudProject, listCloudProjects, SYNC_OFF } from "./team-projects.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;
 
@@ -46,7 +47,7 @@ export interface JoinedProject {
 /** Brings a project of the team cloud onto this machine. */
 export async function joinProject(ctx: Context, input: JoinInput): Promise<JoinedProject> {
   const { slug } = input;
-  const cloud = requireCloud(ctx);
+  const cloud = requireCloud(ctx, SYNC_OFF);
   const listed = await listCloudProjects(cloud, "Failed to fetch projects from Voxbury");
   const shared = listed.find((project) => project.slug === slug);
   if (!shared) throw new RpcError("NOT_FOUND", `Project '${slug}' not found in Voxbury.`);

@@ -2,13 +2,16 @@ import { slugOf } from "../../../agents/session/card-session.js";
 import { logFailure } from "../../../lib/log.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { NOTHING } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
-import { askCloud, assertOfThisCloud, reasonOf } from "./ask-cloud.js";
 import { backupCloudBoard } from "./backup-board.js";
 import { moveAlone } from "./move-board.js";
 import { isOtherProject } from "./other-project.js";
+import { assertOfThisCloud, reasonOf } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
 
@@ -39,10 +42,11 @@ export async function removeProjectFromVoxbury(
 async function deleteProject(cloud: CloudAccess, address: string, cardsBackedUp: number): Promise<void> {
   const failure = (what: string) =>
     new RpcError("INTERNAL_SERVER_ERROR", `Backed up ${cardsBackedUp} card(s) locally, but ${what}.`);
-  const { ok, status } = await askCloud(cloud, address, { method: "DELETE" }).catch((error: unknown) => {
+  await askCloud(cloud, address, NOTHING, { method: "DELETE" }).catch((error: unknown) => {
+    if (isRefusal(error, 404)) return;
+    if (isRefusal(error)) throw failure(`Voxbury delete returned HTTP ${error.status}`);
     throw failure(`Voxbury delete failed: ${reasonOf(error)}`);
   });
-  if (!ok && status !== 404) throw failure(`Voxbury delete returned HTTP ${status}`);
 }
 
 /** What is deleted stays so. Where this fails, the next start sees that the cloud has no such project. */

@@ -7,9 +7,9 @@ import {
 } from "../../../cloud/skerrow/remove-for-project.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { ServerContext } from "../../context.js";
-import { fieldsOf, readFromCloud } from "./ask-cloud.js";
-import { requireCloud } from "./team-projects.js";
+import { fieldsOf, readFromCloud } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "brain">;
 

@@ -1,13 +1,15 @@
 import type { Board } from "../../../../common/records/board.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { boardFrom } from "../../../store/board/board-file.js";
-import { unreadableAnswer } from "../../../store/cloud/cloud-api.js";
+import { aList } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import { nullIfMissing } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { readStateFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { normalizeWorkersUrl } from "../../../store/projects/cloud-binding.js";
 import { findProject } from "../../../store/projects/project-metas.js";
-import { askCloud, fieldsOf } from "./ask-cloud.js";
+import { fieldsOf, TELL_STATUS } from "./read-from-cloud.js";
 
 /**
  * Whether the cloud's project of this slug is another one than this machine's. A project that never was in this cloud
@@ -18,12 +20,11 @@ export async function isOtherProject(cloud: CloudAccess, slug: string): Promise<
   if (!project || project.cloudSynced || project.cloudBrain === normalizeWorkersUrl(cloud.workersUrl)) {
     return false;
   }
-  const { ok, status, json } = await askCloud(cloud, `/api/projects/${addressPart(slug)}/cards`);
-  if (status === 404) return false;
-  if (!ok) throw new Error(`HTTP ${status}`);
-  if (!Array.isArray(json)) throw unreadableAnswer();
+  const listing = askCloud(cloud, `/api/projects/${addressPart(slug)}/cards`, aList(), { tell: TELL_STATUS });
+  const rows = await nullIfMissing(listing);
+  if (!rows) return false;
   const path = getProjectBoardPath(slug);
   const { cards } = boardFrom((await readStateFile<Board>(path)).value, path);
   const here = new Set(cards.map(({ id }) => id));
-  return json.some((row) => !here.has(String(fieldsOf(row).id)));
+  return rows.some((row) => !here.has(String(fieldsOf(row).id)));
 }

@@ -4,19 +4,23 @@ import { originUrlOf } from "../../../agents/git/repo-identity.js";
 import { slugOf } from "../../../agents/session/card-session.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { NOTHING } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import { isRefusal } from "../../../store/cloud/cloud-error.js";
+import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { findProject } from "../../../store/projects/project-metas.js";
 import type { ServerContext } from "../../context.js";
-import { askCloud, assertOfThisCloud, type CloudAnswer, reasonOf } from "./ask-cloud.js";
 import { type BoardMove, moveAlone, moveBoardToCloud } from "./move-board.js";
 import { isOtherProject } from "./other-project.js";
-import { listCloudProjects, requireCloud } from "./team-projects.js";
+import { assertOfThisCloud, reasonOf, TELL_STATUS } from "./read-from-cloud.js";
+import { listCloudProjects } from "./team-projects.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
 
 /** How the cloud says that it has a project of that slug. */
-export const PROJECT_EXISTS = 422;
+const PROJECT_EXISTS = 422;
 
 export interface ProjectSync extends BoardMove {
   slug: string;
@@ -47,9 +51,8 @@ export async function syncToVoxbury(
   }
   return moveAlone(slug, async () => {
     try {
-      const { ok, status } = await createCloudProject(cloud, slug, project);
-      if (!ok && status !== PROJECT_EXISTS) throw new Error(`HTTP ${status}`);
-      if (!ok && !mergeBoards) await assertSameProject(cloud, slug);
+      const isNew = await createCloudProject(cloud, slug, project);
+      if (!isNew && !mergeBoards) await assertSameProject(cloud, slug);
       return { slug, ...(await moveBoardToCloud(ctx, slug, cloud)) };
     } catch (error) {
       if (error instanceof RpcError && error.cause) throw error;
@@ -69,13 +72,21 @@ async function assertSameProject(cloud: CloudAccess, slug: string): Promise<void
   );
 }
 
+/** False when the cloud has a project of that slug already. */
 export async function createCloudProject(
   cloud: CloudAccess,
   slug: string,
   { name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">,
-): Promise<CloudAnswer> {
+): Promise<boolean> {
   const repoUrl = repoPath ? await sharedOrigin(repoPath) : null;
-  return askCloud(cloud, "/api/projects", { method: "POST", body: { slug, name, repoUrl } });
+  const request = { method: "POST", json: { slug, name, repoUrl }, tell: TELL_STATUS };
+  try {
+    await askCloud(cloud, "/api/projects", NOTHING, request);
+    return true;
+  } catch (error) {
+    if (isRefusal(error, PROJECT_EXISTS)) return false;
+    throw error;
+  }
 }
 
 /** Everybody in the team can read it, so a password that stands in it stays here. */

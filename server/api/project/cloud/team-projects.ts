@@ -2,10 +2,13 @@ import { normalizeRemoteUrl } from "../../../../common/repo-identity.js";
 import { slugOf } from "../../../agents/session/card-session.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { unreadableAnswer } from "../../../store/cloud/cloud-api.js";
+import { aList, NOTHING } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
+import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
 import type { ServerContext } from "../../context.js";
-import { askCloud, fieldsOf, readFromCloud } from "./ask-cloud.js";
+import { fieldsOf, readFromCloud } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig">;
 
@@ -38,24 +41,16 @@ export interface CloudInboxCard {
   joinedByMe: boolean;
 }
 
-const CLOUD_OFF = "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
-const SYNC_OFF = "Voxbury sync is not configured. Enable it in Settings → Connections → Voxbury.";
-
-export function requireCloud(ctx: Pick<Context, "getCloudConfig">, otherwise = SYNC_OFF): CloudAccess {
-  const cloud = ctx.getCloudConfig();
-  if (!cloud) throw new RpcError("PRECONDITION_FAILED", otherwise);
-  return cloud;
-}
+export const SYNC_OFF = "Voxbury sync is not configured. Enable it in Settings → Connections → Voxbury.";
 
 export function cloudProjects(ctx: Context): Promise<CloudProject[]> {
-  return listCloudProjects(requireCloud(ctx, CLOUD_OFF), "Failed to fetch projects from cloud");
+  return listCloudProjects(requireCloud(ctx), "Failed to fetch projects from cloud");
 }
 
 export async function listCloudProjects(cloud: CloudAccess, failure: string): Promise<CloudProject[]> {
-  const { ok, status, json } = await askCloud(cloud, "/api/projects");
-  if (!ok) throw new RpcError("INTERNAL_SERVER_ERROR", `${failure}: HTTP ${status}`);
-  if (!Array.isArray(json)) throw unreadableAnswer();
-  return rowsWith<CloudProject>(json, "slug", "name");
+  const tell: TellRefusal = (status) => `${failure}: HTTP ${status}`;
+  const projects = await askCloud(cloud, "/api/projects", aList(), { tell });
+  return rowsWith<CloudProject>(projects, "slug", "name");
 }
 
 /** Everything that is open in the team's projects, also in those that are not on this machine. */
@@ -87,7 +82,7 @@ export async function setSharedRepoUrl(
   ctx: Context,
   { slug: key, repoUrl: typed }: { slug: string; repoUrl: string },
 ): Promise<{ repoUrl: string }> {
-  const cloud = requireCloud(ctx);
+  const cloud = requireCloud(ctx, SYNC_OFF);
   const repoUrl = normalizeRemoteUrl(typed);
   if (!repoUrl) {
     throw new RpcError(
@@ -96,13 +91,13 @@ export async function setSharedRepoUrl(
     );
   }
   const slug = addressPart(await slugOf(ctx, key));
-  const answer = await askCloud(cloud, `/api/projects/${slug}/repo`, { method: "PUT", body: { repoUrl } });
-  if (!answer.ok) throw new RpcError("INTERNAL_SERVER_ERROR", refusalOf(answer));
+  const request = { method: "PUT", json: { repoUrl }, tell: tellRepoRefusal };
+  await askCloud(cloud, `/api/projects/${slug}/repo`, NOTHING, request);
   return { repoUrl };
 }
 
-function refusalOf({ status, json }: { status: number; json: unknown }): string {
-  const { error } = fieldsOf(json);
+function tellRepoRefusal(status: number, body: unknown): string {
+  const { error } = fieldsOf(body);
   if (status === 404 && error === "Not found") {
     return "This Voxbury brain cannot save a repository URL yet. Ask whoever runs it to deploy the latest Worker.";
   }

@@ -7,7 +7,7 @@ import {
 } from "../../../store/cloud/platform-cloud-config.js";
 import { resolveQuellanSettings } from "../../../store/cloud/quellan-settings.js";
 import type { ServerContext } from "../../context.js";
-import { fieldsOf, readFromCloud } from "./ask-cloud.js";
+import { fieldsOf, readFromCloud } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "config">;
 

@@ -1,4 +1,3 @@
-import { z } from "zod";
 import { notesData } from "../../../../common/design-link.js";
 import type { Card } from "../../../../common/records/board.js";
 import { createCard } from "../../../agents/cards/create-card.js";
@@ -9,7 +8,9 @@ import { designCardSettings } from "../../../sites/reviews/design-card-settings.
 import { ensureFeedbackColumn } from "../../../sites/reviews/feedback-column.js";
 import type { ProjectBoard } from "../../../store/board/board-store.js";
 import { readOwnCards } from "../../../store/board/read-own-cards.js";
-import { cloudFetch } from "../../../store/cloud/cloud-fetch.js";
+import { aList, anObject, NOTHING } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
 import type { ProjectPass } from "../pass.js";
@@ -108,25 +109,33 @@ async function createFeedbackCard(
 
 /** The part of the team cloud that keeps clients' reviews. */
 function feedbackClient(cloud: CloudAccess, slug: string) {
-  const base = `${withoutTrailingSlashes(cloud.workersUrl)}/api/review/${addressPart(slug)}/feedback`;
-  const ask = (path: string, method: string) =>
-    cloudFetch(cloud, base + path, { method, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
+  const path = `/api/review/${addressPart(slug)}/feedback`;
+  const silenceMs = REQUEST_LIMIT_MS;
   return {
     async list(): Promise<Feedback[]> {
-      const response = await ask("?unconsumed=1", "GET");
-      const rows = response.ok ? z.array(z.unknown()).parse(await response.json()) : [];
+      const rows = await askCloud(cloud, `${path}?unconsumed=1`, aList(), { silenceMs }).catch(noneIfRefused);
       return rows.flatMap((row) => feedbackSchema.safeParse(row).data ?? []);
     },
     async claim(id: string): Promise<boolean> {
-      const response = await ask(`/${addressPart(id)}/claim`, "POST");
-      const answer: { claimed?: unknown; error?: unknown } = Object(await response.json().catch(() => null));
-      if (response.ok) return answer.claimed === true;
-      // An older cloud lets everybody have everything.
-      return response.status === 404 && answer.error !== "Feedback not found";
+      const request = { method: "POST", silenceMs };
+      try {
+        return (
+          (await askCloud(cloud, `${path}/${addressPart(id)}/claim`, anObject(), request)).claimed === true
+        );
+      } catch (error) {
+        if (!isRefusal(error)) throw error;
+        // An older cloud lets everybody have everything.
+        return error.status === 404 && error.reason !== "Feedback not found";
+      }
     },
-    async consume(id: string): Promise<void> {
-      const response = await ask(`/${addressPart(id)}/consume`, "POST");
-      if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    consume(id: string): Promise<void> {
+      const request = { method: "POST", silenceMs };
+      return askCloud(cloud, `${path}/${addressPart(id)}/consume`, NOTHING, request);
     },
   };
+}
+
+function noneIfRefused(error: unknown): [] {
+  if (isRefusal(error)) return [];
+  throw error;
 }

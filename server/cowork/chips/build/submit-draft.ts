@@ -1,7 +1,7 @@
 import { agentTranscriptPath } from "../../../agents/conversation/find-conversation.js";
+import { CloudError } from "../../../store/cloud/cloud-error.js";
 import type { CoworkContext } from "../../context.js";
 import { chipDraftBody, packageHash } from "../package/package-content.js";
-import { RegistryRefusal } from "../registry/capability-client.js";
 import { saveDraft } from "../save-draft.js";
 import { lastAgentReply } from "./last-reply.js";
 import { dependencyOf, type OpenDraft, openDraft, refused } from "./open-draft.js";
@@ -69,7 +69,8 @@ async function save({ store, item, client, pkg, isOwn }: OpenDraft): Promise<voi
   try {
     await saveDraft(client, pkg.id, chipDraftBody(pkg, !isOwn));
   } catch (error) {
-    if (!isOwn && error instanceof RegistryRefusal) await note({ savingChipId: undefined });
+    const isRefused = error instanceof CloudError && !error.mayHaveHappened;
+    if (!isOwn && isRefused) await note({ savingChipId: undefined });
     throw error;
   }
   await note({ savingChipId: undefined, submittedChipId: pkg.id });

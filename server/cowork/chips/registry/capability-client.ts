@@ -1,9 +1,22 @@
 import { z } from "zod";
 import type { ChipDraft, ChipFile } from "../../../../common/cowork/chip-package.js";
-import { isObject, type JsonObject, parseJson } from "../../../../common/json.js";
+import { type JsonObject, numberOf } from "../../../../common/json.js";
 import { addressPart } from "../../../lib/plain-name.js";
-import { CLOUD_LONG_LIMIT_MS, cloudFetch, jsonRequest } from "../../../store/cloud/cloud-fetch.js";
-import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
+import {
+  ANYTHING,
+  type AnswerShape,
+  anObject,
+  anObjectOrNothing,
+} from "../../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../../store/cloud/ask-cloud.js";
+import {
+  CloudError,
+  isRefusal,
+  isSilence,
+  orElse,
+  type TellRefusal,
+} from "../../../store/cloud/cloud-error.js";
+import type { CloudAccess } from "../../../store/context.js";
 import { type Capability, capabilityFileSchema, capabilitySchema } from "./capability.js";
 import {
   type SavedDraft,
@@ -27,7 +40,7 @@ export interface ResultFile {
 }
 
 /** Requests that carry files take as long as a slow line needs for 10 MB. */
-const WITH_FILES = { limitMs: CLOUD_LONG_LIMIT_MS };
+const WITH_FILES = { silenceMs: CLOUD_LONG_LIMIT_MS };
 
 const versionSchema = z.looseObject({
   files: z.array(capabilityFileSchema),
@@ -37,19 +50,12 @@ const versionSchema = z.looseObject({
 /** A version's files, with the hash that a review names. */
 export type ReviewedVersion = z.infer<typeof versionSchema>;
 
-/** The registry said no. After any other failure nobody knows whether it made the change. */
-export class RegistryRefusal extends Error {
-  override name = "RegistryRefusal";
-}
-
 /** The team's registry of skills. Its refusals are errors in its own words. */
 export class CapabilityClient {
-  private readonly baseUrl: string;
-  private readonly settings: { apiToken: string };
+  private readonly access: CloudAccess;
 
-  constructor(baseUrl: string, apiToken: string) {
-    this.baseUrl = withoutTrailingSlashes(baseUrl);
-    this.settings = { apiToken };
+  constructor(workersUrl: string, apiToken: string) {
+    this.access = { workersUrl, apiToken };
   }
 
   async list(family: string): Promise<Capability[]> {
@@ -62,11 +68,10 @@ export class CapabilityClient {
   }
 
   async publish(entries: readonly unknown[]): Promise<number> {
-    const body = jsonRequest("PUT", { capabilities: entries });
-    const response = await this.send("/api/capabilities", body, WITH_FILES);
-    if (!response.ok) throw new Error(`Capability publish returned ${response.status}`);
-    const answer: unknown = await response.json();
-    return isObject(answer) && typeof answer.count === "number" ? answer.count : 0;
+    const json = { capabilities: entries };
+    const tell: TellRefusal = (status) => `Capability publish returned ${status}`;
+    const request = { method: "PUT", json, ...WITH_FILES, tell };
+    return numberOf((await this.ask("/api/capabilities", anObjectOrNothing(), request))?.count) ?? 0;
   }
 
   setEnabled(id: string, enabled: boolean, level: "org" | "user" = "org"): Promise<void> {
@@ -107,8 +112,8 @@ export class CapabilityClient {
 
   async uploadTestRun(id: string, run: TestRun): Promise<void> {
     const headers = { "content-type": "application/json" };
-    const request = { method: "PUT", headers, body: await testRunBody(run) };
-    await this.answered(await this.send(`${chip(id)}/test-runs`, request, WITH_FILES));
+    const request = { method: "PUT", headers, body: await testRunBody(run), ...WITH_FILES };
+    await this.ask(`${chip(id)}/test-runs`, ANYTHING, request);
   }
 
   async testRuns(id: string, version: number): Promise<StoredTestRun[]> {
@@ -162,12 +167,13 @@ export class CapabilityClient {
 
   /** Only one machine at a time makes a chip's preview. */
   async claimPreview(id: string): Promise<"claimed" | "busy"> {
-    const path = `${chip(id)}/preview/claim`;
-    const response = await this.send(path, { method: "POST" });
-    await response.body?.cancel();
-    if (response.status === 409) return "busy";
-    if (!response.ok) throw refusal(response.status, path);
-    return "claimed";
+    try {
+      await this.put("POST", `${chip(id)}/preview/claim`);
+      return "claimed";
+    } catch (error) {
+      if (isRefusal(error, 409)) return "busy";
+      throw error;
+    }
   }
 
   async uploadPreview(id: string, file: ResultFile): Promise<void> {
@@ -195,48 +201,39 @@ export class CapabilityClient {
     await this.write("POST", `/api/answers/${addressPart(answerId, "answer")}/correction`, { correction });
   }
 
-  private async send(path: string, init: RequestInit, { limitMs }: { limitMs?: number } = {}) {
+  private async ask<T>(path: string, answer: AnswerShape<T>, request: CloudRequest = {}): Promise<T> {
+    const tell = orElse((status) => `Capability registry returned ${status}`);
     try {
-      return await cloudFetch(this.settings, `${this.baseUrl}${path}`, init, fetch, limitMs);
-    } catch (cause) {
-      // A cut connection says no more than "fetch failed", and people read this.
-      if (!(cause instanceof TypeError)) throw cause;
-      throw new Error("The chip registry could not be reached. Try again.", { cause });
+      return await askCloud(this.access, path, answer, { tell, ...request });
+    } catch (error) {
+      if (!(error instanceof CloudError) || error.trouble !== "silent" || isSilence(error)) throw error;
+      const { mayHaveHappened } = error;
+      const sentence = "The chip registry could not be reached. Try again.";
+      throw new CloudError("silent", sentence, { mayHaveHappened });
     }
   }
 
-  private async read(path: string, options?: { limitMs: number }): Promise<JsonObject> {
-    const response = await this.send(path, {}, options);
-    if (!response.ok) throw refusal(response.status, path);
-    const answer: unknown = await response.json();
-    return isObject(answer) ? answer : {};
+  private read(path: string, request?: CloudRequest): Promise<JsonObject> {
+    const tell: TellRefusal = (status) => `Capability registry returned ${status} for ${path}`;
+    return this.ask(path, anObject(), { ...request, tell });
   }
 
   private async shownFile(path: string): Promise<ShownFile> {
     return shownFileSchema.parse(await this.read(path, WITH_FILES));
   }
 
-  private async put(method: string, path: string, body: unknown): Promise<void> {
-    const response = await this.send(path, jsonRequest(method, body));
-    await response.body?.cancel();
-    if (!response.ok) throw refusal(response.status, path);
+  private async put(method: string, path: string, json?: unknown): Promise<void> {
+    const tell: TellRefusal = (status) => `Capability registry returned ${status} for ${path}`;
+    await this.ask(path, ANYTHING, { method, json, tell });
   }
 
   private async write(
     method: string,
     path: string,
-    body: unknown,
-    options?: { limitMs: number },
+    json: unknown,
+    request?: CloudRequest,
   ): Promise<JsonObject> {
-    return this.answered(await this.send(path, jsonRequest(method, body), options));
-  }
-
-  private async answered(response: Response): Promise<JsonObject> {
-    const text = await response.text();
-    const answer = parseJson(text);
-    if (response.ok) return isObject(answer) ? answer : {};
-    const reason = isObject(answer) && typeof answer.error === "string" ? answer.error : "";
-    throw failure(response.status, reason || `Capability registry returned ${response.status}`);
+    return (await this.ask(path, anObjectOrNothing(), { ...request, method, json })) ?? {};
   }
 }
 
@@ -249,10 +246,3 @@ const readable = <Entry>(schema: z.ZodType<Entry>, value: unknown): Entry[] =>
     const read = schema.safeParse(entry);
     return read.success ? [read.data] : [];
   });
-
-function refusal(status: number, path: string): Error {
-  return failure(status, `Capability registry returned ${status} for ${path}`);
-}
-
-const failure = (status: number, sentence: string) =>
-  status < 500 ? new RegistryRefusal(sentence) : new Error(sentence);

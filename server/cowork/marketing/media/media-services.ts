@@ -1,6 +1,7 @@
 import { RpcError } from "../../../lib/rpc-error.js";
-import { type CloudConnection, requireCloudConnection } from "../../../store/cloud/cloud-api.js";
 import { requireOrgFeature } from "../../../store/cloud/feature-gates.js";
+import { requireCloud } from "../../../store/cloud/require-cloud.js";
+import type { CloudAccess } from "../../../store/context.js";
 import type { CoworkContext, PlanMediaServices, StudioJobs } from "../../context.js";
 
 export function requireStudio({ planMedia }: Pick<CoworkContext, "planMedia">): StudioJobs {
@@ -11,14 +12,14 @@ export function requireStudio({ planMedia }: Pick<CoworkContext, "planMedia">): 
 
 /** Makes something, and keeps it where published pages can show it. */
 export interface MediaServices {
-  cloud: CloudConnection;
+  cloud: CloudAccess;
   studio: StudioJobs;
   upload: PlanMediaServices["uploadPlanAsset"];
 }
 
 export function requireMediaServices(ctx: CoworkContext): MediaServices {
   requireOrgFeature("reviewLinks");
-  const cloud = requireCloudConnection(ctx);
+  const cloud = requireCloud(ctx);
   return { cloud, studio: requireStudio(ctx), upload: ctx.planMedia.uploadPlanAsset };
 }
 

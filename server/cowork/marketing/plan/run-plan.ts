@@ -2,7 +2,7 @@ import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js
 import type { ClientBrand } from "../../../../common/records/brand.js";
 import type { CoworkerItem } from "../../../../common/records/cowork.js";
 import { errorMessage, logFailure } from "../../../lib/log.js";
-import { requireCloudConnection } from "../../../store/cloud/cloud-api.js";
+import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import { getBrandProfile } from "../../brand/client-brands.js";
 import type { CoworkContext } from "../../context.js";
 import { extended } from "../plan-item.js";
@@ -31,7 +31,7 @@ export async function runMarketingPlan(
 async function clientProfile(ctx: CoworkContext, slug: string | undefined): Promise<ClientBrand | null> {
   if (!slug) return null;
   try {
-    return await getBrandProfile(requireCloudConnection(ctx), slug);
+    return await getBrandProfile(requireCloud(ctx), slug);
   } catch {
     return null;
   }

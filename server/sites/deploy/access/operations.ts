@@ -3,14 +3,14 @@ import {
   type HostingStatus,
   hostingStatusSchema,
 } from "../../../../common/deploy/records.js";
-import { isObject } from "../../../../common/json.js";
 import type { AppConfig } from "../../../../common/records/config.js";
 import type { WordpressConnection } from "../../../../common/records/wordpress-site.js";
 import { once } from "../../../lib/once.js";
 import { runProcess } from "../../../lib/process/run-process.js";
+import { anObject } from "../../../store/cloud/answer-shapes.js";
 import { orgConnectionsSnapshot } from "../../../store/cloud/org-connections.js";
 import { wordpressConnection } from "../../wordpress/site-connections.js";
-import { type BrainRequest, brainApi } from "../brain-api.js";
+import { type BrainOf, ownBrain } from "../brain-api.js";
 import { CloudRuns } from "../cloud-runs.js";
 
 export interface GhResult {
@@ -41,12 +41,9 @@ const GH_LIMIT_MS = 20_000;
 /** Not a word of GitHub's about the repository. */
 const UNANSWERED = /error connecting to|check your internet connection|\bHTTP 5\d\d\b/i;
 
-export function deployCheckDeps(config: AppConfig, brain: BrainRequest = brainApi): AccessOperations {
+export function deployCheckDeps(config: AppConfig, brain: BrainOf = ownBrain): AccessOperations {
   const cloud = new CloudRuns(config, brain);
-  const askWhoami = once(async () => {
-    const answer = await brain(config, "/api/whoami");
-    return isObject(answer) ? answer : {};
-  });
+  const askWhoami = once(() => cloud.ask(anObject(), "/api/whoami"));
   return {
     async gh(args, signal) {
       const run = await runProcess("gh", args, { timeoutMs: GH_LIMIT_MS, signal });
@@ -66,8 +63,8 @@ export function deployCheckDeps(config: AppConfig, brain: BrainRequest = brainAp
     },
     hosting: () => cloud.ask(hostingStatusSchema, "/api/deploy-hosting"),
     async domainOwner(host) {
-      const answer = await brain(config, `/api/deploy-domain?hostname=${encodeURIComponent(host)}`);
-      return isObject(answer) ? answer.owner : null;
+      const path = `/api/deploy-domain?hostname=${encodeURIComponent(host)}`;
+      return (await cloud.ask(anObject(), path)).owner;
     },
     dnaAccessContact: () => contactOf(orgConnectionsSnapshot().connections.dna?.config.accessContact),
     wordpress: (siteId) => wordpressConnection(config, siteId),

@@ -1,7 +1,7 @@
 import type { DeployRun, DeployStep } from "../../../../common/deploy/records.js";
 import type { AppConfig } from "../../../../common/records/config.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { BrainError } from "../brain-api.js";
+import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import { asRpc, CloudRuns } from "../cloud-runs.js";
 import { parseSignOff, type SignOffFields } from "./parse-sign-off.js";
 
@@ -51,7 +51,7 @@ async function finishByHand(
     await cloud.step(runId, idx, "claim");
   } catch (error) {
     // An earlier attempt may have claimed it, and broken off.
-    const isMine = error instanceof BrainError && error.status === 409 && step?.heldByMe;
+    const isMine = isRefusal(error, 409) && step?.heldByMe;
     if (!isMine) throw error;
   }
   return cloud.step(runId, idx, "finish", outcome);

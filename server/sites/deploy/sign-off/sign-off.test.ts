@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
+import { CloudRuns } from "../cloud-runs.js";
 import { openDeploys, SITE } from "../deploy.fixture.js";
 import { parseRedirectMap } from "./redirect-map.js";
 
@@ -74,8 +75,8 @@ describe("signing off", () => {
   });
 
   it("is refused while somebody else has the step", async () => {
-    const ann = machine.brainOf("Ann");
-    await ann(machine.config, `/api/deploy-runs/${runId}/steps/3/claim`, { method: "POST" });
+    const ann = new CloudRuns(machine.config, machine.brainOf("Ann"));
+    await ann.step(runId, 3, "claim");
     await expect(signOff("confirm-forms", { forms: JSON.stringify([confirmed]) })).rejects.toMatchObject({
       code: "CONFLICT",
       cause: { cause: { status: 409, holder: "Ann" } },

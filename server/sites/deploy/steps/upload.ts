@@ -1,9 +1,12 @@
 import { join } from "node:path";
+import { isObject } from "../../../../common/json.js";
 import { errorMessage } from "../../../lib/log.js";
-import { CLOUD_LONG_LIMIT_MS } from "../../../store/cloud/cloud-fetch.js";
+import { NOTHING } from "../../../store/cloud/answer-shapes.js";
+import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../../store/cloud/ask-cloud.js";
+import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { sendFile } from "../../publish/send-file.js";
-import { BrainError } from "../brain-api.js";
+import { TELL_BRAIN_REFUSAL } from "../brain-api.js";
 import { runPath } from "../cloud-runs.js";
 import type { MachineStep, MachineStepRunner } from "../machine-step.js";
 import { contentTypeOf } from "./content-type.js";
@@ -80,18 +83,18 @@ class Upload {
     const { run, brain, config, signal } = this.step;
     const address = path.split("/").map(encodeURIComponent).join("/");
     try {
-      await brain(config, `${runPath(run.id)}/files/${address}`, {
+      await askCloud(brain(config), `${runPath(run.id)}/files/${address}`, NOTHING, {
         method: "PUT",
         headers: { "content-type": await contentTypeOf(path, file) },
         send: sendFile(file),
         signal,
-        limitMs: CLOUD_LONG_LIMIT_MS + (size / MEGABYTE) * LIMIT_MS_PER_MB,
+        tell: TELL_BRAIN_REFUSAL,
+        silenceMs: CLOUD_LONG_LIMIT_MS + (size / MEGABYTE) * LIMIT_MS_PER_MB,
       });
       this.sent.add(path);
     } catch (error) {
       signal.throwIfAborted();
-      if (error instanceof BrainError && error.status === 409 && error.body?.sealed === true)
-        this.isSealed = true;
+      if (isRefusal(error, 409) && isObject(error.body) && error.body.sealed === true) this.isSealed = true;
       else this.failures.push(`${path}: ${errorMessage(error)}`);
     }
   }

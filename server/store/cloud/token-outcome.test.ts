@@ -1,9 +1,13 @@
 import { writeFileSync } from "node:fs";
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { openTeamCloud, type Replacement, type TeamCloud } from "../../../test/bench/index.js";
+import type { CloudAccess } from "../context.js";
 import { getConfigPath } from "../paths.js";
 import { readTokensOfConfig } from "../tokens/keychain.fixture.js";
-import { CloudSilentError, cloudFetch, withSilenceLimit, withTokenRefresh } from "./cloud-fetch.js";
+import { storedMarrowbyCredentials } from "../tokens/marrowby.js";
+import { getBrainToken, reloadMintedTokens } from "../tokens/minted-tokens.js";
+import { ANYTHING, anObject } from "./answer-shapes.js";
+import { askCloud } from "./ask-cloud.js";
 import {
   isTokenRejected,
   recordTokenOutcome,
@@ -29,8 +33,9 @@ afterEach(() => {
 });
 
 /** What another process stores; this one knows it only after it looked again. */
-const storeToken = (apiToken: string) =>
-  writeFileSync(getConfigPath(), JSON.stringify({ cloud: { apiToken } }));
+const storeCloud = (settings: Partial<CloudAccess>) =>
+  writeFileSync(getConfigPath(), JSON.stringify({ cloud: settings }));
+const storeToken = (apiToken: string) => storeCloud({ apiToken });
 
 async function holdToken(apiToken: string): Promise<void> {
   storeToken(apiToken);
@@ -39,99 +44,76 @@ async function holdToken(apiToken: string): Promise<void> {
 
 const sentTokens = () => cloud.requests.map((request) => request.token);
 
-describe("cloudFetch", () => {
-  it("goes on with the newer token that this machine stores", async () => {
+const ask = (apiToken: string, path = "/api/org-connections") =>
+  askCloud({ workersUrl: cloud.url, apiToken }, path, ANYTHING);
+
+describe("the token of a request", () => {
+  it("is renewed when this machine stores a newer one", async () => {
     await holdToken("old-1");
     storeToken("new-1");
     cloud.tokens.add("new-1");
-    const settings = { apiToken: "old-1" };
-    const late = { apiToken: "old-1" };
-    const answers = await Promise.all([
-      cloudFetch(settings, `${cloud.url}/api/org-connections`),
-      cloudFetch({ apiToken: "old-1" }, `${cloud.url}/api/org-connections`),
-    ]);
-    answers.push(await cloudFetch(late, `${cloud.url}/api/org-connections`));
-    expect(answers.map((answer) => answer.status)).toEqual([200, 200, 200]);
+    const settings = { workersUrl: cloud.url, apiToken: "old-1" };
+    const late = { ...settings };
+    const connections = (access: CloudAccess) => askCloud(access, "/api/org-connections", anObject());
+    await Promise.all([connections(settings), ask("old-1")]);
+    await connections(late);
     expect([settings.apiToken, late.apiToken]).toEqual(["new-1", "new-1"]);
     expect(told).toEqual([
       "cloud: the Worker refused the brain token; switched to the newer one this machine stores\n",
     ]);
   });
 
-  it("asks no third time when the newer token is refused too", async () => {
+  it("is asked with no third time when the newer one is refused too", async () => {
     await holdToken("old-2");
     storeToken("new-2");
-    const answer = await cloudFetch({ apiToken: "old-2" }, `${cloud.url}/x`);
-    expect(await answer.json()).toEqual({ error: "Invalid API token" });
+    await expect(ask("old-2")).rejects.toThrow("Invalid API token");
     expect(sentTokens()).toEqual(["old-2", "new-2"]);
     expect(isTokenRejected(tokenFingerprint("new-2"))).toBe(true);
 
     cloud.tokens.add("new-2");
-    await cloudFetch({ apiToken: "new-2" }, `${cloud.url}/api/org-connections`);
+    await ask("new-2");
     expect(isTokenRejected(tokenFingerprint("new-2"))).toBe(false);
   });
 
-  it("gives a client organization's refused token no successor", async () => {
+  it("has no successor where it is a client organization's", async () => {
     await holdToken("own");
     cloud.tokens.add("own");
-    const answer = await cloudFetch({ apiToken: "organization" }, `${cloud.url}/x`);
-    expect([answer.status, sentTokens()]).toEqual([403, ["organization"]]);
+    await expect(ask("organization")).rejects.toMatchObject({ status: 403 });
+    expect(sentTokens()).toEqual(["organization"]);
+  });
+
+  it("stays the former organization's until the restart, and never goes to another one's cloud", async () => {
+    const other = { workersUrl: "https://other.example", apiToken: "theirs" };
+    storeCloud({ workersUrl: `${cloud.url}/`, apiToken: "ours" });
+    await readTokensOfConfig();
+    storeCloud(other);
+    await expect(ask("ours")).rejects.toThrow("Invalid API token");
+    // What another service needs is read anew as well.
+    await storedMarrowbyCredentials();
+    expect(getBrainToken()).toBe("ours");
+    await expect(ask(getBrainToken())).rejects.toThrow("Invalid API token");
+    expect(sentTokens()).toEqual(["ours", "ours"]);
+    await reloadMintedTokens();
+    await expect(ask("ours")).rejects.toThrow("Invalid API token");
+    expect(sentTokens()).not.toContain("theirs");
   });
 
   it.each<[string, Replacement]>([
     ["another refusal", { status: 403, json: { error: "Admins only" } }],
     ["a page", { status: 403, text: "<html>" }],
     ["a failure", { status: 503, json: { error: "Invalid API token" } }],
-  ])("answers %s as it is", async (_, reply) => {
+  ])("is kept after %s", async (_, reply) => {
     await holdToken("old-3");
     storeToken("new-3");
     const restore = cloud.replace("GET /x", reply);
-    const answer = await cloudFetch({ apiToken: "old-3" }, `${cloud.url}/x`);
+    await expect(ask("old-3", "/x")).rejects.toMatchObject({ status: reply.status });
     restore();
-    expect(answer.status).toBe(reply.status);
-    expect(await answer.text()).toBe(reply.text ?? JSON.stringify(reply.json));
     expect(sentTokens()).toEqual(["old-3"]);
   });
 
-  it("keeps the caller's headers and body, also when it repeats", async () => {
-    await holdToken("old-4");
-    storeToken("new-4");
-    cloud.tokens.add("new-4");
-    const init = {
-      method: "PUT",
-      body: '{"a":1}',
-      headers: { "content-type": "application/json", "x-own": "1" },
-    };
-    await cloudFetch({ apiToken: "old-4" }, `${cloud.url}/doc`, init);
-    expect(cloud.documents.get("/doc")).toEqual({ a: 1 });
-    expect(cloud.requests.map(({ headers }) => headers["x-own"])).toEqual(["1", "1"]);
+  it("is not told in the error of a damaged one", async () => {
+    await expect(ask("qz\nqz")).rejects.toThrow(/^(?!.*qz)/s);
   });
-
-  it("repeats no token in the error of a damaged one", async () => {
-    await expect(cloudFetch({ apiToken: "qz\nqz" }, cloud.url)).rejects.toThrow(/^(?!.*qz)/s);
-  });
-});
-
-it("withTokenRefresh lets the caller say what a refusal is", async () => {
-  await holdToken("old-5");
-  storeToken("new-5");
-  const tokens: string[] = [];
-  const answer = await withTokenRefresh(
-    { apiToken: "old-5" },
-    async (token) => {
-      tokens.push(token);
-      return new Response("{}", { status: token === "old-5" ? 401 : 200 });
-    },
-    (status) => status === 401,
-  );
-  expect([answer.status, tokens]).toEqual([200, ["old-5", "new-5"]]);
-});
-
-it("withSilenceLimit ends a request that gets no answer", async () => {
-  const restore = cloud.replace("GET /x", { silent: true });
-  const request = withSilenceLimit((signal) => fetch(`${cloud.url}/x`, { signal }), 50);
-  await expect(request).rejects.toThrow(CloudSilentError);
-  restore();
 });
 
 describe("recordTokenOutcome", () => {

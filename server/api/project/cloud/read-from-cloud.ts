@@ -1,0 +1,37 @@
+import { isObject, type JsonObject } from "../../../../common/json.js";
+import type { ProjectMeta } from "../../../../common/records/project.js";
+import { RpcError } from "../../../lib/rpc-error.js";
+import { ANYTHING } from "../../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../../store/cloud/ask-cloud.js";
+import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { foreignBrainMessage } from "../../../store/projects/cloud-binding.js";
+
+/** What an answer holds by name; nothing when it is no object. */
+export function fieldsOf(answer: unknown): JsonObject {
+  return isObject(answer) ? answer : {};
+}
+
+/** For what only adds to a screen that works without: null for any failure. */
+export async function readFromCloud(cloud: CloudAccess | null, path: string): Promise<unknown> {
+  if (!cloud) return null;
+  return askCloud(cloud, path, ANYTHING).then(
+    (answer) => answer ?? null,
+    () => null,
+  );
+}
+
+/** A project that is kept in another organization's cloud must not be mixed up with one of this cloud. */
+export function assertOfThisCloud(project: ProjectMeta | null, { workersUrl }: CloudAccess): void {
+  const message = project && foreignBrainMessage(project, workersUrl);
+  if (message) throw new RpcError("CONFLICT", message);
+}
+
+/** For refusals that stand within a sentence about a project's move. */
+export const TELL_STATUS: TellRefusal = (status) => `HTTP ${status}`;
+
+/** Why a request failed, to stand within a sentence. */
+export function reasonOf(error: unknown): string {
+  const message = error instanceof Error ? error.message : "";
+  return message.replace(/\.$/, "") || "fetch failed";
+}

@@ -1,0 +1,16 @@
+import type { AnswerShape } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { orElse } from "../../store/cloud/cloud-error.js";
+import type { CloudAccess } from "../../store/context.js";
+
+export const TELL_USAGE = orElse((status) => `Usage endpoint failed: HTTP ${status}`);
+
+/** Objects and lists, as the page's charts know them. */
+export function askUsage<T extends object>(cloud: CloudAccess, path: string): Promise<T> {
+  return askCloud(cloud, path, figures<T>(), { tell: TELL_USAGE });
+}
+
+function figures<T extends object>(): AnswerShape<T> {
+  const isOne = (value: unknown): value is T => typeof value === "object" && value !== null;
+  return { safeParse: (value) => (isOne(value) ? { success: true, data: value } : { success: false }) };
+}

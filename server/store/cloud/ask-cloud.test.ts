@@ -1,0 +1,130 @@
+import { afterEach, beforeAll, describe, expect, it } from "vitest";
+import { openTeamCloud, type Replacement, type TeamCloud } from "../../../test/bench/index.js";
+import type { CloudAccess } from "../context.js";
+import { ANYTHING, anObject, anObjectOrNothing, FILE, NOTHING } from "./answer-shapes.js";
+import { formatApiError } from "./api-error.js";
+import { askCloud, type CloudRequest } from "./ask-cloud.js";
+import { orElse } from "./cloud-error.js";
+import { requireCloud } from "./require-cloud.js";
+
+let cloud: TeamCloud;
+let access: CloudAccess;
+beforeAll(async () => {
+  cloud = await openTeamCloud();
+  access = { workersUrl: `${cloud.url}//`, apiToken: cloud.token };
+});
+
+let restore: (() => void) | undefined;
+afterEach(() => restore?.());
+
+describe("askCloud", () => {
+  it("carries JSON both ways, and files as they are", async () => {
+    await askCloud(access, "/notes", NOTHING, { method: "PUT", json: { a: null } });
+    expect(await askCloud(access, "/notes", anObject())).toEqual({ a: null });
+    const headers = { "content-type": "image/svg+xml" };
+    await askCloud(access, "/logo", NOTHING, { method: "PUT", body: Buffer.from("<svg/>"), headers });
+    expect(cloud.documents.get("/logo")).toBe("<svg/>");
+    expect(cloud.requests.at(-1)?.headers["content-type"]).toBe("image/svg+xml");
+    restore = cloud.replace("GET /film", { bytes: Buffer.from([0, 255]), headers });
+    const film = await askCloud(access, "/film", FILE);
+    expect([...film.bytes, film.headers.get("content-type")]).toEqual([0, 255, "image/svg+xml"]);
+  });
+
+  it("takes an empty answer for what it is", async () => {
+    restore = cloud.replace("* /x", {});
+    await askCloud(access, "/x", NOTHING, { method: "DELETE" });
+    expect(await askCloud(access, "/x", anObjectOrNothing(), { method: "PUT" })).toBeNull();
+    await expect(askCloud(access, "/x", anObject())).rejects.toMatchObject({ trouble: "unreadable" });
+  });
+
+  const tell = orElse((status) => `Usage endpoint failed: HTTP ${status}`);
+  const unreadable = "The team cloud's answer could not be read.";
+  const silent = "The team cloud did not answer within 0 s.";
+
+  it.each<[string, Replacement, CloudRequest, object]>([
+    [
+      "a refusal in the cloud's own words",
+      { status: 403, json: { error: "Admins only" } },
+      { tell },
+      { trouble: "refused", code: "FORBIDDEN", message: "Admins only", mayHaveHappened: false },
+    ],
+    [
+      "one in the caller's",
+      { status: 404, json: {} },
+      { tell },
+      { message: "Usage endpoint failed: HTTP 404" },
+    ],
+    [
+      "one without any",
+      { status: 422, json: {} },
+      {},
+      { message: "The team cloud refused this (HTTP 422)." },
+    ],
+    [
+      "a failure",
+      { status: 503, json: { error: 5 } },
+      {},
+      { message: "The team cloud is in trouble (HTTP 503). Try again in a moment.", mayHaveHappened: true },
+    ],
+    [
+      "silence",
+      { silent: true },
+      {},
+      { trouble: "silent", code: "TIMEOUT", message: silent, mayHaveHappened: true },
+    ],
+    ["silence in the middle", { json: {}, stalls: true }, {}, { trouble: "silent", message: silent }],
+    ["a cut connection", { drop: true }, {}, { trouble: "silent", mayHaveHappened: true }],
+    [
+      "a sign-in page",
+      { text: "<html>Sign in" },
+      {},
+      { trouble: "unreadable", message: unreadable, mayHaveHappened: true },
+    ],
+    ["one that says not found", { status: 404, text: "<html>" }, {}, { trouble: "unreadable", status: 404 }],
+  ])("tells %s, and whether a change may have been made", async (_, reply, request, expected) => {
+    restore = cloud.replace("* /x", reply);
+    const more = { ...request, silenceMs: "silent" in reply || "stalls" in reply ? 100 : 10_000 };
+    for (const answer of [ANYTHING, NOTHING, FILE] as const) {
+      // Each kind of answer has a type of its own.
+      const change = { ...more, method: "POST" };
+      const asking = answer === FILE ? askCloud(access, "/x", answer, change) : askAny(answer, change);
+      await expect(asking).rejects.toMatchObject(expected);
+    }
+    await expect(askCloud(access, "/x", ANYTHING, more)).rejects.toMatchObject({ mayHaveHappened: false });
+  });
+
+  const askAny = (answer: typeof ANYTHING | typeof NOTHING, request: CloudRequest): Promise<unknown> =>
+    answer === NOTHING ? askCloud(access, "/x", answer, request) : askCloud(access, "/x", answer, request);
+
+  it("knows that nothing was changed where nobody was reached", async () => {
+    const gone = await openTeamCloud();
+    await gone.close();
+    const asking = askCloud({ ...access, workersUrl: gone.url }, "/x", NOTHING, { method: "POST" });
+    await expect(asking).rejects.toMatchObject({ trouble: "silent", mayHaveHappened: false });
+  });
+});
+
+describe("requireCloud", () => {
+  it("needs a team cloud", () => {
+    const cloud = { workersUrl: "https://cloud.example//", apiToken: "t" };
+    expect(requireCloud({ getCloudConfig: () => cloud })).toEqual({
+      workersUrl: "https://cloud.example",
+      apiToken: "t",
+    });
+    expect(() => requireCloud({ getCloudConfig: () => null })).toThrow(
+      "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.",
+    );
+  });
+});
+
+it.each([
+  [null, "", "HTTP 500"],
+  [{ path: "/x" }, "Cloud", "Cloud API error: 500"],
+  [{ error: "Taken" }, "Cloud", "Cloud: Taken"],
+  [{ error: "Taken", message: "Name in use" }, "", "Taken: Name in use"],
+  [{ error: "Taken", message: "Taken by Ann" }, "", "Taken by Ann"],
+  [{ message: "No", path: "/x", method: "PUT" }, "", "No (PUT /x)"],
+  [{ message: "No", path: "/x" }, "", "No (/x)"],
+])("formatApiError tells %j with the label %j", (body, label, expected) => {
+  expect(formatApiError(body, 500, label)).toBe(expected);
+});
