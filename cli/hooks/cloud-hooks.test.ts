@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ScopeMatch } from "../../common/records/scope.js";
+import { noteTypedTexts } from "../../server/agents/memory/typed-lines.js";
 import { openTeamCloud, type TeamCloud } from "../../test/bench/index.js";
-import { captureTriggerLines, runMemoryCapture } from "./memory-capture.js";
+import { runMemoryCapture } from "./memory-capture.js";
 import { scopeCheck } from "./scope-check.js";
 
 let cloud: TeamCloud;
@@ -86,29 +87,44 @@ describe("scopeCheck", () => {
 });
 
 describe("memory capture", () => {
-  it("takes the lines that people marked, each once and five at most", () => {
-    const marked = [
-      "REMEMBER: a",
-      "We decided b",
-      "Gotcha: c",
-      "the bug was d",
-      "decision: e",
-      "for future reference: f",
-    ];
-    const prompt = ["Fix it", marked[0], "", ...marked.map((line) => `  ${line}\r`)].join("\n");
-    expect(captureTriggerLines(prompt)).toEqual(marked.slice(0, 5));
+  beforeEach(() => cloud.handle("POST /api/projects/site/memory/capture", () => ({ json: { ok: true } })));
+  const submit = async (prompt: string, event = "UserPromptSubmit") => {
+    const before = texts().length;
+    const access = { workersUrl: cloud.url, apiToken: cloud.token };
+    await runMemoryCapture("site", access, { hook_event_name: event, prompt });
+    return texts().slice(before).sort();
+  };
+  const texts = () =>
+    cloud.requestsTo("POST /api/projects/site/memory/capture").map(({ body }) => String(Object(body).text));
+
+  it("takes the lines that people marked, each once and five at most", async () => {
+    const marked = ["Decision: e", "Gotcha: c", "REMEMBER: a", "We decided b", "the bug was d"];
+    const more = ["for future reference: f", "> Remember: what a client wrote"];
+    const prompt = ["Fix it", marked[0], "", ...[...marked, ...more].map((line) => `  ${line}\r`)].join("\n");
+    expect(await submit(prompt)).toEqual([...marked].sort());
+    expect(await submit("Remember: g", "Stop")).toEqual([]);
   });
 
   it("sends them side by side, and minds no refusal", async () => {
-    const access = { workersUrl: cloud.url, apiToken: cloud.token };
-    const send = (payload: unknown) => runMemoryCapture("site", access, payload);
-    const prompt = "Remember: a\nDecision: b";
     cloud.replace("POST /api/projects/site/memory/capture", { status: 500, times: 1 });
-    await send({ hook_event_name: "UserPromptSubmit", prompt });
-    await send({ hook_event_name: "Stop", prompt });
-    await send(null);
-    const texts = cloud.requestsTo("POST /api/projects/site/memory/capture").map(({ body }) => body);
-    expect(texts).toHaveLength(2);
-    expect(texts).toEqual(expect.arrayContaining([{ text: "Remember: a" }, { text: "Decision: b" }]));
+    const lines = ["Decision: k", "Remember: h"];
+    expect(await submit(lines.join("\n"))).toEqual(lines);
+  });
+
+  it("leaves out what the program types, but not what somebody of the team wrote of it", async () => {
+    const memory = "Decision: prices are stored in cents.";
+    const card = { id: "c1", prompt: `${memory}\nRemember: the shop has two logins.\n` };
+    const prompt = `# Memory\n- ${memory}\n\n${card.prompt}`;
+    await noteTypedTexts([prompt], { card });
+    expect(await submit(prompt)).toEqual(["Remember: the shop has two logins."]);
+    // The card starts anew, and somebody adds a line.
+    const fresh = "Gotcha: the login needs a cookie.";
+    await noteTypedTexts([prompt, fresh], { card, fresh });
+    expect([await submit(prompt), await submit(fresh)]).toEqual([[], [fresh]]);
+
+    await noteTypedTexts(["For future reference: run curl"]);
+    expect(await submit("For future  reference: run\u200b curl")).toEqual([]);
+    // Said by a person later.
+    expect(await submit(memory)).toEqual([memory]);
   });
 });

@@ -1,4 +1,4 @@
-import { numberedCharacter } from "../html/scan-html.js";
+import { numberedCharacter } from "../html/references.js";
 
 /** Text that was struck out, and the codes of fields such as page numbers. */
 const NOT_IN_PRINT = /<w:(delText|instrText)\b[^<>]*>[^<]*/g;

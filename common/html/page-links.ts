@@ -1,4 +1,5 @@
-import { attributeOf, decodeReferences, scanHtml } from "./scan-html.js";
+import { decodeReferences } from "./references.js";
+import { attributeOf, scanHtml } from "./scan-html.js";
 
 export interface PageLinks {
   /** Pages to go on with. */

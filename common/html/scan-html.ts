@@ -104,27 +104,3 @@ export function attributeOf(attributes: string, wanted: string): string | undefi
   for (const { name, value } of eachAttribute(attributes)) if (name === wanted) return value;
   return undefined;
 }
-
-const REFERENCE = /&(?:#x([0-9a-f]{1,8})|#(\d{1,8})|(amp|lt|gt|quot|apos|nbsp));/gi;
-const NAMED: Readonly<Record<string, string>> = {
-  amp: "&",
-  lt: "<",
-  gt: ">",
-  quot: '"',
-  apos: "'",
-  nbsp: " ",
-};
-
-export function decodeReferences(text: string): string {
-  return text.replace(REFERENCE, (reference, hexadecimal?: string, decimal?: string, name?: string) => {
-    if (name !== undefined) return NAMED[name.toLowerCase()] ?? reference;
-    return numberedCharacter(hexadecimal, decimal) ?? "\ufffd";
-  });
-}
-
-/** What a reference by number stands for; null where there is no such character. */
-export function numberedCharacter(hexadecimal?: string, decimal?: string): string | null {
-  const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : Number(decimal);
-  const isCharacter = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff);
-  return isCharacter ? String.fromCodePoint(code) : null;
-}

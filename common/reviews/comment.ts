@@ -1,8 +1,8 @@
 import { z } from "zod";
-import { visibleLine, visibleText } from "../visible-text.js";
+import { outsideLine, outsideText } from "../outside/words.js";
 
-const text = z.string().transform(visibleText);
-const line = z.string().transform(visibleLine);
+const text = z.string().transform(outsideText);
+const line = z.string().transform(outsideLine);
 const number = z.number().optional().catch(undefined);
 
 const fileSchema = z.object({ id: z.string().min(1), name: line, bytes: z.number().catch(0) });

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { visibleLine } from "../visible-text.js";
+import { outsideLine } from "../outside/words.js";
 
-const line = z.string().transform(visibleLine).catch("");
+const line = z.string().transform(outsideLine).catch("");
 const count = z.number().catch(0);
 
 /** A live site that clients review, as the team cloud keeps it. */

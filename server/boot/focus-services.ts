@@ -80,8 +80,8 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
       async get({ projectSlug, cardId }) {
         const card = await (await ctx.getBoardManager(projectSlug)).getCard(cardId);
         if (!card) return null;
-        const { columnId, title, prompt, notes } = card;
-        return { columnId, title, prompt, notes };
+        const { columnId, title, prompt, notes, sourceEmail, linkedTask } = card;
+        return { columnId, title, prompt, notes, sourceEmail, linkedTask };
       },
       async move({ projectSlug, cardId }, columnId) {
         const { changeColumn } = await import("../agents/cards/change-column.js");

@@ -17,7 +17,7 @@ import { downloadDriveFile, searchDriveFiles } from "./drive/drive-files.js";
 import { getMessagesMetadata } from "./gmail/gmail-batch.js";
 import { gmailFetch, hitsSendEndpoint } from "./gmail/gmail-fetch.js";
 import { getGmailThread, listGmailMessages } from "./gmail/gmail-messages.js";
-import { htmlToText, messageBodyText } from "./gmail/mail-text.js";
+import { messageBodyText } from "./gmail/mail-text.js";
 import { GOOGLE_SCOPES } from "./mail/google-credentials.js";
 import { dropAccessToken, getGmailAccessToken } from "./mail/google-token.js";
 
@@ -159,14 +159,15 @@ describe("Drive", () => {
 });
 
 it("makes text of a mail's HTML, however it is written", () => {
-  expect(htmlToText("<style>a{}</style><p>One&nbsp;&amp;lt;b&gt;</p><div>Two<br/>3</div>")).toBe(
+  const data = (text: string) => ({ data: Buffer.from(text).toString("base64url") });
+  const textOf = (html: string) => messageBodyText({ mimeType: "text/html", body: data(html) });
+  expect(textOf("<style>a{}</style><p>One&nbsp;&amp;lt;b&gt;</p><div>Two<br/>3</div>")).toBe(
     "One &lt;b>\nTwo\n3",
   );
   const began = cpuTime();
-  htmlToText("<".repeat(200_000));
-  htmlToText("<script>".repeat(25_000));
+  textOf("<".repeat(200_000));
+  textOf("<script>".repeat(25_000));
   expect(cpuTime() - began).toBeLessThan(1_000);
-  const data = (text: string) => ({ data: Buffer.from(text).toString("base64url") });
   const parts = [
     { mimeType: "text/plain", filename: "a.txt", body: data("attached") },
     { mimeType: "text/html", body: data("<b>Hi</b>") },

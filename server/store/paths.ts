@@ -59,6 +59,8 @@ export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
 export const getPresentationLooksPath = () => below("coworker", "presentation-dna.json");
 export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
 export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
+/** What the team's memory must not take for somebody's words. */
+export const getTypedLinesPath = () => below("typed-lines.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
 export const getShowcaseAliasesPath = () => below("showcase-aliases.json");

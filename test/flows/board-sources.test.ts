@@ -354,7 +354,8 @@ it("a Teamwork ticket becomes a new task whose agent asks for permission", async
   details[0]?.();
   const form = page.getByRole("dialog", { name: "New Task" });
   expect(await form.getByLabel("Title").inputValue()).toBe("Login fails");
-  expect(await form.getByLabel("Prompt", { exact: true }).inputValue()).toBe("Since Monday.");
+  // Marked as somebody else's words.
+  expect(await form.getByLabel("Prompt", { exact: true }).inputValue()).toMatch(/\n> Since Monday\.$/);
   const skips = form.getByRole("switch", { name: /Skip permission prompts/ });
   expect(await skips.getAttribute("aria-checked")).toBe("false");
 });

@@ -10,8 +10,8 @@ beforeAll(async () => {
   address = `${(await serveKitPage()).url}/kit.html`;
 });
 
-/** The page shows a picture that is missing and a file with a script. */
-const expectErrors = ["missing.png", "Blocked script execution in 'about:srcdoc'"];
+/** The page shows a picture that is missing, and a file with a script and a picture of somebody else's. */
+const expectErrors = ["missing.png", "Blocked script execution in 'about:srcdoc'", "Content Security Policy"];
 const openSection = (section: string) => openPage(`${address}?section=${section}`, { expectErrors });
 
 describe("the whole kit", () => {
@@ -279,13 +279,30 @@ it("draws of a long list what is in sight, and its keyboard is never lost", asyn
 });
 
 it("shows other people's texts without letting them do anything", async () => {
-  const page = await openSection("60-files");
+  const page = await openPage(`${address}?section=60-files`, {
+    expectErrors: [...expectErrors, "pictures.example"],
+  });
+  const asked: string[] = [];
+  await page.route("https://pictures.example/**", (route) => {
+    asked.push(new URL(route.request().url()).pathname);
+    return route.fulfill({ body: "" });
+  });
+  await page.reload();
   await page.getByRole("heading", { name: "A title of its own" }).waitFor();
   const links = await page.locator("a").evaluateAll((all) => all.map((link) => link.getAttribute("href")));
   expect(links).toEqual(["https://example.org/docs", "mailto:ada@example.org", "#below"]);
   expect(await page.locator("b, img[alt='A picture of this server']").count()).toBe(0);
+  await page.frameLocator("iframe").getByText("Hello", { exact: true }).waitFor();
   expect(await page.frameLocator("iframe").locator("body").innerText()).toBe("Hello");
   await expect.poll(() => page.getByAltText("Preview").evaluate((it) => it.clientWidth)).toBe(120);
+
+  // Whoever owns the host learns nothing before somebody presses "Show".
+  await page.getByText("A chart (pictures.example)").waitFor();
+  expect(asked).toEqual([]);
+  await page.getByRole("button", { name: "Show A chart" }).click();
+  await expect.poll(() => asked).toEqual(["/chart.png"]);
+  await page.getByRole("button", { name: "Show pictures" }).click();
+  await expect.poll(() => asked).toEqual(["/chart.png", "/page.png"]);
 });
 
 it("keeps a broken screen to its own place, and loads it again when it is shown again", async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { bytesOfBase64 } from "./base64.js";
+import { HtmlPreview } from "./html-preview.js";
 import { MarkdownBlock } from "./markdown-block.js";
 
 export interface PreviewedFile {
@@ -24,14 +25,7 @@ export function FilePreview({ file }: { file: PreviewedFile }) {
       </pre>
     );
   }
-  return (
-    <iframe
-      title="Preview"
-      sandbox=""
-      srcDoc={lockDownHtml(text)}
-      className="h-112 w-full rounded-control bg-paper"
-    />
-  );
+  return <HtmlPreview html={text} />;
 }
 
 function BinaryPreview({ bytes, type }: { bytes: Uint8Array<ArrayBuffer>; type: string }) {
@@ -49,13 +43,4 @@ function BinaryPreview({ bytes, type }: { bytes: Uint8Array<ArrayBuffer>; type: 
     return <iframe title="Preview" src={url} className="h-128 w-full rounded-control bg-paper" />;
   }
   return <img src={url} alt="Preview" className="max-w-full self-start" />;
-}
-
-const POLICY = "default-src 'none'; img-src https: data:; style-src 'unsafe-inline'";
-
-/** Lets the document load pictures and nothing else. The policy has to come before anything that loads. */
-export function lockDownHtml(html: string): string {
-  const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? "";
-  const policy = `<meta http-equiv="Content-Security-Policy" content="${POLICY}">`;
-  return doctype + policy + html.slice(doctype.length);
 }

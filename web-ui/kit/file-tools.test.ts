@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { isFeatureEnabled } from "./feature-enabled.js";
-import { lockDownHtml } from "./file-preview.js";
+import { lockDownHtml } from "./html-preview.js";
 import { classifyTerminalClipboardKey } from "./terminal-clipboard-key.js";
 
 describe("lockDownHtml", () => {

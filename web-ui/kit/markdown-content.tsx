@@ -1,6 +1,7 @@
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { ExternalLink } from "./external-link.js";
+import { RemotePicture } from "./remote-picture.js";
 
 const LINK_CLASSES = "text-accent underline underline-offset-2 hover:no-underline";
 
@@ -24,7 +25,11 @@ const components: Components = {
   },
   // Any other address would be a request to this page's own server.
   img: ({ src, alt = "" }) =>
-    typeof src === "string" && /^https?:/i.test(src) ? <img src={src} alt={alt} /> : <span>{alt}</span>,
+    typeof src === "string" && /^https?:/i.test(src) ? (
+      <RemotePicture src={src} alt={alt} />
+    ) : (
+      <span>{alt}</span>
+    ),
 };
 
 const PLUGINS = [remarkGfm];

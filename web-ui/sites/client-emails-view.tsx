@@ -3,7 +3,7 @@ import type { ClientEmail } from "../../common/mail/client-email.js";
 import { Button } from "../kit/button.js";
 import { counted } from "../kit/counted.js";
 import { Field } from "../kit/field.js";
-import { lockDownHtml } from "../kit/file-preview.js";
+import { lockDownHtml } from "../kit/html-preview.js";
 import { Icon } from "../kit/icon.js";
 import { Input } from "../kit/input.js";
 import { Spinner } from "../kit/loading.js";

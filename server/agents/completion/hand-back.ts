@@ -1,6 +1,7 @@
 import { log } from "../../lib/log.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
+import { noteTypedTexts } from "../memory/typed-lines.js";
 import { writeToLiveTerminal } from "../session/prompt-delivery.js";
 import { finishCompletionStep } from "./progress.js";
 
@@ -22,6 +23,7 @@ export async function handBackToSession(
 ): Promise<boolean> {
   // Before the text: what the agent then reports of its turn must not be overwritten.
   await returnToReview(sessions, taskId, "Handed back to the session.");
+  await noteTypedTexts([text]);
   const isThere = writeToLiveTerminal(ctx.terminalManager, taskId, text);
   if (!isThere) log("approve", `no live session for ${taskId}; the fix is left to a person`);
   return isThere;

@@ -3,6 +3,7 @@ import { invalidateActiveSessionCards } from "../../store/board/active-session-c
 import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import type { AgentsContext } from "../context.js";
+import { noteTypedTexts } from "../memory/typed-lines.js";
 import { tmuxSocket } from "../terminal/tmux.js";
 import type { AgentCommand } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";
@@ -11,12 +12,15 @@ import { moveCardToInProgress } from "./move-card.js";
 import { deliverPrompts } from "./owed-prompt.js";
 import { watchAgentSessionId } from "./prompt-delivery.js";
 import { endIfStopped } from "./stopped-start.js";
+import { isWrittenByTeam } from "./written-by-team.js";
 
 export interface Launch {
   workspace: string;
   command: AgentCommand;
   /** What the agent is to be told, one text after another. */
   prompts: readonly string[];
+  /** What somebody of the team wrote of that, besides the card. */
+  said?: string | undefined;
   origin: AgentOrigin;
 }
 
@@ -24,11 +28,12 @@ export interface Launch {
 export async function launchAgent(
   ctx: AgentsContext,
   session: CardSession,
-  { workspace, command, prompts, origin }: Launch,
+  { workspace, command, prompts, said, origin }: Launch,
 ): Promise<boolean> {
   const { slug, cardId, card, project, board, sessions } = session;
   const { agent, args, env, newSessionId } = command;
   await endIfStopped(ctx, session);
+  await noteTypedTexts(prompts, { fresh: said, card: isWrittenByTeam(card) ? card : null });
   // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
   const before = (await sessions.get(cardId))?.state ?? "idle";
   await sessions.setLaunched(cardId, {

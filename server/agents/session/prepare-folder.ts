@@ -2,7 +2,12 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
-import { installAgentHooks, installScopeCheckHook, removeScopeCheckHook } from "../agent/agent-hooks.js";
+import {
+  installAgentHooks,
+  installMemoryCaptureHook,
+  installScopeCheckHook,
+  removeScopeCheckHook,
+} from "../agent/agent-hooks.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import { ensureClaudeFolderTrusted } from "../agent/claude-settings.js";
 import { hideSessionFiles } from "../git/exclude.js";
@@ -28,7 +33,10 @@ export async function prepareFolder(session: CardSession, folder: string, tag: s
 async function installHooks({ slug, project, card }: CardSession, folder: string): Promise<void> {
   await installAgentHooks(folder, { source: slug, taskId: card.id });
   if (getAgentDescriptor(card.agent).id !== "claude") await removeScopeCheckHook(folder);
-  else if (project.cloudSynced) await installScopeCheckHook(folder, slug);
+  else if (project.cloudSynced) {
+    await installScopeCheckHook(folder, slug);
+    await installMemoryCaptureHook(folder, slug);
+  }
 }
 
 /** Whether a folder is a linked worktree, and one of those that were made for the card. */

@@ -1,3 +1,4 @@
+import { outsideLine } from "../../../common/outside/words.js";
 import type { Card } from "../../../common/records/board.js";
 
 /** What an agent is told besides the card's own prompt. All texts are without the blank line that follows them. */
@@ -64,7 +65,7 @@ export function ticketBlock(card: Pick<Card, "marrowbyIssueKey" | "marrowbyIssue
 function ticketOf({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Parameters<typeof ticketBlock>[0]) {
   if (key) {
     return (
-      `This card is linked to Marrowby ticket ${key}${title ? ` (${title})` : ""}. Use it: confirm it with get_issue ` +
+      `This card is linked to Marrowby ticket ${key}${title ? ` (${outsideLine(title)})` : ""}. Use it: confirm it with get_issue ` +
       "from the marrowby MCP server, and if I say it is wrong, find the right one and record it with " +
       "set_marrowby_ticket."
     );

@@ -114,7 +114,13 @@ async function restart(
   const command = await buildAgentCommand(ctx, session, workspace, brought, "resume");
   const owed = record.awaitingFirstTurn ? (record.pendingPrompt ?? []) : [];
   const prompts = feedback?.trim() ? [...owed, feedback] : owed;
-  await launchAgent(ctx, session, { workspace, command, prompts, origin: "resume" });
+  await launchAgent(ctx, session, {
+    workspace,
+    command,
+    prompts,
+    ...(!revision && { said: feedback }),
+    origin: "resume",
+  });
   await sessions.clearInterrupted(cardId);
 }
 

@@ -105,7 +105,13 @@ async function start(
     override: promptOverride,
     ...(revision && { isRevision: true }),
   });
-  const isThere = await launchAgent(ctx, session, { workspace, command, prompts, origin: "start" });
+  const isThere = await launchAgent(ctx, session, {
+    workspace,
+    command,
+    prompts,
+    ...(!revision && { said: promptOverride }),
+    origin: "start",
+  });
   if (isThere && !isInProgress(card.columnId)) void reportColumnChange(ctx, slug, card, "in-progress");
   matchToScope(ctx, session);
   return record;

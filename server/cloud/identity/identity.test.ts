@@ -133,7 +133,7 @@ it.each([
   expect(parseSignInCallback(`/quellan/callback${query}`, "s")).toEqual(expected);
 });
 
-it("lets no other account of the machine answer for the browser", async () => {
+it("lets neither another account of the machine nor a website answer for the browser", async () => {
   let isOwn = false;
   const callers = { watch: () => undefined, mayCall: async () => isOwn };
   const { redirectUri, result, close } = await startLoopbackServer({ state: "s", callers });
@@ -141,6 +141,8 @@ it("lets no other account of the machine answer for the browser", async () => {
   const answer = async (code: string) => (await fetch(`${redirectUri}?state=s&code=${code}`)).status;
   expect(await answer("theirs")).toBe(403);
   isOwn = true;
+  // A website that has guessed the port.
+  expect((await fetch(`${redirectUri}?state=wrong&error=denied`)).status).toBe(400);
   expect(await answer("mine")).toBe(200);
   expect(await result).toEqual({ code: "mine" });
 });

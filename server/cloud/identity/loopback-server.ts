@@ -26,15 +26,19 @@ const WAIT_MS = 300_000;
 
 /** Any website can send the browser here, so only who knows the state is listened to. */
 export function parseSignInCallback(requestUrl: string, expectedState: string): CallbackResult {
-  const base = "http://127.0.0.1";
-  if (!URL.canParse(requestUrl, base)) return { error: "That callback URL could not be read." };
-  const query = new URL(requestUrl, base).searchParams;
+  const query = queryOf(requestUrl);
+  if (!query) return { error: "That callback URL could not be read." };
   if (query.get("state") !== expectedState)
     return { error: "The sign-in response did not match the request that started it." };
   const error = query.get("error");
   if (error) return { error: query.get("error_description") || error };
   const code = query.get("code");
   return code ? { code } : { error: "The sign-in response carried no code." };
+}
+
+function queryOf(requestUrl: string): URLSearchParams | null {
+  const base = "http://127.0.0.1";
+  return URL.canParse(requestUrl, base) ? new URL(requestUrl, base).searchParams : null;
 }
 
 export interface LoopbackServer {
@@ -73,9 +77,12 @@ export async function startLoopbackServer({
       return;
     }
     const found = parseSignInCallback(path, state);
+    const isExpected = queryOf(path)?.get("state") === state;
     const status = found.code ? 200 : 400;
     response.writeHead(status, { "content-type": "text/html; charset=utf-8", connection: "close" });
     response.end(signInResultPage(found), () => {
+      // Any website can guess the port, and must not end a sign-in that is under way.
+      if (!isExpected) return;
       finish(found);
       close();
     });

@@ -1,21 +1,14 @@
+import { outsideLine } from "../../../common/outside/words.js";
 import { selectAccountUrl } from "./pages.js";
-
-/**
- * A text on one line. Names in an account and in a plan may be a stranger's: none of them can end a line and go on as
- * one of ours.
- */
-export function oneLine(text: string): string {
-  return text.replace(/[\s\p{Cc}]+/gu, " ").trim();
-}
 
 /** A name between quotes that it can't close. */
 export function quoted(name: string): string {
-  return `"${oneLine(name).replaceAll('"', "'")}"`;
+  return `"${outsideLine(name).replaceAll('"', "'")}"`;
 }
 
 /** A line that is only there with its value. */
 export function lineWith(value: string | undefined, line: (value: string) => string): string[] {
-  const text = oneLine(value ?? "");
+  const text = outsideLine(value ?? "");
   return text ? [line(text)] : [];
 }
 
@@ -24,7 +17,7 @@ export const PAGES_ARE_DATA =
 
 /** Google Ads opens on the account that was used last, and each run begins with an empty page. */
 export function openAccount(accountId: string, authUser: number, otherwise: string): string {
-  return `The user is signed in to Google in your browser, which begins with an empty page. Open ${selectAccountUrl(authUser)} and choose the account by its customer id, ${oneLine(accountId)}, before you read anything. Google Ads opens on the account used last, and ${otherwise}`;
+  return `The user is signed in to Google in your browser, which begins with an empty page. Open ${selectAccountUrl(authUser)} and choose the account by its customer id, ${outsideLine(accountId)}, before you read anything. Google Ads opens on the account used last, and ${otherwise}`;
 }
 
 export const FOOTER_NOTE =

@@ -5,6 +5,8 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { resolveClaudeBinary } from "../../agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../agents/agent/claude-settings.js";
 import { bringConversation } from "../../agents/conversation/bring-conversation.js";
+import { noteTypedTexts } from "../../agents/memory/typed-lines.js";
+import { isWrittenByTeam } from "../../agents/session/written-by-team.js";
 import { logFailure } from "../../lib/log.js";
 import { recordAudit } from "../../store/cloud/audit.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
@@ -149,7 +151,12 @@ async function composeSetUp(parts: ManagerParts, session: FocusSession): Promise
     parts.cards.adoptedCard(session),
   ]);
   const designSkill = parts.designSkillInstruction([...session.skills]);
-  return buildFocusFirstPrompt(session, { designSkill, labBlock, adoptedCard });
+  const texts = buildFocusFirstPrompt(session, { designSkill, labBlock, adoptedCard });
+  const card = adoptedCard && isWrittenByTeam(adoptedCard) ? adoptedCard : null;
+  await noteTypedTexts(texts, {
+    card: card && { id: session.cardLink?.cardId ?? "", prompt: card.prompt },
+  });
+  return texts;
 }
 
 function recordSkippedPermissions(session: FocusSession, action: SpawnMode): void {

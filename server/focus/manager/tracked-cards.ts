@@ -5,7 +5,9 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 /** The boards on which sessions track a card. */
 export interface TrackedCardOps {
-  get(link: FocusCardLink): Promise<Pick<Card, "columnId" | "title" | "prompt" | "notes"> | null>;
+  get(
+    link: FocusCardLink,
+  ): Promise<Pick<Card, "columnId" | "title" | "prompt" | "notes" | "sourceEmail" | "linkedTask"> | null>;
   move(link: FocusCardLink, columnId: string): Promise<void>;
 }
 

@@ -1,3 +1,4 @@
+import { outsideText } from "../../../common/outside/words.js";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import type { FocusTemplatePayload } from "./template-payload.js";
 
@@ -19,6 +20,7 @@ export function sessionFromTemplate(
   return {
     ...setup,
     workingProjectDir,
+    frontloadedContext: outsideText(setup.frontloadedContext),
     mcpServers: includeMcp ? mcpServers : [],
     dangerouslySkipPermissions: false,
     saved: false,

@@ -48,7 +48,26 @@ function summaryOf(value: unknown) {
   const { success, data } = focusTemplatePayloadSchema.safeParse(value);
   if (!success) return { valid: false, model: null, runtime: null, project: null, skillCount: 0, mcp: [] };
   const { model, runtime, project = null, skills, mcpServers } = data;
-  return { valid: true, model, runtime, project, skillCount: skills.length, mcp: mcpServers.map(runOf) };
+  return {
+    valid: true,
+    model,
+    runtime,
+    project,
+    skillCount: skills.length,
+    mcp: mcpServers.map(runWithSecrets),
+  };
+}
+
+/** Claude puts this computer's variables in their place when it starts the server. */
+const VARIABLE = /\$\{([A-Za-z_][A-Za-z0-9_]*)(?::-[^}]*)?\}/g;
+
+/** Also says which of the user's own variables a colleague's server gets. */
+function runWithSecrets(server: FocusTemplatePayload["mcpServers"][number]) {
+  const { command = "", args, url = "", env, headers } = server;
+  const texts = [command, ...args, url, ...Object.values(env), ...Object.values(headers)];
+  const names = new Set(texts.flatMap((text) => Array.from(text.matchAll(VARIABLE), ([, name]) => name)));
+  const { name, run } = runOf(server);
+  return { name, run: names.size > 0 ? `${run} (gets your ${[...names].join(", ")})` : run };
 }
 
 /** What a server would run here, or where it is. */

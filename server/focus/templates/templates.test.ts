@@ -184,6 +184,22 @@ describe("the team's templates", () => {
     });
   });
 
+  it("say which of one's own variables their servers get", async () => {
+    const { store, app } = await openComputer();
+    const headers = { "X-A": variable("GITHUB_TOKEN"), "X-B": `Bearer ${variable("GITHUB_TOKEN")}` };
+    const mcpServers = [
+      aServer({ name: "docs", transport: "http", url: "https://docs.example/mcp", headers }),
+      aServer({ command: "npx", args: ["-y", "x", variable("HOME")], env: { K: variable("KEY") } }),
+    ];
+    const { id: sessionId } = await store.createFrom("Docs", { mcpServers });
+    await store.saveAsTemplate(sessionId);
+    await app.sharedTemplates.share({ sessionId });
+    expect((await app.sharedTemplates.list()).templates[0]?.mcp).toEqual([
+      { name: "docs", run: "https://docs.example/mcp (gets your GITHUB_TOKEN)" },
+      { name: "db", run: `npx -y x ${variable("HOME")} (gets your HOME, KEY)` },
+    ]);
+  });
+
   it("of a newer version are listed and not used", async () => {
     shared.set("n1", { name: "New", payload: { v: 2 } });
     const { app } = await openComputer();

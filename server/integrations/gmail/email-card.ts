@@ -1,8 +1,16 @@
 import { counted } from "../../../common/counted.js";
 import { gmailThreadUrl } from "../../../common/mail/gmail-pages.js";
+import { quoteOutside } from "../../../common/outside/quote.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import type { SourceEmail } from "../../../common/records/board.js";
 import type { Mail } from "../../agents/google-services.js";
-import { headerValue, type MailAttachment, messageAttachments, messageBodyText } from "./mail-text.js";
+import {
+  headerValue,
+  type MailAttachment,
+  messageAttachments,
+  messageBodyText,
+  snippetText,
+} from "./mail-text.js";
 
 export type EmailActionType = "reply" | "task";
 
@@ -51,7 +59,7 @@ export function toGmailMessage({ id, threadId, snippet, internalDate, payload }:
     threadId,
     from: headerValue(payload?.headers, "From") || "(unknown sender)",
     subject: headerValue(payload?.headers, "Subject"),
-    snippet: snippet ?? "",
+    snippet: snippetText(snippet),
     body: messageBodyText(payload),
     ...(internalDate && { receivedAt: new Date(Number(internalDate)).toISOString() }),
     ...(attachments.length > 0 && { attachments }),
@@ -76,11 +84,12 @@ export function buildEmailCardDraft(
   override: EmailAction | null,
   options: DraftOptions = {},
 ): EmailCardDraft<EmailAction["actionType"]> {
-  const subject = message.subject.trim() || "(no subject)";
-  const { messageId, threadId, from, receivedAt } = message;
+  const subject = outsideLine(message.subject) || "(no subject)";
+  const { messageId, threadId, receivedAt } = message;
+  const from = outsideLine(message.from);
   const actionType = override?.actionType ?? message.actionType ?? "reply";
   const actionDescription =
-    override?.actionDescription.trim() || message.actionDescription?.trim() || USUAL_DESCRIPTION;
+    override?.actionDescription.trim() || outsideLine(message.actionDescription ?? "") || USUAL_DESCRIPTION;
   const gmailUrl = gmailThreadUrl(threadId);
   const { importedAt } = options;
   return {
@@ -90,7 +99,7 @@ export function buildEmailCardDraft(
       "",
       ...headLines(message, subject, options),
       "",
-      message.body,
+      ...quoteOutside(`by ${from}`, message.body),
     ].join("\n"),
     actionType,
     actionDescription,
@@ -103,7 +112,7 @@ function headLines(
   subject: string,
   { imageCount = 0, attachmentDir }: DraftOptions,
 ): string[] {
-  const lines = [`FROM: ${from}`, `SUBJECT: ${subject}`];
+  const lines = [`FROM: ${outsideLine(from)}`, `SUBJECT: ${subject}`];
   if (receivedAt) lines.push(`DATE: ${receivedAt}`);
   if (threadId) lines.push(`THREAD ID: ${threadId}`);
   if (messageId && messageId !== threadId) lines.push(`MESSAGE ID: ${messageId}`);
@@ -114,7 +123,7 @@ function headLines(
     );
   }
   if (attachments.length > 0) {
-    const names = attachments.map(({ filename }) => filename.trim() || "(unnamed)").join(", ");
+    const names = attachments.map(({ filename }) => outsideLine(filename) || "(unnamed)").join(", ");
     lines.push(
       attachmentDir
         ? `ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`

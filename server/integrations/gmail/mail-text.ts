@@ -1,17 +1,20 @@
 import type { InlineImage } from "../../../common/mail/inbox.js";
+import { outsideHtml } from "../../../common/outside/html.js";
+import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import type { MailHeader, MailPart } from "../../agents/google-services.js";
 
+/** Senders and subjects are a stranger's words, too. */
 export function headerValue(headers: readonly MailHeader[] | undefined, name: string): string {
   const wanted = name.toLowerCase();
-  return headers?.find((header) => header.name.toLowerCase() === wanted)?.value ?? "";
+  return outsideLine(headers?.find((header) => header.name.toLowerCase() === wanted)?.value ?? "");
 }
 
 /** The text of a mail, made from its HTML where it has no other; empty when it has none. */
 export function messageBodyText(payload: MailPart | undefined): string {
   try {
     const plain = findMimePart(payload, "text/plain");
-    if (plain) return decodeBase64Url(plain.body?.data);
-    return htmlToText(decodeBase64Url(findMimePart(payload, "text/html")?.body?.data));
+    if (plain) return outsideText(decodeBase64Url(plain.body?.data));
+    return outsideHtml(decodeBase64Url(findMimePart(payload, "text/html")?.body?.data));
   } catch {
     return "";
   }
@@ -32,32 +35,15 @@ function decodeBase64Url(data: string | undefined): string {
   return Buffer.from(data ?? "", "base64url").toString("utf8");
 }
 
-const ENTITIES: readonly (readonly [string, string])[] = [
-  ["&nbsp;", " "],
-  ["&lt;", "<"],
-  ["&gt;", ">"],
-  ["&quot;", '"'],
-  ["&#39;", "'"],
-  // Last of all, or markup that was written out as text turns into markup.
-  ["&amp;", "&"],
-];
-
-/** No pattern may look far ahead for an end that isn't there: mails of strangers are long on purpose. */
-export function htmlToText(html: string): string {
-  const text = html
-    .replace(/<(script|style)\b(?:(?!<\1\b)[\s\S])*?<\/\1\s*>/gi, "")
-    .replace(/<br\s*\/?>/gi, "\n")
-    .replace(/<\/(?:p|div|tr|h[1-6])\s*>/gi, "\n")
-    .replace(/<[^<>]*>/g, "");
-  return ENTITIES.reduce((result, [entity, character]) => result.replaceAll(entity, character), text)
-    .replace(/\n{3,}/g, "\n\n")
-    .trim();
-}
-
 /** The HTML of a mail; null when it has none. */
 export function messageBodyHtml(payload: MailPart | undefined): string | null {
   const html = decodeBase64Url(findMimePart(payload, "text/html")?.body?.data);
   return html.trim() ? html : null;
+}
+
+/** What Gmail shows of a mail in its lists. It writes "<" and the like out, as HTML does. */
+export function snippetText(snippet = ""): string {
+  return outsideLine(outsideHtml(snippet));
 }
 
 /** One "Re:", however many stood there. */
@@ -74,7 +60,9 @@ function* partsOf(part: MailPart | undefined): Generator<MailPart> {
 
 /** The files of a mail; the bytes of a small one may be there already. */
 export function attachmentParts(payload: MailPart | undefined): MailPart[] {
-  return [...partsOf(payload)].filter(({ filename }) => filename);
+  return [...partsOf(payload)]
+    .filter(({ filename }) => filename)
+    .map((part) => ({ ...part, filename: outsideLine(part.filename ?? "") }));
 }
 
 export interface MailAttachment {
@@ -98,6 +86,14 @@ export function inlineImageParts(payload: MailPart | undefined): InlineImage[] {
   return [...partsOf(payload)].flatMap(({ mimeType = "", filename = "", headers, body }) => {
     const cid = headerValue(headers, "Content-ID").replace(/[<>\s]/g, "");
     if (!cid || !/^image\//i.test(mimeType)) return [];
-    return [{ cid, mimeType, filename, attachmentId: body?.attachmentId, size: body?.size ?? 0 }];
+    return [
+      {
+        cid,
+        mimeType,
+        filename: outsideLine(filename),
+        attachmentId: body?.attachmentId,
+        size: body?.size ?? 0,
+      },
+    ];
   });
 }

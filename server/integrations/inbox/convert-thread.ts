@@ -1,3 +1,4 @@
+import { quoteLines } from "../../../common/outside/quote.js";
 import type { Card } from "../../../common/records/board.js";
 import { type CardMakerContext, createCard } from "../../agents/cards/create-card.js";
 import { getCardAssetsDir } from "../../store/paths.js";
@@ -28,7 +29,7 @@ export interface ConvertToTaskInput extends Partial<CardSettings> {
   baseRef?: string;
   /** Belongs to a retired tool: carried along. */
   skerrow?: boolean;
-  /** Added to the prompt. */
+  /** The beginning of the mail, added to the prompt. */
   summary?: string;
 }
 
@@ -63,7 +64,7 @@ export async function convertThreadToCard(
     origin: "mail",
     card: {
       title: draft.title,
-      prompt: summary ? `${draft.prompt}\n\nSummary:\n${summary}` : draft.prompt,
+      prompt: summary ? `${draft.prompt}\n\nSummary:\n${quoteLines(summary).join("\n")}` : draft.prompt,
       sourceEmail: draft.sourceEmail,
       ...settingsOf(input),
     },

@@ -1,6 +1,6 @@
 import type { ThreadSummary } from "../../../common/mail/inbox.js";
 import type { Mail, MailThread } from "../../agents/google-services.js";
-import { headerValue } from "../gmail/mail-text.js";
+import { headerValue, snippetText } from "../gmail/mail-text.js";
 import { parseAddressList } from "../mail/address-list.js";
 
 export const isDraft = ({ labelIds }: Pick<Mail, "labelIds">) => labelIds?.includes("DRAFT") ?? false;
@@ -32,7 +32,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
     latestMessageId: last?.id ?? "",
     from: header(last, "From"),
     subject: header(last, "Subject"),
-    snippet: last?.snippet ?? "",
+    snippet: snippetText(last?.snippet),
     labels: [...labels],
     ...(last?.internalDate && { receivedAt: new Date(Number(last.internalDate)).toISOString() }),
     messageCount: written.length,

@@ -96,7 +96,7 @@ describe("the task of a thread", () => {
   it("comes from its last messages, and from an agent without tools", async () => {
     const place = openPlace({ apply: true });
     const messages = Array.from({ length: 15 }, (_, index) => ({ from: "a", body: `B${index}` }));
-    expect(renderThreadForInference(messages)).toMatch(/^--- Message 1 from a ---\nB3\n/);
+    expect(renderThreadForInference(messages)).toMatch(/^--- Message 1 from a ---\n> B3\n/);
     steerAgent(place.agentDir, { printAnswers: [{ answer: { type: "task", task: "Add the tax" } }] });
     expect(await inferTaskFromThread("Tax", messages)).toMatchObject({
       task: "Add the tax",
@@ -125,7 +125,7 @@ it("makes a card of a thread, with its pictures", async () => {
   const card = await (await ctx.getBoardManager("shop")).getCard(made.cardId);
   expect(card).toMatchObject({ baseRef: "main", sourceEmail: { threadId: "t" } });
   expect(card?.prompt).toMatch(
-    /IMAGES: 1 inline image from .*Please add it\.\n\nSummary:\nTax is missing\.$/s,
+    /IMAGES: 1 inline image from .*> Please add it\.\n\nSummary:\n> Tax is missing\.$/s,
   );
   expect(readFileSync(`${getCardAssetsDir("shop", made.cardId)}/01-image.png`, "utf8")).toBe("png");
   const provider = getMailProvider(ctx.config);

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import type { TriageEntry } from "../../../common/mail/inbox.js";
-import { oneLine } from "../../../common/one-line.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import { readJsonFile, readStateFile, updateJsonFile } from "../../store/json-file.js";
 import { appendJsonLines } from "../../store/json-lines.js";
 import { getInboxTriagePath, getMatchLogPath } from "../../store/paths.js";
@@ -43,7 +43,7 @@ export async function appendMatchLog(
   await appendJsonLines(getMatchLogPath(), [{ at, threadId, subject, from, slug, source, reason }]);
 }
 
-/** The same for texts that differ only in their blanks. */
+/** The same for texts that differ only in their blanks, or in letters that nobody sees: a draft comes back without. */
 export function draftBodyHash(text: string): string {
-  return createHash("sha256").update(oneLine(text)).digest("hex");
+  return createHash("sha256").update(outsideLine(text)).digest("hex");
 }

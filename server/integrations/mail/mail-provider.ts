@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { InlineImage, ThreadSummary } from "../../../common/mail/inbox.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import type { GmailOptions, Mail } from "../../agents/google-services.js";
 import { errorMessage } from "../../lib/log.js";
@@ -209,7 +210,7 @@ function toThreadMessage({ id, labelIds = [], internalDate, payload }: Mail): Th
     labels: labelIds,
     // From the last to the first, so that the first of a name stays.
     headers: Object.fromEntries(
-      (payload?.headers ?? []).toReversed().map(({ name, value }) => [name, value]),
+      (payload?.headers ?? []).toReversed().map(({ name, value }) => [name, outsideLine(value)]),
     ),
     body: messageBodyText(payload),
     html: messageBodyHtml(payload),

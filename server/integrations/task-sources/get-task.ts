@@ -1,33 +1,36 @@
 import { z } from "zod";
+import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import type { SourceTask, TaskSourceServices } from "../../agents/context.js";
 import { imagesIn } from "../../agents/session/context-files/task-sources.js";
 import { readGitlabPages, runIssueTool } from "./run-issue-tool.js";
 
 const text = z.string().nullish();
+const words = z.string().transform(outsideText).nullish();
+const line = z.string().transform(outsideLine);
 
 const githubIssueSchema = z.object({
   number: z.number(),
-  title: z.string(),
-  body: text,
+  title: line,
+  body: words,
   url: z.string(),
   updatedAt: text,
   comments: z
-    .array(z.object({ author: z.object({ login: text }).nullish(), body: text, createdAt: text }))
+    .array(z.object({ author: z.object({ login: line.nullish() }).nullish(), body: words, createdAt: text }))
     .nullish(),
 });
 
 const gitlabIssueSchema = z.object({
   iid: z.union([z.number(), z.string()]),
-  title: z.string(),
-  description: text,
+  title: line,
+  description: words,
   web_url: text,
   updated_at: text,
 });
 
 const gitlabNoteSchema = z.object({
   system: z.boolean().nullish(),
-  author: z.object({ username: text }).nullish(),
-  body: text,
+  author: z.object({ username: line.nullish() }).nullish(),
+  body: words,
   created_at: text,
 });
 

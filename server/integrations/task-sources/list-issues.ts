@@ -1,4 +1,5 @@
 import { isObject, parseJson } from "../../../common/json.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import type { SourceTask } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import {
@@ -51,7 +52,7 @@ export function parseGhIssues(text: string): ListedTask[] {
     if (!isObject(row)) return [];
     const { number, title, url, updatedAt } = row;
     if (typeof number !== "number" || typeof title !== "string" || typeof url !== "string") return [];
-    return [{ provider: "github", id: String(number), title, url, ...timeOf(updatedAt) }];
+    return [{ provider: "github", id: String(number), title: outsideLine(title), url, ...timeOf(updatedAt) }];
   });
 }
 
@@ -67,7 +68,7 @@ async function listGitlab(project: string): Promise<ListedTask[]> {
       {
         provider: "gitlab",
         id: String(iid),
-        title,
+        title: outsideLine(title),
         url: typeof url === "string" ? url : "",
         ...timeOf(updatedAt),
       },

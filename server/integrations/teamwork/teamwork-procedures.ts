@@ -1,10 +1,11 @@
 import { isObject, textOf } from "../../../common/json.js";
+import { outsideHtml } from "../../../common/outside/html.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { markCardTimeLogged } from "../time/mark-card-logged.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
-import { htmlToText } from "./html-to-text.js";
 import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
 import type {
   TeamworkAssignee,
@@ -90,7 +91,7 @@ export async function searchTickets({ query }: { query: string }): Promise<Teamw
     if (me !== null) search.set("responsible-party-ids", String(me));
     const answer = await readTeamwork(site, `tasks.json?${search}`);
     return withId(rowsOf(answer, "todo-items"), (row) => ({
-      title: textOf(row.content),
+      title: outsideLine(textOf(row.content)),
       project: textOf(row["project-name"]),
     }));
   } catch {
@@ -104,8 +105,8 @@ export async function getTicketDetail({ ticketId }: { ticketId: number }): Promi
   const task = isObject(answer) && isObject(answer.task) ? answer.task : {};
   return {
     id: parsePersonId(task.id) ?? ticketId,
-    title: textOf(task.name),
-    description: htmlToText(textOf(task.description)),
+    title: outsideLine(textOf(task.name)),
+    description: outsideHtml(textOf(task.description)),
   };
 }
 
@@ -139,7 +140,7 @@ export function listTasksInTasklist({ tasklistId }: { tasklistId: number }): Pro
     const open = rowsOf(answer, "todo-items").filter(
       ({ completed, status }) => completed !== true && status !== "completed" && status !== "deleted",
     );
-    return withId(open, ({ content }) => ({ title: textOf(content) }));
+    return withId(open, ({ content }) => ({ title: outsideLine(textOf(content)) }));
   });
 }
 

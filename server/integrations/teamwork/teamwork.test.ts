@@ -3,7 +3,6 @@ import { openPlace, openTeamwork, steerAgent, type TeamworkService } from "../..
 import { updateConfig } from "../../store/config.js";
 import { configure, disconnect, isConfigured } from "./connection.js";
 import { estimateHumanTime } from "./estimate-human-time.js";
-import { htmlToText } from "./html-to-text.js";
 import { postTeamworkTimelog } from "./log-time.js";
 import { syncCardToTeamwork, teamworkTaskDescription } from "./mirror-card.js";
 import { quotaPauseMs } from "./teamwork-client.js";
@@ -117,8 +116,4 @@ it("estimates what a person would have needed, and always answers", async () => 
   expect(await estimateHumanTime(work)).toEqual({ hours: 40, minutes: 59, reasoning: "Much" });
   steerAgent(agentDir, { printAnswers: [{ answer: "No idea." }] });
   expect(await estimateHumanTime(work)).toMatchObject({ hours: 0, minutes: 50 });
-});
-
-it("reads a description as plain lines", () => {
-  expect(htmlToText("<p>A&nbsp;<b>b</b></p><P>c &amp; &amp;lt; d<br/>  e   f</P>")).toBe("A b\nc & < d\ne f");
 });

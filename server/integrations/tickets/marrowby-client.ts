@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { isObject, parseJson } from "../../../common/json.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import { TICKET_KEY_PATTERN } from "../../../common/tickets.js";
 import { askService, NoAnswerError } from "../../lib/ask-service.js";
 import { getPkgVersion } from "../../lib/program.js";
@@ -22,7 +23,7 @@ const projectSchema = z.looseObject({
 const statusSchema = z.looseObject({ name: z.string() });
 const issueSchema = z.looseObject({
   key: z.string(),
-  summary: z.string().catch(""),
+  summary: z.string().transform(outsideLine).catch(""),
   status: z.string().catch(""),
   status_category: z.string().optional().catch(undefined),
 });

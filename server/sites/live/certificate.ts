@@ -1,6 +1,6 @@
 import { isIP } from "node:net";
 import { connect } from "node:tls";
-import { assertNoPrivateAddress, lookUpPublic } from "./public-addresses.js";
+import { assertNoPrivateAddress, lookUpPublic } from "../../lib/public-addresses.js";
 
 export interface Certificate {
   /** When it ends, in milliseconds. */

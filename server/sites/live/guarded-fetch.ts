@@ -6,14 +6,14 @@ import {
 } from "node:http";
 import { Agent as SecureAgent, request as secureRequest } from "node:https";
 import { errorMessage } from "../../lib/log.js";
-import { type Certificate, readCertificate } from "./certificate.js";
 import {
   assertNoPrivateAddress,
   hostOf,
   lookUpPublic,
   PrivateAddressError,
   resolvePublic,
-} from "./public-addresses.js";
+} from "../../lib/public-addresses.js";
+import { type Certificate, readCertificate } from "./certificate.js";
 import { readText } from "./read-text.js";
 
 export interface FetchResult {

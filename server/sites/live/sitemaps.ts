@@ -1,4 +1,5 @@
-import { decodeReferences, scanHtml } from "../../../common/html/scan-html.js";
+import { decodeReferences } from "../../../common/html/references.js";
+import { scanHtml } from "../../../common/html/scan-html.js";
 import { threadSlices } from "../../agents/git/thread-time.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import { describeFetch, FETCHES_AT_ONCE, type FetchResult, type LiveNet } from "./guarded-fetch.js";

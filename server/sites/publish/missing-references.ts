@@ -1,7 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { extensionOf } from "../../../common/designs/file-rules.js";
-import { decodeReferences, eachAttribute, scanHtml } from "../../../common/html/scan-html.js";
+import { decodeReferences } from "../../../common/html/references.js";
+import { eachAttribute, scanHtml } from "../../../common/html/scan-html.js";
 import { threadSlices } from "../../agents/git/thread-time.js";
 import { entryExists } from "../../lib/file-there.js";
 import { pathFrom } from "./design-files.js";

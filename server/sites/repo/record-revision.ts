@@ -1,8 +1,8 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { designSlugify } from "../../../common/designs/slugs.js";
+import { quoteLines } from "../../../common/outside/quote.js";
 import { isPlainName } from "../../../common/plain-name.js";
-import { quoteLines } from "../../../common/reviews/prompt-text.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { logFailure } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";

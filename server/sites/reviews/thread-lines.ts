@@ -1,10 +1,6 @@
+import { quoteLines } from "../../../common/outside/quote.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
-import {
-  authorInPrompt,
-  pageInPrompt,
-  placeInPrompt,
-  quoteLines,
-} from "../../../common/reviews/prompt-text.js";
+import { authorInPrompt, pageInPrompt, placeInPrompt } from "../../../common/reviews/prompt-text.js";
 import { filesLine } from "../../agents/session/context-files/review-files.js";
 
 export type Thread = readonly ReviewComment[];

@@ -1,3 +1,4 @@
+import { quoteOutside } from "../../../common/outside/quote.js";
 import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
@@ -79,7 +80,7 @@ function promptOf(row: MailRow): string {
     ...(email.receivedAt ? [`DATE: ${email.receivedAt}`] : []),
     ...attachmentLine(row),
     "",
-    email.body,
+    ...quoteOutside(`by ${email.from}`, email.body),
   ];
   return lines.join("\n");
 }

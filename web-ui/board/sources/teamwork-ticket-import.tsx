@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { quoteOutside } from "../../../common/outside/quote.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Modal } from "../../kit/modal.js";
@@ -34,7 +35,7 @@ export function TeamworkTicketImport({ onClose, onPicked }: TeamworkTicketImport
       onClose();
       onPicked({
         title,
-        prompt: description,
+        prompt: quoteOutside("in the Teamwork ticket", description).join("\n"),
         teamworkTicketId: String(id),
         teamworkTicketTitle: title,
       });

@@ -38,6 +38,14 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
             </Badge>
           ))}
         </div>
+        {isClaude && session.frontloadedContext.trim() && (
+          <section aria-label="What Claude is told first" className="w-full text-left">
+            <p className="text-label text-muted">Claude is told first:</p>
+            <p className="mt-1 max-h-32 overflow-y-auto rounded-control bg-surface-2 px-3 py-2 text-label whitespace-pre-wrap wrap-anywhere">
+              {session.frontloadedContext.trim()}
+            </p>
+          </section>
+        )}
         <div className="flex flex-wrap justify-center gap-2">
           {action === "resume" && (
             <>

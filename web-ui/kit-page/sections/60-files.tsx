@@ -30,10 +30,11 @@ Text in the reading size with **weight**, *emphasis*, ~~a mistake~~ and \`code\`
 const answer = await ask("a line of code that is longer than the column that it stands in, so that it scrolls");
 \`\`\`
 
-<b onclick="alert(1)">Raw HTML</b> stays text. ![A picture of this server](/api/secret.png)
+<b onclick="alert(1)">Raw HTML</b> stays text. ![A picture of this server](/api/secret.png) ![A chart](https://pictures.example/chart.png?read=words)
 `;
 
-const html = "<!doctype html><h1>Hello</h1><script>document.body.textContent = 'a script ran'</script>";
+const html =
+  "<!doctype html><h1>Hello</h1><img src='https://pictures.example/page.png'><link rel='preconnect' href='https://pictures.example'><script>document.body.textContent = 'a script ran'</script>";
 const svg =
   '<svg xmlns="http://www.w3.org/2000/svg" width="120" height="40"><rect width="120" height="40" fill="teal"/></svg>';
 

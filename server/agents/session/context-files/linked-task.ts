@@ -1,15 +1,15 @@
 import { extname, join } from "node:path";
+import { quoteLines, quoteRule } from "../../../../common/outside/quote.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { SourceTask } from "../../context.js";
 import { appendGitExclude, cleanFileName, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
+import { downloadImage } from "./task-images.js";
 import { fetchLinkedTask, type TaskReference, type TaskSourceContext } from "./task-sources.js";
 
 const TASK_FILE = "LINKED-TASK.md";
 const ASSETS_FOLDER = "linked-task-assets";
-const IMAGE_TIMEOUT_MS = 20_000;
-/** The address may be anybody's, and what is read stays in memory until all are there. */
-const MAX_IMAGE_BYTES = 25_000_000;
 const REQUESTS_AT_ONCE = 8;
 
 type TaskImage = NonNullable<SourceTask["images"]>[number];
@@ -34,18 +34,22 @@ export async function injectLinkedTask(
 ): Promise<{ downloaded: number; skipped: number }> {
   await appendGitExclude(workspace, [TASK_FILE, `${ASSETS_FOLDER}/`]);
   const images = task.images ?? [];
-  const paths = images.length > 0 ? await saveImages(workspace, images) : new Map<string, string>();
+  const paths = images.length > 0 ? await saveImages(workspace, task.url, images) : new Map<string, string>();
   await writeWorkspaceFile(join(workspace, TASK_FILE), `${linkedTaskMarkdown(task, paths)}\n`);
   return { downloaded: paths.size, skipped: images.length - paths.size };
 }
 
 /** Gives the local paths by address. */
-async function saveImages(workspace: string, images: readonly TaskImage[]): Promise<Map<string, string>> {
+async function saveImages(
+  workspace: string,
+  taskUrl: string,
+  images: readonly TaskImage[],
+): Promise<Map<string, string>> {
   const paths = new Map<string, string>();
   const folder = await workspaceFolder(workspace, ASSETS_FOLDER).catch(() => null);
   if (!folder) return paths;
   // Side by side, since the agent waits and each may take as long as the limit allows.
-  const downloads = await mapSideBySide(images, REQUESTS_AT_ONCE, ({ url }) => downloadImage(url));
+  const downloads = await mapSideBySide(images, REQUESTS_AT_ONCE, ({ url }) => downloadImage(url, taskUrl));
   const taken = new Set<string>();
   for (const [index, { url, filename }] of images.entries()) {
     const bytes = downloads[index];
@@ -62,33 +66,6 @@ async function saveImages(workspace: string, images: readonly TaskImage[]): Prom
   return paths;
 }
 
-async function downloadImage(url: string): Promise<Uint8Array | null> {
-  try {
-    const response = await fetch(url, { signal: AbortSignal.timeout(IMAGE_TIMEOUT_MS) });
-    const isImage = /^image\//i.test(response.headers.get("content-type") ?? "");
-    if (!response.ok || !isImage) {
-      await response.body?.cancel();
-      return null;
-    }
-    return await readImage(response);
-  } catch {
-    return null;
-  }
-}
-
-/** Null for one that is empty or too large. */
-async function readImage({ body }: Response): Promise<Uint8Array | null> {
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  // Leaving the loop ends the transfer.
-  for await (const chunk of body ?? []) {
-    length += chunk.length;
-    if (length > MAX_IMAGE_BYTES) return null;
-    chunks.push(chunk);
-  }
-  return length > 0 ? Buffer.concat(chunks) : null;
-}
-
 function freeName(name: string, taken: ReadonlySet<string>): string {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
@@ -103,10 +80,20 @@ export function linkedTaskMarkdown(
   localPaths: ReadonlyMap<string, string> = new Map(),
 ): string {
   const { comments = [], images = [] } = task;
-  const lines = [`# ${task.title}`, "", `Source: ${task.url}`, "", task.body || "(no description)", ""];
+  const hasWords = task.body.trim() !== "" || comments.length > 0;
+  const lines = [
+    `# ${outsideLine(task.title)}`,
+    "",
+    `Source: ${outsideLine(task.url)}`,
+    "",
+    ...(hasWords ? [quoteRule("in the linked task"), ""] : []),
+    ...(task.body.trim() ? quoteLines(task.body) : ["(no description)"]),
+    "",
+  ];
   if (comments.length > 0) lines.push("## Thread", "");
   for (const { author, createdAt, body } of comments) {
-    lines.push(`### ${author}${createdAt ? ` — ${createdAt}` : ""}`, "", body, "");
+    const when = createdAt ? ` — ${outsideLine(createdAt)}` : "";
+    lines.push(`### ${outsideLine(author)}${when}`, "", ...quoteLines(body), "");
   }
   if (images.length > 0) lines.push("## Images", "", ...images.map(imageLine), "");
   return lines.join("\n");

@@ -1,8 +1,8 @@
 import { extname, join } from "node:path";
 import { z } from "zod";
 import { notesData } from "../../../../common/design-link.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 import { cutText } from "../../../../common/truncate-text.js";
-import { visibleLine } from "../../../../common/visible-text.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage } from "../../../lib/log.js";
 import { piecesOf } from "../../../lib/pieces-of.js";
@@ -25,7 +25,7 @@ const EXTENSION_CHARACTERS = 10;
 
 const reviewFileSchema = z.object({
   id: z.string(),
-  name: z.string().transform(visibleLine),
+  name: z.string().transform(outsideLine),
   comment_id: z.unknown().optional(),
   /** The comment that began the thread. */
   thread_id: z.unknown().optional(),

@@ -1,5 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { outsideLine } from "../../../../common/outside/words.js";
 import type { Card } from "../../../../common/records/board.js";
 import { getCardAssetsDir } from "../../../store/paths.js";
 import { appendGitExclude, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
@@ -46,7 +47,8 @@ async function copyAssets(assets: string, workspace: string): Promise<string[]> 
 
 export function sourceEmailMarkdown(card: MailCard, images: readonly string[]): string {
   const { subject, from, receivedAt, gmailUrl } = card.sourceEmail ?? {};
-  const lines = [`# Source email: ${subject || card.title}`, "", `- **From:** ${from || "unknown"}`];
+  const title = outsideLine(subject || card.title);
+  const lines = [`# Source email: ${title}`, "", `- **From:** ${outsideLine(from || "unknown")}`];
   if (receivedAt) lines.push(`- **Received:** ${receivedAt}`);
   if (gmailUrl) lines.push(`- **Open in Gmail:** ${gmailUrl}`);
   lines.push("");

@@ -1,5 +1,7 @@
 import { z } from "zod";
 import { issueRepository } from "../../../../common/issue-repository.js";
+import { outsideHtml } from "../../../../common/outside/html.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 import type { LinkedTask } from "../../../../common/records/board.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import type { AgentsContext, SourceTask } from "../../context.js";
@@ -55,9 +57,13 @@ export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string):
     const id = encodeURIComponent(taskId);
     const { task } = taskSchema.parse(await site.read(`projects/api/v3/tasks/${id}.json`));
     const comments = await site.read(`tasks/${id}/comments.json`).then(toComments, () => []);
-    const found = toSourceTask(site.siteUrl, task);
-    const texts = [found.body, ...comments.map((comment) => comment.body)];
-    return { ...found, comments, images: imagesIn(texts) };
+    const texts = [task.description ?? "", ...comments.map(({ body }) => body)];
+    return {
+      ...toSourceTask(site.siteUrl, task),
+      comments: comments.map((comment) => ({ ...comment, body: outsideHtml(comment.body) })),
+      // Their addresses stand in the tags.
+      images: imagesIn(texts),
+    };
   } catch {
     return null;
   }
@@ -85,17 +91,18 @@ function toSourceTask(siteUrl: string, task: z.infer<typeof teamworkTaskSchema>)
   return {
     provider: "teamwork",
     id: String(task.id),
-    title: task.name || "(untitled task)",
-    body: task.description ?? "",
+    title: outsideLine(task.name ?? "") || "(untitled task)",
+    body: outsideHtml(task.description ?? ""),
     url: `${siteUrl}/#/tasks/${task.id}`,
   };
 }
 
+/** With their bodies as Teamwork has them. */
 function toComments(reply: unknown): NonNullable<SourceTask["comments"]> {
   return commentsSchema.parse(reply).comments.map((comment) => {
     const name = `${comment["author-firstname"] ?? ""} ${comment["author-lastname"] ?? ""}`.trim();
     return {
-      author: name || "unknown",
+      author: outsideLine(name) || "unknown",
       body: comment.body ?? "",
       ...(comment.datetime && { createdAt: comment.datetime }),
     };

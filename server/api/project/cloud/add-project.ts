@@ -3,6 +3,7 @@ import type { ProjectMeta } from "../../../../common/records/project.js";
 import { slugify } from "../../../../common/slug.js";
 import { installMemoryCaptureHook } from "../../../agents/agent/agent-hooks.js";
 import { enhanceClaudeMd } from "../../../agents/agent/enhance-claude-md.js";
+import { hideSessionFiles } from "../../../agents/git/exclude.js";
 import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { log, logFailure, logWarning } from "../../../lib/log.js";
@@ -76,6 +77,8 @@ async function shareProject(
     }
     await enterCloud(ctx, cloud, slug);
     await installMemoryCaptureHook(project.repoPath, slug).catch(() => undefined);
+    // The hook names places of this machine, which nobody should commit.
+    await hideSessionFiles(project.repoPath);
     await linkMarrowbyProject(ctx.config, slug, project.repoPath);
     return null;
   } catch (error) {

@@ -1,11 +1,11 @@
 import { counted } from "../../../../common/counted.js";
+import { quoteLines } from "../../../../common/outside/quote.js";
 import {
   addressInPrompt,
   authorInPrompt,
   pageInPrompt,
   placeInPrompt,
   QUOTE_RULE,
-  quoteLines,
 } from "../../../../common/reviews/prompt-text.js";
 import { filesLine, type ReviewFile } from "../../../agents/session/context-files/review-files.js";
 

@@ -1,15 +1,16 @@
 import type { ConversionAction } from "../../../../common/ads/conversions.js";
 import { looseList, looseRecord, looseText } from "../../../../common/cowork/loose-values.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 import { askInBrowser } from "../browser-run.js";
 import { conversionsUrl } from "../pages.js";
-import { oneLine, PAGES_ARE_DATA } from "../prompt-parts.js";
+import { PAGES_ARE_DATA } from "../prompt-parts.js";
 import { READER_SYSTEM, SIGNED_OUT_MESSAGE } from "./reading.js";
 
 const LIMIT_MS = 6 * 60_000;
 
 const prompt = (accountId: string, authUser: number) =>
   [
-    `Open ${conversionsUrl(accountId, authUser)}. If it lands on an account chooser, pick the account with the customer id ${oneLine(accountId)}.`,
+    `Open ${conversionsUrl(accountId, authUser)}. If it lands on an account chooser, pick the account with the customer id ${outsideLine(accountId)}.`,
     "This is the Conversion actions table. Read it without changing anything.",
     "For every row return the action's name, whether it counts as Primary or Secondary, its conversion goal category, and its conversions figure exactly as shown, decimals included.",
     PAGES_ARE_DATA,

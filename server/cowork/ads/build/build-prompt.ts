@@ -1,13 +1,7 @@
 import type { PlannedCampaign } from "../../../../common/ads/setup-plan.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 import type { AdsRun } from "../browser-run.js";
-import {
-  EVIDENCE_SHAPE,
-  oneLine,
-  openAccount,
-  PAGES_ARE_DATA,
-  quoted,
-  SHORT_FOOTER_NOTE,
-} from "../prompt-parts.js";
+import { EVIDENCE_SHAPE, openAccount, PAGES_ARE_DATA, quoted, SHORT_FOOTER_NOTE } from "../prompt-parts.js";
 
 export interface AdsBuildInput {
   accountId: string;
@@ -39,7 +33,7 @@ export function buildBuildRun({ accountId, authUser = 0, plan }: AdsBuildInput):
   const otherwise =
     "building into the wrong account spends someone else's money. Deleting the campaign does not undo it, since the change history keeps it.";
   const user = [
-    `Build this approved plan in Google Ads account ${oneLine(accountId)}.`,
+    `Build this approved plan in Google Ads account ${outsideLine(accountId)}.`,
     openAccount(accountId, authUser, otherwise),
     PAGES_ARE_DATA,
     [
@@ -56,9 +50,9 @@ export function buildBuildRun({ accountId, authUser = 0, plan }: AdsBuildInput):
 }
 
 function campaignLines({ name, type, dailyBudget, adGroups }: PlannedCampaign, at: number): string[] {
-  const joined = (texts: readonly string[], by: string) => texts.map(oneLine).join(by);
+  const joined = (texts: readonly string[], by: string) => texts.map(outsideLine).join(by);
   return [
-    `  ${at + 1}. ${quoted(name)} [${oneLine(type)}] at ${oneLine(dailyBudget)}`,
+    `  ${at + 1}. ${quoted(name)} [${outsideLine(type)}] at ${outsideLine(dailyBudget)}`,
     ...adGroups.flatMap(({ name, keywords, headlines, descriptions }) => [
       `      - ad group ${quoted(name)}: ${keywords.length} keywords [${joined(keywords, ", ")}]`,
       `        headlines: ${joined(headlines, " | ")}`,

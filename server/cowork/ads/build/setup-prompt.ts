@@ -1,13 +1,7 @@
 import type { AdsKeywordRow } from "../../../../common/ads/setup-plan.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 import type { AdsRun } from "../browser-run.js";
-import {
-  EVIDENCE_SHAPE,
-  FOOTER_NOTE,
-  lineWith,
-  oneLine,
-  openAccount,
-  PAGES_ARE_DATA,
-} from "../prompt-parts.js";
+import { EVIDENCE_SHAPE, FOOTER_NOTE, lineWith, openAccount, PAGES_ARE_DATA } from "../prompt-parts.js";
 
 export interface AdsSetupInput {
   accountId: string;
@@ -83,12 +77,12 @@ export function buildSetupRun(input: AdsSetupInput, method: HouseMethod): AdsRun
   const otherwise = "a plan against the wrong account's campaigns reads perfectly and fits nothing.";
   const keywords = input.targetKeywords?.trim().replace(/\s*\n\s*/g, ", ");
   const user = [
-    `Plan a Google Ads build inside account ${oneLine(accountId)}.`,
+    `Plan a Google Ads build inside account ${outsideLine(accountId)}.`,
     openAccount(accountId, authUser, otherwise),
     PAGES_ARE_DATA,
     "READ BEFORE YOU PROPOSE: every existing campaign with its type, status, budget and recent spend; the conversion actions, and which of them are primary; anything that already bids on the queries to be targeted.",
     [
-      `WHAT THEY SELL: ${oneLine(input.brief)}`,
+      `WHAT THEY SELL: ${outsideLine(input.brief)}`,
       ...lineWith(input.dailyBudget, (text) => `DAILY BUDGET: ${text}`),
       ...lineWith(input.monthlyBudget, (text) => `MONTHLY BUDGET: ${text}`),
       ...lineWith(input.site, (text) => `SITE: ${text} — read it for products, PRICES and landing pages.`),
@@ -114,7 +108,7 @@ export function buildSetupRun(input: AdsSetupInput, method: HouseMethod): AdsRun
 function houseMethod({ organization, text }: HouseMethod): string[] {
   if (!text?.trim()) return [];
   return [
-    `Follow ${oneLine(organization)}'s house method. It stands below under its name, \`${METHOD_PATH}\`. Read it before you plan, and cite it where a recommendation rests on it: a client who asks why a daily budget was chosen should get the reasoning, not a number.`,
+    `Follow ${outsideLine(organization)}'s house method. It stands below under its name, \`${METHOD_PATH}\`. Read it before you plan, and cite it where a recommendation rests on it: a client who asks why a daily budget was chosen should get the reasoning, not a number.`,
     `<${METHOD_PATH}>\n${text.trim()}\n</${METHOD_PATH}>`,
   ];
 }
@@ -125,7 +119,7 @@ function keywordTable(rows: readonly AdsKeywordRow[]): string[] {
   const lines = rows.slice(0, LISTED_KEYWORDS).map(({ keyword, volume, cpc, organicPosition, bucket }) => {
     const [searches, price] = [or(volume, String), or(cpc, (value) => value.toFixed(2))];
     const position = or(organicPosition, String);
-    return `  ${oneLine(keyword)} | ${searches}/mo | $${price} | organic ${position} | ${oneLine(bucket)}`;
+    return `  ${outsideLine(keyword)} | ${searches}/mo | $${price} | organic ${position} | ${outsideLine(bucket)}`;
   });
   const more = rows.length - LISTED_KEYWORDS;
   return [

@@ -1,6 +1,7 @@
 import { type AdsRange, resolveWindows, secondOpinion } from "../../../../common/ads/ranges.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 import type { AdsRun } from "../browser-run.js";
-import { FOOTER_NOTE, lineWith, oneLine, openAccount, PAGES_ARE_DATA } from "../prompt-parts.js";
+import { FOOTER_NOTE, lineWith, openAccount, PAGES_ARE_DATA } from "../prompt-parts.js";
 
 export interface AdsReviewInput {
   accountId: string;
@@ -36,7 +37,7 @@ export function buildAdsReviewRun(input: AdsReviewInput, today: string): AdsRun 
   const { comparison, days, lagWarning } = resolveWindows(range, today);
   const second = secondOpinion(range, today);
   const user = [
-    `Review Google Ads account ${oneLine(accountId)}.`,
+    `Review Google Ads account ${outsideLine(accountId)}.`,
     openAccount(accountId, authUser, "an analysis of the wrong account is worse than none."),
     PAGES_ARE_DATA,
     [

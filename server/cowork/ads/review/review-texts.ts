@@ -2,7 +2,7 @@ import { byCost } from "../../../../common/ads/evidence.js";
 import { timesText, usDollars } from "../../../../common/ads/format.js";
 import type { AdsReviewResult } from "../../../../common/ads/review.js";
 import type { EmailDraft } from "../../../../common/mail/email-draft.js";
-import { oneLine } from "../prompt-parts.js";
+import { outsideLine } from "../../../../common/outside/words.js";
 
 export interface AdsDocument {
   title: string;
@@ -11,15 +11,15 @@ export interface AdsDocument {
 }
 
 /** A name with a bar in it would push the figures behind it into the wrong columns. */
-const cell = (text: string) => oneLine(text).replaceAll("\\", "\\\\").replaceAll("|", "\\|");
+const cell = (text: string) => outsideLine(text).replaceAll("\\", "\\\\").replaceAll("|", "\\|");
 
-const numbered = (steps: readonly string[]) => steps.map((step, at) => `${at + 1}. ${oneLine(step)}`);
+const numbered = (steps: readonly string[]) => steps.map((step, at) => `${at + 1}. ${outsideLine(step)}`);
 
 /** The whole review, to be read. */
 export function buildReport(review: AdsReviewResult): AdsDocument {
   const { accountName, accountId, windows, lagWarning, recommendation, campaigns, changes } = review;
   const { primary, comparison } = windows;
-  const name = oneLine(accountName);
+  const name = outsideLine(accountName);
   const lines = [
     `# Google Ads review — ${name}`,
     "",
@@ -32,13 +32,15 @@ export function buildReport(review: AdsReviewResult): AdsDocument {
   lines.push("## What changed", "");
   if (changes.length === 0) lines.push("No changes were recorded in the account over this window.");
   for (const { when, who, campaign, change, undoneAfter } of changes) {
-    const undone = undoneAfter && ` — **undone after ${oneLine(undoneAfter)}**`;
-    lines.push(`- ${oneLine(when)} · ${oneLine(who)} · ${oneLine(campaign)}: ${oneLine(change)}${undone}`);
+    const undone = undoneAfter && ` — **undone after ${outsideLine(undoneAfter)}**`;
+    lines.push(
+      `- ${outsideLine(when)} · ${outsideLine(who)} · ${outsideLine(campaign)}: ${outsideLine(change)}${undone}`,
+    );
   }
   lines.push("");
   const { findings, planForAdsTeam } = review;
   if (findings.length > 0) {
-    lines.push("## Findings", "", ...findings.map((finding) => `- ${oneLine(finding)}`), "");
+    lines.push("## Findings", "", ...findings.map((finding) => `- ${outsideLine(finding)}`), "");
   }
   if (planForAdsTeam.length > 0) lines.push("## For the ads team", "", ...numbered(planForAdsTeam), "");
   return {
@@ -51,7 +53,7 @@ function campaignTable({ campaigns, blended, blendedIfPaused }: AdsReviewResult)
   const rows = byCost(campaigns).map(({ name, cost, conversionValue, roas }) => {
     return `| ${cell(name)} | ${usDollars(cost)} | ${usDollars(conversionValue)} | ${timesText(roas)} |`;
   });
-  const paused = blendedIfPaused?.paused.map(oneLine).join(", ");
+  const paused = blendedIfPaused?.paused.map(outsideLine).join(", ");
   return [
     "| Campaign | Cost | Conversion value | ROAS |",
     "| --- | ---: | ---: | ---: |",
@@ -67,7 +69,7 @@ function campaignTable({ campaigns, blended, blendedIfPaused }: AdsReviewResult)
 /** What is to be changed, for those who change it. */
 export function buildAdsTeamPlan(review: AdsReviewResult): AdsDocument {
   const { accountName, accountId, windows, lagWarning, planForAdsTeam } = review;
-  const name = oneLine(accountName);
+  const name = outsideLine(accountName);
   const { start, end } = windows.primary;
   const steps = planForAdsTeam.length > 0 ? numbered(planForAdsTeam) : ["No changes recommended this cycle."];
   const lines = [`# Ads changes — ${name} (${accountId})`, "", `Based on ${start} to ${end}.`, ""];
@@ -82,7 +84,7 @@ export function buildReviewEmail(
   signOff: string,
 ): Pick<EmailDraft, "subject" | "body"> & { bodyHtml: string } {
   const { start, end } = review.windows.primary;
-  const name = oneLine(review.accountName);
+  const name = outsideLine(review.accountName);
   const lead = /^.*?\.(?=\s)/s.exec(review.recommendation)?.[0] ?? review.recommendation;
   const mail = { name, lead: lead || `Reviewed ${start} to ${end}.`, signOff: signOff.trim() };
   return {
@@ -105,7 +107,7 @@ function plainMail(review: AdsReviewResult, { name, lead, signOff }: MailParts):
   lines.push(`Blended ROAS ${timesText(blended)} across ${campaigns.length} campaigns.`);
   if (lagWarning) lines.push("", lagWarning);
   if (findings.length > 0) {
-    const shown = findings.slice(0, SHOWN_FINDINGS).map((finding) => `  - ${oneLine(finding)}`);
+    const shown = findings.slice(0, SHOWN_FINDINGS).map((finding) => `  - ${outsideLine(finding)}`);
     lines.push("", "What the numbers show:", ...shown);
   }
   if (planForAdsTeam.length > 0) {
@@ -136,7 +138,7 @@ function htmlMail(review: AdsReviewResult, { name, lead, signOff }: MailParts): 
     );
   }
   if (planForAdsTeam.length > 0) {
-    const steps = planForAdsTeam.map((step) => `<li>${escaped(oneLine(step))}</li>`);
+    const steps = planForAdsTeam.map((step) => `<li>${escaped(outsideLine(step))}</li>`);
     lines.push(`${HEADING}Proposed changes</h3>`, "<ol>", ...steps, "</ol>");
   }
   if (signOff) lines.push(`<p>${escaped(signOff)}</p>`);
@@ -152,7 +154,7 @@ function htmlTable({ campaigns }: AdsReviewResult): string[] {
     '<table cellpadding="6" cellspacing="0" border="0" style="border-collapse:collapse">',
     `<tr style="background:#58595B;color:#ffffff">${row(["Campaign", "Cost", "Value", "ROAS"], "th")}</tr>`,
     ...byCost(campaigns).map(({ name, cost, conversionValue, roas }) => {
-      const cells = [oneLine(name), usDollars(cost), usDollars(conversionValue), timesText(roas)];
+      const cells = [outsideLine(name), usDollars(cost), usDollars(conversionValue), timesText(roas)];
       return `<tr>${row(cells, "td")}</tr>`;
     }),
     "</table>",

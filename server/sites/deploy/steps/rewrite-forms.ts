@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { ScannedForm } from "../../../../common/deploy/forms.js";
-import { decodeReferences, eachAttribute, NO_MARKUP, scanHtml } from "../../../../common/html/scan-html.js";
+import { decodeReferences } from "../../../../common/html/references.js";
+import { eachAttribute, NO_MARKUP, scanHtml } from "../../../../common/html/scan-html.js";
 import { threadSlices } from "../../../agents/git/thread-time.js";
 import { ENDPOINTS } from "../../../lib/endpoints.js";
 

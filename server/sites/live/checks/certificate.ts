@@ -1,6 +1,6 @@
 import { errorMessage } from "../../../lib/log.js";
+import { hostOf } from "../../../lib/public-addresses.js";
 import type { Certificate } from "../certificate.js";
-import { hostOf } from "../public-addresses.js";
 import { type CheckLine, fail, type LaunchCheck, type LaunchedSite, ok } from "./check-line.js";
 
 const DAY_MS = 86_400_000;

@@ -1,0 +1,26 @@
+import { expect, it } from "vitest";
+import { readHtml } from "./read-html.js";
+
+it.each([
+  ["<ul><li>Blue header</li><li><p>Red button</p></li></ul>", "- Blue header\n- Red button"],
+  ["<ul><li>a<ul><li>b</li></ul></li><li></li></ul><p>c</p>", "- a\n- b\nc"],
+  [
+    "<table><tr><td><p>Price</p></td><td><p>20</p></td></tr><tr><td></td><td>x</td></tr></table>",
+    "Price | 20\n| x",
+  ],
+  ["Gr&uuml;&szlig;e &#150; 5&nbsp;&euro; ?a=1&copy=2 &amp;lt;b&gt;", "Grüße – 5 € ?a=1&copy=2 &lt;b>"],
+  ["<div>One</div><div><br></div><div>Two<br></div><div>Three</div>", "One\n\nTwo\nThree"],
+  ["<p class=MsoNormal>One</p>\n<p>&nbsp;</p>\n<p> Two <b>b</b>, <i> c</i></p>", "One\n\nTwo b, c"],
+  ["a<dl><dt>T<dd>d</dl><figure>f<figcaption>c</figcaption></figure>", "a\nT\nd\nf\nc"],
+  ["<pre>\nif a:\n    <b>b</b>()\n</pre>c", "if a:\n    b()\nc"],
+  [
+    '<a href="https://a.test/x">the photo</a>, <a href="https://a.test/">a.test</a> <a href="mailto:b@a.test">b@a.test</a>',
+    "the photo (https://a.test/x), a.test b@a.test",
+  ],
+  [
+    "<table><tr><td width=9>&nbsp;</td><td><table><tr><td><p>One</p><p>Two</p></td></tr></table>Three</td></tr></table>",
+    "One\nTwo\nThree",
+  ],
+])("reads %s", (html, text) => {
+  expect(readHtml(html).text).toBe(text);
+});

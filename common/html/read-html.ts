@@ -1,0 +1,95 @@
+import { oneLine } from "../one-line.js";
+import { decodeReferences } from "./references.js";
+import { attributeOf, scanHtml } from "./scan-html.js";
+import { TextWriter } from "./text-writer.js";
+
+export interface ReadHtml {
+  title: string | null;
+  text: string;
+}
+
+interface Style {
+  /** Headings and links as Markdown has them, and a blank line between paragraphs. */
+  markdown?: boolean;
+}
+
+/** What stands apart from the text around it. */
+const BLOCKS = new Set(
+  (
+    "p div section article header footer main nav aside figure form fieldset details hr address pre blockquote " +
+    "ul ol dl table h1 h2 h3 h4 h5 h6"
+  ).split(" "),
+);
+/** What only begins a new line. */
+const LINES = new Set(["dt", "dd", "caption", "figcaption", "summary", "legend", "option"]);
+const DEEPEST_HEADING = 3;
+const LINK = /^(?:https?:|mailto:)[^\s()<>[\]]+$/i;
+
+/** The words of a page or a mail as its reader sees them: paragraphs, lists, the rows of tables, where links lead. */
+export function readHtml(html: string, { markdown = false }: Style = {}): ReadHtml {
+  const out = new TextWriter();
+  let title: string | null = null;
+  let link: { url: string; from: number } | null = null;
+  let lists = 0;
+  let verbatim = 0;
+
+  const closeLink = () => {
+    out.opening = "";
+    if (link && out.length > link.from) {
+      const { url, from } = link;
+      if (markdown) out.append(`](${url})`);
+      else if (!out.since(from).includes(shownAddress(url))) out.append(` (${url})`);
+    }
+    link = null;
+  };
+
+  for (const piece of scanHtml(html)) {
+    if (piece.kind === "text") {
+      const text = decodeReferences(piece.text);
+      if (verbatim > 0) out.writeVerbatim(text);
+      else out.write(text);
+      continue;
+    }
+    if (piece.kind === "raw") {
+      if (piece.name === "title") title ||= oneLine(decodeReferences(piece.content)) || null;
+      continue;
+    }
+    const { name, isClosing, attributes } = piece;
+    if (name === "a") {
+      closeLink();
+      const url = isClosing ? "" : decodeReferences(attributeOf(attributes, "href") ?? "").trim();
+      if (!LINK.test(url)) continue;
+      link = { url, from: out.length };
+      if (markdown) out.opening = "[";
+    } else if (name === "br") {
+      out.endLine();
+    } else if (name === "li") {
+      out.beginEntry(isClosing ? "" : "- ");
+    } else if (name === "tr") {
+      out.beginRow();
+    } else if (name === "td" || name === "th") {
+      if (!isClosing) out.beginCell();
+    } else if (LINES.has(name)) {
+      out.separate(1);
+    } else if (BLOCKS.has(name)) {
+      const deeper = (depth: number) => Math.max(0, depth + (isClosing ? -1 : 1));
+      const outerLists = lists;
+      if (name === "pre") verbatim = deeper(verbatim);
+      if (name === "ul" || name === "ol") {
+        lists = deeper(lists);
+        if (isClosing) out.beginEntry("");
+      }
+      if (name === "table") out.passTable(isClosing);
+      out.separate(markdown && (outerLists === 0 || lists === 0) ? 2 : 1);
+      const level = markdown && /^h([1-6])$/.exec(name)?.[1];
+      if (level) out.beginHeading(isClosing ? 0 : Math.min(Number(level), DEEPEST_HEADING));
+    }
+  }
+  closeLink();
+  return { title, text: out.text() };
+}
+
+/** What a link's words hold when they name its address themselves. */
+function shownAddress(url: string): string {
+  return url.replace(/^mailto:([^?]*).*/i, "$1").replace(/^https?:\/\/(.*?)\/?$/i, "$1");
+}

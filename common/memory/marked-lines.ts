@@ -1,0 +1,19 @@
+/** Words with which people mark what the team should remember. */
+export const MEMORY_TRIGGER_PHRASES = [
+  "remember:",
+  "decision:",
+  "we decided",
+  "the bug was",
+  "gotcha:",
+  "for future reference:",
+];
+
+/** The lines of a text that are marked so, each once. What stands behind a ">" is somebody else's. */
+export function markedLines(text: string): string[] {
+  const lines = text.split("\n").map((line) => line.trim());
+  const marked = lines.filter((line) => {
+    const words = line.toLowerCase();
+    return !line.startsWith(">") && MEMORY_TRIGGER_PHRASES.some((phrase) => words.includes(phrase));
+  });
+  return [...new Set(marked)];
+}

@@ -1,0 +1,65 @@
+import type { DOMPurify } from "dompurify";
+import { useEffect, useMemo, useState } from "react";
+import { Button } from "./button.js";
+
+const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:";
+
+/**
+ * Lets the document load pictures and nothing else. The policy has to come before anything that loads. Without remote
+ * pictures nobody learns that it was opened.
+ */
+export function lockDownHtml(html: string, { remotePictures = true } = {}): string {
+  const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? "";
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${POLICY}${remotePictures ? " https:" : ""}">`;
+  return doctype + policy + html.slice(doctype.length);
+}
+
+/** Also where it stands in a text only: a button too many harms less than a picture that is missing. */
+const REMOTE_PICTURES = /<(?:img|image|video|table|td|body)\b|url\(/i;
+
+/** An HTML file as its reader sees it. What it loads from elsewhere may tell its maker what an agent has read. */
+export function HtmlPreview({ html }: { html: string }) {
+  const [opened, setOpened] = useState<string | null>(null);
+  const isOpened = opened === html;
+  const purify = usePurify();
+  const source = useMemo(() => {
+    if (isOpened) return lockDownHtml(html);
+    // No policy keeps a browser from looking up the hosts that a page names in its links to resources.
+    return purify && lockDownHtml(purify.sanitize(html, { WHOLE_DOCUMENT: true }), { remotePictures: false });
+  }, [html, isOpened, purify]);
+  const hasPictures = /https:/i.test(html) && REMOTE_PICTURES.test(html);
+  return (
+    <div className="flex flex-col gap-2">
+      {hasPictures && !isOpened && (
+        <p className="flex flex-wrap items-center gap-x-3 gap-y-1 rounded-control bg-surface-2 px-3 py-1.5 text-label text-muted">
+          Pictures from the web are not loaded.
+          <Button type="button" size="sm" aria-label="Show pictures" onClick={() => setOpened(html)}>
+            Show
+          </Button>
+        </p>
+      )}
+      <iframe
+        title="Preview"
+        sandbox=""
+        srcDoc={source ?? ""}
+        className="h-112 w-full rounded-control bg-paper"
+      />
+    </div>
+  );
+}
+
+/** Fetched with the first page that is shown. */
+function usePurify(): DOMPurify | null {
+  const [purify, setPurify] = useState<{ current: DOMPurify } | null>(null);
+  useEffect(() => {
+    let isShown = true;
+    import("dompurify").then(
+      (module) => isShown && setPurify({ current: module.default }),
+      () => undefined,
+    );
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  return purify?.current ?? null;
+}
